@@ -1,0 +1,96 @@
+import {
+    BailErrorStrategy, BaseErrorListener, CharStream, CommonTokenStream, DefaultErrorStrategy, ParseCancellationException,
+    PredictionMode, Token, type Lexer, type Parser, type ParserRuleContext,
+} from "antlr4ng";
+import { utf16Offsets } from "./offsets.ts";
+
+/** A syntax error and where it stands: offsets in UTF-16 units, the end not included. */
+export interface ScriptError {
+    message: string;
+    start: number;
+    end: number;
+    /** Counted from 1. */
+    line: number;
+    /** Counted from 0. */
+    column: number;
+}
+
+export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext> {
+    tree: Tree;
+    tokens: CommonTokenStream;
+    errors: ScriptError[];
+    /** Turns a position of the runtime (code points) into an offset of the text (UTF-16 units). */
+    offsetOf: (codePoints: number) => number;
+}
+
+const tooDeep = "The statement is nested too deeply to be parsed; take out a part of it, for example into a variable or a view.";
+
+class ErrorCollector extends BaseErrorListener {
+    private readonly errors: ScriptError[];
+    private readonly offsetOf: (codePoints: number) => number;
+
+    public constructor(errors: ScriptError[], offsetOf: (codePoints: number) => number) {
+        super();
+        this.errors = errors;
+        this.offsetOf = offsetOf;
+    }
+
+    public override syntaxError(recognizer: unknown, symbol: unknown, line: number, column: number, message: string): void {
+        const token = symbol as Token | null;
+        const first = token ? token.start : (recognizer as Lexer).tokenStartCharIndex;
+        const last = token ? Math.max(token.stop, token.start - 1) : first;
+        this.errors.push({ message, start: this.offsetOf(first), end: this.offsetOf(last + 1), line, column });
+    }
+}
+
+/**
+ * Parses a text with the given lexer, parser and entry rule. The quick prediction mode goes first: what it
+ * accepts, the full one reads the same way. Only a text that it refuses is parsed again, now with reports.
+ */
+export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
+    text: string,
+    makeLexer: (input: CharStream) => Lexer,
+    makeParser: (tokens: CommonTokenStream) => P,
+    entry: (parser: P) => Tree,
+): ParsedScript<Tree> {
+    const offsetOf = utf16Offsets(text);
+    const errors: ScriptError[] = [];
+    const collector = new ErrorCollector(errors, offsetOf);
+
+    const lexer = makeLexer(CharStream.fromString(text));
+    lexer.removeErrorListeners();
+    lexer.addErrorListener(collector);
+    const tokens = new CommonTokenStream(lexer);
+    tokens.fill();
+
+    const parser = makeParser(tokens);
+    parser.removeErrorListeners();
+    const parse = (mode: number, strategy: DefaultErrorStrategy): Tree => {
+        tokens.seek(0);
+        parser.reset();
+        parser.interpreter.predictionMode = mode;
+        parser.errorHandler = strategy;
+        return entry(parser);
+    };
+
+    try {
+        try {
+            return { tree: parse(PredictionMode.SLL, new BailErrorStrategy()), tokens, errors, offsetOf };
+        } catch (error) {
+            if (!(error instanceof ParseCancellationException)) {
+                throw error;
+            }
+        }
+        parser.addErrorListener(collector);
+        return { tree: parse(PredictionMode.LL, new DefaultErrorStrategy()), tokens, errors, offsetOf };
+    } catch (error) {
+        if (!(error instanceof RangeError)) {
+            throw error;
+        }
+        // The stack ran out. What was parsed so far is no whole tree, so an empty script's stands in its place.
+        const at = tokens.LT(1)!;
+        errors.push({ message: tooDeep, start: offsetOf(at.start), end: offsetOf(at.stop + 1), line: at.line, column: at.column });
+        const empty = parseScript("", makeLexer, makeParser, entry);
+        return { tree: empty.tree, tokens, errors, offsetOf };
+    }
+}

@@ -1,0 +1,20 @@
+import type { ParsedScript } from "./common/parse.ts";
+
+export interface ParseOptions {
+    /** The grammar rule to start at; a whole script's unless given. */
+    rule?: string;
+    /** Settings that only some dialects have, such as the server's version. */
+    [setting: string]: string | undefined;
+}
+
+export interface Dialect {
+    parse: (text: string, options?: ParseOptions) => ParsedScript;
+    ruleNames: readonly string[];
+}
+
+/** Every dialect by its folder's name; each is loaded when it is first asked for. */
+export const dialects = {
+    tsql: async (): Promise<Dialect> => (await import("./tsql/tsqlDialect.ts")).tsqlDialect,
+};
+
+export type DialectId = keyof typeof dialects;

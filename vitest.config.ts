@@ -1,0 +1,8 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+    test: {
+        include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
+        testTimeout: 30_000,
+    },
+});
