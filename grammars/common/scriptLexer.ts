@@ -1,10 +1,16 @@
-import { Lexer, type LexerNoViableAltException } from "antlr4ng";
+import { Lexer, type CharStream, type LexerNoViableAltException } from "antlr4ng";
 
-/**
- * What the lexers of all dialects share. The runtime gives up everything that it looked at when no token
- * fits: an opening quote that nobody closes would cost the rest of the script. Here it costs one character.
- */
+/** What the lexers of all dialects share. */
 export abstract class ScriptLexer extends Lexer {
+    public constructor(input: CharStream) {
+        // The runtime remembers its steps for Latin text only. A script in Cyrillic or Chinese would take twenty times as long.
+        super(input, { minDFAEdge: 0, maxDFAEdge: 0xffff, minCodePoint: 0, maxCodePoint: 0x10ffff });
+    }
+
+    /**
+     * The runtime gives up everything that it looked at when no token fits: an opening quote that nobody closes
+     * would cost the rest of the script. Here it costs one character.
+     */
     public override notifyListeners(error: LexerNoViableAltException): void {
         this.inputStream.seek(this.tokenStartCharIndex);
         this.line = this.currentTokenStartLine;

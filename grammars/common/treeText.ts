@@ -28,7 +28,7 @@ export function readShape(text: string): Shape {
     const top: RuleShape = { rule: "", children: [] };
     const open = [top];
     for (const word of text.trim().split(/\s+/)) {
-        const opens = word.length > 1 && word.startsWith("(");
+        const opens = /^\(\w/.test(word);
         const [, name = "", closing = ""] = /^(.+?)(\)*)$/s.exec(opens ? word.slice(1) : word)!;
         const shape = opens ? { rule: name, children: [] } : name;
         open.at(-1)!.children.push(shape);

@@ -4,11 +4,11 @@ lexer grammar TSqlLexer;
 
 options {
     caseInsensitive = true;
-    superClass = ScriptLexer;
+    superClass = NestedCommentLexer;
 }
 
 @header {
-import { ScriptLexer } from "../../common/scriptLexer.ts";
+import { NestedCommentLexer } from "../../common/nestedCommentLexer.ts";
 }
 
 ABORT: 'ABORT';
@@ -1182,16 +1182,16 @@ CURSOR_ROWS: '@@CURSOR_ROWS';
 FETCH_STATUS: '@@FETCH_STATUS';
 IPV4_ADDR: DEC_DIGIT+ '.' DEC_DIGIT+ '.' DEC_DIGIT+ '.' DEC_DIGIT+;
 SPACE: [\p{White_Space}\u200B\uFEFF]+ -> channel(HIDDEN);
-COMMENT: '/*' (COMMENT | .)*? '*/' -> channel(HIDDEN);
+COMMENT: '/*' .*? '*/' -> channel(HIDDEN);
 LINE_COMMENT: '--' ~[\r\n]* -> channel(HIDDEN);
 DOUBLE_QUOTE_ID: '"' (~'"' | '""')+ '"';
 DOUBLE_QUOTE_BLANK: '""';
 SINGLE_QUOTE: '\'';
 SQUARE_BRACKET_ID: '[' (~']' | ']]')+ ']';
-LOCAL_ID: '@' (LETTER | DEC_DIGIT | [_$@#] | FullWidthLetter)+;
-TEMP_ID: '#' (LETTER | DEC_DIGIT | [_$@#] | FullWidthLetter)+;
+LOCAL_ID: '@' (LETTER | DEC_DIGIT | [_$@#\p{Nd}] | FullWidthLetter)+;
+TEMP_ID: '#' (LETTER | DEC_DIGIT | [_$@#\p{Nd}] | FullWidthLetter)+;
 DECIMAL: DEC_DIGIT+;
-ID: (LETTER | '_' | FullWidthLetter) (LETTER | DEC_DIGIT | [_$@#] | FullWidthLetter)*;
+ID: (LETTER | '_' | FullWidthLetter) (LETTER | DEC_DIGIT | [_$@#\p{Nd}] | FullWidthLetter)*;
 STRING: 'N'? '\'' (~'\'' | '\'\'')* '\'';
 BINARY: '0X' HEX_DIGIT*;
 FLOAT: DEC_DOT_DEC;

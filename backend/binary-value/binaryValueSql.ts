@@ -1,0 +1,20 @@
+import type { EngineId } from "../engineId.ts";
+
+/** Oracle's text literals end at 4000 bytes, two of which write one. */
+const maxOracleBytes = 2000;
+
+const literals: Record<EngineId, (hex: string) => string> = {
+    mssql: (hex) => `0x${hex}`,
+    mysql: (hex) => `X'${hex}'`,
+    oracle: (hex) => `HEXTORAW('${hex}')`,
+    pgsql: (hex) => `decode('${hex}', 'hex')`,
+    sqlite: (hex) => `X'${hex}'`,
+};
+
+/** A binary value as an expression of the engine's SQL. */
+export function binaryValueSql(engine: EngineId, bytes: Uint8Array): string {
+    if (engine === "oracle" && bytes.byteLength > maxOracleBytes) {
+        throw new RangeError(`A binary value of ${bytes.byteLength} bytes can't be written in Oracle SQL, which takes ${maxOracleBytes}; bind it as a parameter.`);
+    }
+    return literals[engine](Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("hex"));
+}

@@ -1,0 +1,1 @@
+export type EngineId = "mssql" | "mysql" | "oracle" | "pgsql" | "sqlite";

@@ -1,0 +1,131 @@
+import { makePosition, type Position } from "./geometry.ts";
+
+/** Flatter arcs are straight lines: twice the area of the triangle over the square of its longest side. */
+const collinearityTolerance = 1e-9;
+/** Radians. A chord this wide strays from its arc by a 3000th of the radius. */
+const angleStep = Math.PI / 64;
+const minPieces = 2;
+const maxPieces = 128;
+
+const fullTurn = 2 * Math.PI;
+
+export interface Circle {
+    cx: number;
+    cy: number;
+    r: number;
+}
+
+interface Arc extends Circle {
+    /** Radians, like `sweep`, which is positive counter-clockwise. */
+    startAngle: number;
+    sweep: number;
+    /** The share of the sweep that lies before the middle point. */
+    middle: number;
+}
+
+/** None when the points are collinear or coincide. */
+export function circleThroughPoints(p1: Position, p2: Position, p3: Position): Circle | undefined {
+    // Everything is relative to the first point: the squares of map coordinates would eat the centimetres.
+    const [x1 = NaN, y1 = NaN] = p1;
+    const [x2, y2] = offsetFrom(p1, p2);
+    const [x3, y3] = offsetFrom(p1, p3);
+    const doubleArea = x2 * y3 - y2 * x3;
+    const longest = Math.max(Math.hypot(x2, y2), Math.hypot(x3, y3), Math.hypot(x3 - x2, y3 - y2));
+    // Written so that NaN and overflow give no circle either.
+    if (!(Math.abs(doubleArea) > collinearityTolerance * longest ** 2)) {
+        return undefined;
+    }
+    const d2 = x2 ** 2 + y2 ** 2;
+    const d3 = x3 ** 2 + y3 ** 2;
+    const dx = (d2 * y3 - d3 * y2) / (2 * doubleArea);
+    const dy = (d3 * x2 - d2 * x3) / (2 * doubleArea);
+    const r = Math.hypot(dx, dy);
+    return Number.isFinite(r) ? { cx: x1 + dx, cy: y1 + dy, r } : undefined;
+}
+
+/** Start and end as they are, with points on the arc between them; none where the three make no circle. */
+export function densifyArc(start: Position, middle: Position, end: Position): Position[] {
+    const arc = arcThrough(start, middle, end);
+    if (!arc) {
+        return [start, end];
+    }
+    const pieces = Math.min(maxPieces, Math.max(minPieces, Math.ceil(Math.abs(arc.sweep) / angleStep)));
+    const ordinate = (i: number, share: number) =>
+        i < Math.min(start.length, middle.length, end.length)
+            ? interpolate(start[i]!, middle[i]!, end[i]!, arc.middle, share)
+            : undefined;
+    const positions = [start];
+    for (let k = 1; k < pieces; k++) {
+        const share = k / pieces;
+        const [x, y] = pointOnArc(arc, share);
+        positions.push(makePosition(x, y, ordinate(2, share), ordinate(3, share)));
+    }
+    positions.push(end);
+    return positions;
+}
+
+/** Positions 0, 1, 2 make the first arc, 2, 3, 4 the next. A last position without an arc is joined by a straight line. */
+export function densifyCircularString(positions: readonly Position[]): Position[] {
+    const path: Position[] = [];
+    let i = 0;
+    for (; i + 2 < positions.length; i += 2) {
+        appendRun(path, densifyArc(positions[i]!, positions[i + 1]!, positions[i + 2]!));
+    }
+    appendRun(path, positions.slice(i));
+    return path;
+}
+
+/** The position that both share stands once. */
+export function appendRun(path: Position[], run: readonly Position[]): void {
+    const last = path.at(-1);
+    const shared = last !== undefined && last[0] === run[0]?.[0] && last[1] === run[0]?.[1];
+    for (let i = shared ? 1 : 0; i < run.length; i++) {
+        path.push(run[i]!);
+    }
+}
+
+/** A closed circular string of two arcs that passes the three points; none when they are collinear. */
+export function fullCircle(p1: Position, p2: Position, p3: Position): Position[] | undefined {
+    const arc = arcThrough(p1, p2, p3);
+    if (!arc) {
+        return undefined;
+    }
+    const rest = Math.sign(arc.sweep) * fullTurn - arc.sweep;
+    return [p1, p2, p3, pointOnArc(arc, 1 + rest / 2 / arc.sweep), p1];
+}
+
+function arcThrough(start: Position, middle: Position, end: Position): Arc | undefined {
+    const circle = circleThroughPoints(start, middle, end);
+    if (!circle) {
+        return undefined;
+    }
+    const [x2, y2] = offsetFrom(start, middle);
+    const [x3, y3] = offsetFrom(start, end);
+    const direction = x2 * y3 - y2 * x3 > 0 ? 1 : -1;
+    const startAngle = angleOf(circle, start);
+    const turnTo = (position: Position) => {
+        const turn = (angleOf(circle, position) - startAngle) * direction;
+        return turn > 0 ? turn : turn + fullTurn;
+    };
+    const sweep = turnTo(end);
+    return { ...circle, startAngle, sweep: sweep * direction, middle: turnTo(middle) / sweep };
+}
+
+function pointOnArc({ cx, cy, r, startAngle, sweep }: Arc, share: number): [x: number, y: number] {
+    const angle = startAngle + sweep * share;
+    return [cx + r * Math.cos(angle), cy + r * Math.sin(angle)];
+}
+
+function interpolate(start: number, middle: number, end: number, middleShare: number, share: number): number {
+    return share <= middleShare
+        ? start + ((middle - start) * share) / middleShare
+        : middle + ((end - middle) * (share - middleShare)) / (1 - middleShare);
+}
+
+function angleOf({ cx, cy }: Circle, [x = NaN, y = NaN]: Position): number {
+    return Math.atan2(y - cy, x - cx);
+}
+
+function offsetFrom([x0 = NaN, y0 = NaN]: Position, [x = NaN, y = NaN]: Position): [number, number] {
+    return [x - x0, y - y0];
+}

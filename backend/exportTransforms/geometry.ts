@@ -1,0 +1,111 @@
+/** x and y, then Z and M as far as the value has them. Empty for a point without coordinates. */
+export type Position = number[];
+
+/** The geometry objects of GeoJSON (RFC 7946). */
+export type Geometry =
+    | { type: "Point"; coordinates: Position }
+    | { type: "LineString"; coordinates: Position[] }
+    | { type: "Polygon"; coordinates: Position[][] }
+    | { type: "MultiPoint"; coordinates: Position[] }
+    | { type: "MultiLineString"; coordinates: Position[][] }
+    | { type: "MultiPolygon"; coordinates: Position[][][] }
+    | { type: "GeometryCollection"; geometries: Geometry[] };
+
+export interface Dimensions {
+    hasZ: boolean;
+    hasM: boolean;
+}
+
+export interface DecodedGeometry extends Dimensions {
+    /** GeoJSON has no arcs: they come as short straight pieces. */
+    geojson: Geometry;
+    srid: number | undefined;
+    /** The positions of `geojson`, closing positions of rings included. */
+    pointCount: number;
+    curved?: true;
+    /** The exact shape, only beside `curved`. */
+    curvedWkt?: string;
+}
+
+/** A value that can't be decoded; the message names the fault. */
+export class GeometryError extends Error {
+    override name = "GeometryError";
+}
+
+/** Collections deeper than this are refused: whoever walks the result recurses once a level. */
+const maxNesting = 256;
+
+export function checkNesting(depth: number): void {
+    if (depth > maxNesting) {
+        throw new GeometryError(`Geometry collections are nested more than ${maxNesting} levels deep`);
+    }
+}
+
+/** Makes the array as long as it needs to be; a push would leave room for sixteen more numbers in every position. */
+export function makePosition(x: number, y: number, third?: number, fourth?: number): Position {
+    if (third === undefined) {
+        return [x, y];
+    }
+    return fourth === undefined ? [x, y, third] : [x, y, third, fourth];
+}
+
+export function countGeometryPoints(geometry: Geometry): number {
+    switch (geometry.type) {
+        case "Point":
+            return geometry.coordinates.length === 0 ? 0 : 1;
+        case "LineString":
+        case "MultiPoint":
+            return geometry.coordinates.length;
+        case "Polygon":
+        case "MultiLineString":
+            return sum(geometry.coordinates, (line) => line.length);
+        case "MultiPolygon":
+            return sum(geometry.coordinates, (rings) => sum(rings, (ring) => ring.length));
+        case "GeometryCollection":
+            return sum(geometry.geometries, countGeometryPoints);
+        default:
+            throw new GeometryError(`Unreachable geometry type: ${JSON.stringify(geometry)}`);
+    }
+}
+
+/** 0 and below stand for an undefined reference system. */
+export function knownSrid(srid: number | undefined): number | undefined {
+    return srid !== undefined && srid > 0 ? srid : undefined;
+}
+
+/** Call it once the WKT is written: it shortens the positions of `geojson` in place. */
+export function decodedGeometry(
+    geojson: Geometry,
+    srid: number | undefined,
+    { hasZ, hasM }: Dimensions,
+    curvedWkt?: string,
+): DecodedGeometry {
+    if (hasZ || hasM) {
+        dropAbsentOrdinates(geojson);
+    }
+    const decoded = { geojson, srid: knownSrid(srid), hasZ, hasM, pointCount: countGeometryPoints(geojson) };
+    return curvedWkt === undefined ? decoded : { ...decoded, curved: true, curvedWkt };
+}
+
+/** NaN stands for a Z or M that one position of the value lacks. JSON has no NaN, so a trailing one goes. */
+function dropAbsentOrdinates(geometry: Geometry): void {
+    if (geometry.type === "GeometryCollection") {
+        geometry.geometries.forEach(dropAbsentOrdinates);
+    } else {
+        shorten(geometry.coordinates);
+    }
+}
+
+function shorten(coordinates: Position | Position[] | Position[][] | Position[][][]): void {
+    if (typeof coordinates[0] === "object") {
+        (coordinates as Position[]).forEach(shorten);
+        return;
+    }
+    while (coordinates.length > 2 && Number.isNaN(coordinates.at(-1))) {
+        coordinates.pop();
+    }
+}
+
+function sum<T>(items: readonly T[], size: (item: T) => number): number {
+    return items.reduce((total, item) => total + size(item), 0);
+}

@@ -1,0 +1,90 @@
+import { GeometryError, makePosition, type Dimensions, type Position } from "./geometry.ts";
+
+/** Reads a view front to back, never past its end. Offsets in messages are those of the view, not of the column value. */
+export class GeometryByteReader {
+    littleEndian = true;
+    private offset = 0;
+    private readonly view: DataView;
+
+    constructor(bytes: Uint8Array) {
+        this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+    }
+
+    hasRemaining(): boolean {
+        return this.offset < this.view.byteLength;
+    }
+
+    /** Anything but 1 is taken for big-endian. */
+    readByteOrder(): void {
+        this.littleEndian = this.readUInt8() === 1;
+    }
+
+    readUInt8(): number {
+        return this.view.getUint8(this.advance(1));
+    }
+
+    readUInt32(): number {
+        return this.view.getUint32(this.advance(4), this.littleEndian);
+    }
+
+    readInt32(): number {
+        return this.readUInt32() | 0;
+    }
+
+    readFloat(): number {
+        return this.view.getFloat32(this.advance(4), this.littleEndian);
+    }
+
+    readDouble(): number {
+        return this.view.getFloat64(this.advance(8), this.littleEndian);
+    }
+
+    /** A list behind its count. It grows with the items that are really there, whatever the count claims. */
+    readList<T>(readItem: () => T): T[] {
+        return this.readItems(this.readUInt32(), readItem);
+    }
+
+    readItems<T>(count: number, readItem: () => T): T[] {
+        const items: T[] = [];
+        for (let i = 0; i < count; i++) {
+            items.push(readItem());
+        }
+        return items;
+    }
+
+    readPositions(dimensions: Dimensions): Position[] {
+        return this.readList(() => this.readPosition(dimensions));
+    }
+
+    /** None of the formats has an empty point; NaN for x and y stands for it. */
+    readPoint(dimensions: Dimensions): Position {
+        const position = this.readPosition(dimensions);
+        return Number.isNaN(position[0]) && Number.isNaN(position[1]) ? [] : position;
+    }
+
+    readPosition({ hasZ, hasM }: Dimensions): Position {
+        return makePosition(
+            this.readDouble(),
+            this.readDouble(),
+            hasZ || hasM ? this.readDouble() : undefined,
+            hasZ && hasM ? this.readDouble() : undefined,
+        );
+    }
+
+    private advance(width: number): number {
+        const { offset } = this;
+        const remaining = this.view.byteLength - offset;
+        if (width > remaining) {
+            throw new GeometryError(
+                "Unexpected end of buffer while reading geometry (truncated input): " +
+                    `need ${width} byte(s) at offset ${offset}, but only ${remaining} remain`,
+            );
+        }
+        this.offset = offset + width;
+        return offset;
+    }
+}
+
+export function createGeometryByteReader(bytes: Uint8Array): GeometryByteReader {
+    return new GeometryByteReader(bytes);
+}

@@ -1,0 +1,9 @@
+/** What turns the values of spatial columns into GeoJSON, with WKT beside it where GeoJSON has no such shape. */
+export { decodeClrGeometryBytes, decodeClrGeometryObject, type ClrColumnType, type ClrGeometryRecord } from "./clrGeometry.ts";
+export type { CurvedGeometry } from "./curves.ts";
+export { decodedGeometry, GeometryError, type DecodedGeometry, type Geometry, type Position } from "./geometry.ts";
+export { decodeGeoPackageGeometry, type GeoPackageGeometry } from "./geoPackage.ts";
+export { decodeSdoGeometry, type SdoGeometryValue } from "./sdoGeometry.ts";
+export { decodeSpatiaLiteGeometry } from "./spatiaLite.ts";
+export { decodeWkbGeometry } from "./wkb.ts";
+export { curvedGeometryToWkt, geometryToWkt } from "./wkt.ts";

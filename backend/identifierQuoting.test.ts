@@ -1,0 +1,9 @@
+import { expect, test } from "vitest";
+import { quoteBacktickIdentifier } from "./data-compare/scriptGenerator.ts";
+import { qualifiedBlueprintName } from "./database-blueprint/dataUpsert.ts";
+
+test("a quote inside a name doesn't end its quotes", () => {
+    expect(quoteBacktickIdentifier('a`b"`')).toBe('`a``b"```');
+    expect(qualifiedBlueprintName('s"', "t`")).toBe('"s"""."t`"');
+    expect([qualifiedBlueprintName("", "t"), qualifiedBlueprintName(undefined, "t")]).toEqual(['"t"', '"t"']);
+});

@@ -1,0 +1,29 @@
+// The back-end process: opens the window and answers what it asks until it is closed.
+import { join } from "node:path";
+import { createIpc } from "../desktop/ipc.ts";
+import { startShell } from "../desktop/shell.ts";
+import { userDataFolder } from "../desktop/userData.ts";
+import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
+
+const ipc = createIpc();
+const userData = userDataFolder();
+registerWorkspaceIpcHandlers(ipc, userData);
+
+const started = await startShell({ ipc, userData, page: join(import.meta.dirname, "../window"), openWindow: !process.argv.includes("--no-window") });
+if (started.runsAlready) {
+    console.log(`Pelquin is running already; its window is in front now. Its address is ${started.address}`);
+} else {
+    const { window, whyNoWindow, address, end } = started;
+    if (window) {
+        console.log("Pelquin is open. Close its window or press Ctrl+C to end it.");
+    } else {
+        console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}.\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);
+    }
+    await new Promise<void>((resolve) => {
+        void window?.closed.then(resolve);
+        for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+            process.on(signal, () => resolve());
+        }
+    });
+    await end();
+}

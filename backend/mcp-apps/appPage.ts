@@ -1,0 +1,23 @@
+import { APP_PURE_HELPERS_SCRIPT } from "./appPureHelpersScript.ts";
+import { APP_RUNTIME_SCRIPT } from "./appRuntimeScript.ts";
+import { APP_BASE_STYLES } from "./appStyles.ts";
+
+/** One self-contained page: it may run what it holds and fetch nothing. */
+export function buildAppPage(title: string, script: string): string {
+    const heading = title.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
+    return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'">
+<title>${heading}</title>
+<style>${APP_BASE_STYLES}</style>
+</head>
+<body>
+<h1>${heading}</h1>
+<div id="content">Waiting for the result.</div>
+<script>${APP_PURE_HELPERS_SCRIPT}${APP_RUNTIME_SCRIPT}${script}</script>
+</body>
+</html>
+`;
+}

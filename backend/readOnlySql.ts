@@ -1,0 +1,48 @@
+const dataChanges = ["INSERT", "UPDATE", "DELETE", "MERGE"];
+
+/**
+ * The statement that a text begins with; for a leading WITH, the data change that its common table expressions
+ * seem to feed. It looks at words only and never at what follows a semicolon, so it can't decide that a text may
+ * run as read-only: `WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d` gives "WITH" and `SELECT 1; DROP TABLE t`
+ * gives "SELECT". For that, parse the text or let the server refuse writes.
+ */
+export function statementKeyword(text: string): string | undefined {
+    const words = text.trim().replaceAll(/\s+/g, " ");
+    const [first = ""] = words.split(" ", 1);
+    if (first === "") {
+        return undefined;
+    }
+    const keyword = /^[!-~]+$/.test(first) ? first.toUpperCase() : first;
+    if (keyword !== "WITH") {
+        return keyword;
+    }
+    const upper = words.toUpperCase();
+    return dataChanges.find((word) => upper.includes(` ${word} `) || upper.includes(`)${word}`) || upper.endsWith(` ${word}`)) ?? keyword;
+}
+
+/** Decodes the escapes of `U&'...'` texts: a doubled escape character, four digits, or "+" and six digits. */
+export function decodeEscapedText(text: string, escape: string): string {
+    let decoded = "";
+    let position = 0;
+    for (;;) {
+        const at = text.indexOf(escape, position);
+        if (at < 0) {
+            return decoded + text.slice(position);
+        }
+        decoded += text.slice(position, at);
+        position = at + escape.length;
+        if (text.startsWith(escape, position)) {
+            decoded += escape;
+            position += escape.length;
+            continue;
+        }
+        const [sequence, six, four] = /^(?:\+([\dA-Fa-f]{6})|([\dA-Fa-f]{4}))/.exec(text.slice(position, position + 7)) ?? [];
+        if (sequence === undefined) {
+            decoded += escape;
+            continue;
+        }
+        const codePoint = Number.parseInt(six ?? four ?? "", 16);
+        decoded += codePoint <= 0x10ffff ? String.fromCodePoint(codePoint) : escape + sequence;
+        position += sequence.length;
+    }
+}

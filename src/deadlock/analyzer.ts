@@ -1,0 +1,63 @@
+import { buildDeadlockIncident } from "./incident.ts";
+import { findDeadlockIncidents, sliceIncidentXml } from "./incidentSearch.ts";
+import { DEFAULT_DEADLOCK_LIMITS, type DeadlockLimits } from "./limits.ts";
+import { refused, type Outcome, type OutcomeError } from "./outcome.ts";
+import type { DeadlockReport } from "./report.ts";
+import { checkReportText, decodeReportBytes, type ReportInput } from "./reportInput.ts";
+import { parseReportXml } from "./xmlTree.ts";
+
+export interface AnalyzerOptions {
+    /** Those left out keep their defaults. */
+    limits?: Partial<DeadlockLimits>;
+    /** In milliseconds. */
+    now?: () => number;
+}
+
+/** What is plainly no XML gets a plainer answer than the XML reader's. */
+export function preCheckReportText(text: string): OutcomeError | undefined {
+    if (text.trimStart().startsWith("<")) {
+        return undefined;
+    }
+    return {
+        kind: "not_xml",
+        message: 'The text is no XML: it does not begin with "<". Open a .xdl file or an Extended Events XML file, or paste the whole report.',
+    };
+}
+
+export function analyzeDeadlockText(input: ReportInput, limits: DeadlockLimits, now: () => number): Outcome<{ report: DeadlockReport }> {
+    const start = now();
+    const overBudget = (): boolean => now() - start > limits.maxProcessingMs;
+    const timeout = { kind: "timeout", message: `Parsing exceeded the ${limits.maxProcessingMs} ms budget.` };
+
+    const objection = preCheckReportText(input.text);
+    if (objection) {
+        return refused(objection);
+    }
+    const xml = parseReportXml(input.text, limits);
+    if (!xml.ok) {
+        return xml;
+    }
+    if (overBudget()) {
+        return refused(timeout);
+    }
+    const found = findDeadlockIncidents(xml.root, limits);
+    if (!found.ok) {
+        return found;
+    }
+    const slices = sliceIncidentXml(input.text, found.incidents.length);
+    const incidents = found.incidents.map((incident, index) => buildDeadlockIncident(incident, index, slices?.[index], overBudget));
+    if (overBudget()) {
+        return refused(timeout);
+    }
+    return { ok: true, report: { wrapper: found.wrapper, encoding: input.encoding, byteLength: input.byteLength, incidents } };
+}
+
+/** Analyses a report given as text or as the bytes of a file. Keeps nothing between calls and throws nothing. */
+export function analyzeDeadlockReport(input: string | Uint8Array, options: AnalyzerOptions = {}): Outcome<{ report: DeadlockReport }> {
+    // A limit given as undefined would be no limit.
+    const given = Object.entries(options.limits ?? {}).filter(([, limit]) => limit !== undefined);
+    const limits: DeadlockLimits = { ...DEFAULT_DEADLOCK_LIMITS, ...Object.fromEntries(given) };
+    const now = options.now ?? (() => performance.now());
+    const accepted = typeof input === "string" ? checkReportText(input, limits) : decodeReportBytes(input, limits);
+    return accepted.ok ? analyzeDeadlockText(accepted.input, limits, now) : accepted;
+}

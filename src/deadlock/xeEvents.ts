@@ -1,0 +1,36 @@
+import { analyzeDeadlockReport } from "./analyzer.ts";
+import type { DeadlockIncident, DeadlockReport } from "./report.ts";
+import { textByteLength } from "./reportInput.ts";
+
+export interface XeDeadlockEvent {
+    key: string;
+    xml: string;
+    timestampUtc?: string;
+}
+
+export interface FailedXeEvent {
+    key: string;
+    timestampUtc?: string;
+    error: string;
+}
+
+/** Analyses each event on its own, so that a bad one doesn't hide the others. */
+export function analyzeXeDeadlockEvents(events: readonly XeDeadlockEvent[]): { report: DeadlockReport; failedEvents: FailedXeEvent[] } {
+    const incidents: DeadlockIncident[] = [];
+    const failedEvents: FailedXeEvent[] = [];
+    let byteLength = 0;
+    for (const { key, xml, timestampUtc } of events) {
+        byteLength += textByteLength(xml);
+        const analysis = analyzeDeadlockReport(xml);
+        if (!analysis.ok) {
+            failedEvents.push({ key, timestampUtc, error: analysis.error.message });
+            continue;
+        }
+        // An event reports one deadlock.
+        const [incident] = analysis.report.incidents;
+        if (incident) {
+            incidents.push({ ...incident, index: incidents.length, id: key, timestamp: incident.timestamp ?? timestampUtc });
+        }
+    }
+    return { report: { wrapper: "xe-event-list", encoding: "utf-8", byteLength, incidents }, failedEvents };
+}
