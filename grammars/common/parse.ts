@@ -1,6 +1,6 @@
 import {
-    BailErrorStrategy, BaseErrorListener, CharStream, CommonTokenStream, DefaultErrorStrategy, ParseCancellationException,
-    PredictionMode, Token, type Lexer, type Parser, type ParserRuleContext,
+    BailErrorStrategy, BaseErrorListener, CharStream, CommonTokenStream, ParseCancellationException, PredictionMode, Token,
+    type DefaultErrorStrategy, type Lexer, type Parser, type ParserRuleContext,
 } from "antlr4ng";
 import { utf16Offsets } from "./offsets.ts";
 
@@ -11,7 +11,7 @@ export interface ScriptError {
     end: number;
     /** Counted from 1. */
     line: number;
-    /** Counted from 0. */
+    /** Counted from 0, in UTF-16 units too. */
     column: number;
 }
 
@@ -39,7 +39,8 @@ class ErrorCollector extends BaseErrorListener {
         const token = symbol as Token | null;
         const first = token ? token.start : (recognizer as Lexer).tokenStartCharIndex;
         const last = token ? Math.max(token.stop, token.start - 1) : first;
-        this.errors.push({ message, start: this.offsetOf(first), end: this.offsetOf(last + 1), line, column });
+        const start = this.offsetOf(first);
+        this.errors.push({ message, start, end: this.offsetOf(last + 1), line, column: start - this.offsetOf(first - column) });
     }
 }
 
@@ -65,6 +66,7 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
 
     const parser = makeParser(tokens);
     parser.removeErrorListeners();
+    const recovery = parser.errorHandler;
     const parse = (mode: number, strategy: DefaultErrorStrategy): Tree => {
         tokens.seek(0);
         parser.reset();
@@ -82,14 +84,14 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
             }
         }
         parser.addErrorListener(collector);
-        return { tree: parse(PredictionMode.LL, new DefaultErrorStrategy()), tokens, errors, offsetOf };
+        return { tree: parse(PredictionMode.LL, recovery), tokens, errors, offsetOf };
     } catch (error) {
         if (!(error instanceof RangeError)) {
             throw error;
         }
         // The stack ran out. What was parsed so far is no whole tree, so an empty script's stands in its place.
         const at = tokens.LT(1)!;
-        errors.push({ message: tooDeep, start: offsetOf(at.start), end: offsetOf(at.stop + 1), line: at.line, column: at.column });
+        collector.syntaxError(parser, at, at.line, at.column, tooDeep);
         const empty = parseScript("", makeLexer, makeParser, entry);
         return { tree: empty.tree, tokens, errors, offsetOf };
     }

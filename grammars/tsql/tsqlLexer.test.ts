@@ -14,7 +14,8 @@ function lex(text: string) {
     lexer.addErrorListener(new Listener());
     const tokens = lexer.getAllTokens().filter((token) => token.channel === Token.DEFAULT_CHANNEL);
     const names = tokens.map((token) => TSqlLexer.symbolicNames[token.type]).join(" ");
-    return { names, texts: tokens.map((token) => token.text), errors };
+    const places = tokens.map((token) => `${token.line}:${token.column}`);
+    return { names, texts: tokens.map((token) => token.text), places, errors };
 }
 
 test.for([
@@ -40,13 +41,20 @@ test.for([
     // a drive ends with its backslash, so that a label of one letter stays a label
     ["c:\\x\\y c: \\\\srv", "DISK_DRIVE ID BACKSLASH DAYOFYEAR_ABBR ID COLON DOUBLE_BACK_SLASH ID"],
     // what the parser never sees
-    ["a/* x /* y */ z */b--c\r\nd\u00A0e", "ID ID DAY_ABBR ID"],
+    ["a/* x */b--c\r\nd\u00A0e", "ID ID DAY_ABBR ID"],
+    ["a/* x /* y */ z /*/*/ **/*/*/b", "ID ID"],
+    // an inner comment that nobody closes costs no more than its own
+    ["/* x/*.sql */ a /* y/*.sql */ b", "ID ID"],
 ])("%s", ([text, names]) => {
     expect(lex(text!)).toMatchObject({ names, errors: [] });
 });
 
 test("a token's text is as written", () => {
     expect(lex("SeLeCt @Ä, [a]]b]").texts).toEqual(["SeLeCt", "@Ä", ",", "[a]]b]"]);
+});
+
+test.for(["/* x\n/* y */\n*/ a", "/* x\n/* y\n*/ a"])("%s keeps the line and column", (text) => {
+    expect(lex(text).places).toEqual(["3:3"]);
 });
 
 test.for([
