@@ -1,9 +1,9 @@
-// Brings a checkout to the state in which everything else can run: packages as the lock file says,
-// parsers as the grammars say. Does nothing when both are up to date. Uses nothing but Node itself.
+// Brings a checkout to the state in which everything else can run: packages as the lock file says, parsers as the
+// grammars say, the app as its sources say. Does nothing when all are up to date. Uses nothing but Node itself.
 import { createHash } from "node:crypto";
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -52,6 +52,16 @@ async function whenChanged(name, hash, result, make) {
     writeFileSync(join(state, name), hash);
 }
 
+/**
+ * The generated parser compares the next token with one class constant after another, up to thousands in a row.
+ * With the numbers themselves the engine can jump, and a parse takes a quarter of the time.
+ */
+function numberCases(file) {
+    const text = readFileSync(file, "utf8");
+    const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
+    writeFileSync(file, text.replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label)));
+}
+
 async function generate(dialect, grammars) {
     const folder = `grammars/${dialect}`;
     const target = join(root, folder, "generated");
@@ -60,6 +70,9 @@ async function generate(dialect, grammars) {
         // The lexer goes first: the parser takes its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
         await run(bin("antlr-ng"), ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh, ...roots]);
+        for (const parser of readdirSync(fresh).filter((file) => file.endsWith("Parser.ts"))) {
+            numberCases(join(fresh, parser));
+        }
         rmSync(target, { recursive: true, force: true });
         renameSync(fresh, target);
     } finally {
@@ -69,7 +82,9 @@ async function generate(dialect, grammars) {
 
 export async function setUp() {
     const packages = hashOf(["package-lock.json"]);
-    await whenChanged("packages", packages, "node_modules", () => run("npm", ["ci", "--no-audit", "--no-fund"]));
+    // A clean install takes the folder away first, from under whatever else runs.
+    const install = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
+    await whenChanged("packages", packages, "node_modules", () => run("npm", [...install, "--no-audit", "--no-fund"]));
     const dialects = readdirSync(join(root, "grammars"), { withFileTypes: true }).filter((entry) => entry.isDirectory());
     await Promise.all(dialects.map(async ({ name }) => {
         const grammars = readdirSync(join(root, "grammars", name)).filter((file) => file.endsWith(".g4")).toSorted();
@@ -78,6 +93,41 @@ export async function setUp() {
             await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
         }
     }));
+}
+
+const appFolders = ["backend", "desktop", "grammars", "language", "src"];
+const isAppSource = (path) => !/\.test\.tsx?$|[\\/](generated|trees|node_modules)[\\/]/.test(path);
+
+/**
+ * Builds the window and the back end, unless this very state of the sources has been built.
+ * @returns {Promise<string>} the folder; later builds go into others, so what runs from it keeps its files
+ */
+export async function buildApp() {
+    const files = appFolders.flatMap((folder) => readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => relative(root, join(entry.parentPath, entry.name)))
+        .filter(isAppSource));
+    const hash = hashOf(["package-lock.json", "vite.config.ts", "tools/build.mjs", ...files.toSorted()]);
+    const target = join(root, "dist", hash.slice(0, 16));
+    if (!existsSync(target)) {
+        await run(process.execPath, ["tools/build.mjs", target], { env: { ...process.env, NODE_ENV: "production" } });
+    }
+    return target;
+}
+
+/** Installs a Debian package unless the program that it brings is there. Where only the user can do so, it says what is missing. */
+export async function needProgram(program, debianPackage = program) {
+    const folders = (process.env.PATH ?? "").split(delimiter);
+    if (folders.some((folder) => existsSync(join(folder, program)))) {
+        return;
+    }
+    if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) {
+        console.error(`The tests need ${program}, which is not installed here.`);
+        return;
+    }
+    const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    await run("apt-get", ["-q", "update"], { env });
+    await run("apt-get", ["-qy", "install", "--no-install-recommends", debianPackage], { env });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

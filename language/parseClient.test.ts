@@ -1,0 +1,63 @@
+import { Worker } from "node:worker_threads";
+import { afterEach, expect, test } from "vitest";
+import { createParseClient, type ParseClient, type ParseWorker } from "./parseClient.ts";
+
+/** A thread that looks like a browser's worker, from both sides. */
+function workerOf(code: string): ParseWorker {
+    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; ${code}`, { eval: true });
+    return {
+        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+        postMessage: (message: unknown) => thread.postMessage(message),
+        terminate: () => void thread.terminate(),
+        addEventListener: (type: string, listener: (event: object) => void) =>
+            void thread.on(type, (value) => listener(type === "message" ? { data: value } : { message: String(value) })),
+    } as ParseWorker;
+}
+
+const parser = `import("tsx/esm/api").then(({ tsImport }) => tsImport("./parseWorker.ts", ${JSON.stringify(import.meta.url)}))`;
+let client: ParseClient;
+
+/** A client whose workers run these pieces of code, one after the other. */
+function clientOf(codes: string[], longestSilence?: number): ParseClient {
+    client = createParseClient(() => workerOf(codes.shift()!), longestSilence);
+    return client;
+}
+
+afterEach(() => client.dispose());
+
+test("the newest text is answered, whoever asked about an older one gets null", async () => {
+    const { update, errorsOf, declarationsAt, close } = clientOf([parser]);
+    update("one", "SELECT (;");
+    update("two", "DECLARE @a INT;");
+    const overtaken = [errorsOf("one"), declarationsAt("one", 3)];
+    const other = declarationsAt("two", 15);
+    update("one", "SELECT 1;\nGO\nSELECT );");
+    const newest = errorsOf("one");
+    expect(await Promise.all(overtaken)).toEqual([null, null]);
+    expect(await newest).toMatchObject([{ start: 20, end: 21, line: 3, column: 7 }]);
+    expect((await other)!.variables).toMatchObject([{ name: "@a", typeText: "INT" }]);
+    // The worker has this text already.
+    expect(await errorsOf("two")).toEqual([]);
+
+    const late = errorsOf("two");
+    close("two");
+    expect([await late, await errorsOf("two")]).toEqual([null, null]);
+});
+
+test("a worker that crashes or is stuck is replaced, and its callers are told", async () => {
+    const faults: [string, RegExp][] = [
+        ["throw new Error('no such file')", /crashed.*no such file/],
+        ["self.on('message', () => { throw new Error('out of luck'); })", /crashed.*out of luck/],
+        ["self.on('message', () => { for (;;); })", /silent for 3 s/],
+    ];
+    const sound = "self.on('message', ({ id }) => self.postMessage({ id, answer: [] }))";
+    const { update, errorsOf } = clientOf([...faults.map(([code]) => code), sound], 3000);
+    update("one", "SELECT 1;");
+    update("two", "SELECT 2;");
+    for (const [, message] of faults) {
+        for (const caller of await Promise.allSettled([errorsOf("one"), errorsOf("two")])) {
+            expect(caller).toMatchObject({ reason: { message: expect.stringMatching(message) } });
+        }
+    }
+    expect(await errorsOf("two")).toEqual([]);
+});

@@ -1,0 +1,57 @@
+import type { ScriptError } from "../grammars/common/parse.ts";
+import { loadTSqlParser } from "./loadTSqlParser.ts";
+import type { CloseRequest, ParseReply, ParseRequest } from "./parseMessages.ts";
+import type { TSqlScript } from "./tsql/script.ts";
+
+/** How long newer requests may wait for their turn (ms), unless a single batch takes longer. */
+const turn = 30;
+
+const scripts = new Map<string, TSqlScript>();
+
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+const reply = (message: ParseReply): void => self.postMessage(message);
+
+/** Lets the messages in that have arrived meanwhile. */
+const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
+
+async function answer(request: ParseRequest | CloseRequest): Promise<void> {
+    const { TSqlScript } = await loadTSqlParser();
+    const { document } = request;
+    if ("close" in request) {
+        scripts.delete(document);
+        return;
+    }
+    const { id, text, question } = request;
+    if (text !== undefined) {
+        scripts.set(document, new TSqlScript(text, scripts.get(document)));
+    }
+    const script = scripts.get(document)!;
+    await pause();
+    const isNewest = (): boolean => scripts.get(document) === script;
+    if (question.ask === "declarations") {
+        reply({ id, answer: isNewest() ? script.declarationsAt(question.offset) : null });
+        return;
+    }
+    const reading = script.errors();
+    let errors: ScriptError[] | undefined;
+    let turnEnd = performance.now() + turn;
+    while (!errors && isNewest()) {
+        const step = reading.next();
+        errors = step.done ? step.value : undefined;
+        if (performance.now() > turnEnd) {
+            reply({ id });
+            await pause();
+            turnEnd = performance.now() + turn;
+        }
+    }
+    reply({ id, answer: errors ?? null });
+}
+
+self.addEventListener("message", ({ data }: MessageEvent<ParseRequest | CloseRequest>) => {
+    answer(data).catch((error: unknown) => {
+        // Outside of the promise it is a crash, which the window hears of. It then starts another worker.
+        setTimeout(() => {
+            throw error;
+        });
+    });
+});
