@@ -4,5 +4,6 @@ export default defineConfig({
     test: {
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
         testTimeout: 30_000,
+        expect: { poll: { timeout: 10_000 } },
     },
 });

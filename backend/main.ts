@@ -11,13 +11,13 @@ registerWorkspaceIpcHandlers(ipc, userData);
 
 const started = await startShell({ ipc, userData, page: join(import.meta.dirname, "../window"), openWindow: !process.argv.includes("--no-window") });
 if (started.runsAlready) {
-    console.log(`Pelquin is running already; its window is in front now. Its address is ${started.address}`);
+    console.log(`Pelquin is running already${started.shown ? "; its window is in front now." : ` at ${started.address}`}`);
 } else {
     const { window, whyNoWindow, address, end } = started;
     if (window) {
         console.log("Pelquin is open. Close its window or press Ctrl+C to end it.");
     } else {
-        console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}.\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);
+        console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);
     }
     await new Promise<void>((resolve) => {
         void window?.closed.then(resolve);

@@ -1,7 +1,8 @@
-// Until the window stands: `npm start -- tsql script.sql` prints a script's errors and its tree.
-import { bin, run, setUp } from "./setup.mjs";
+// Starts Pelquin; `npm start -- --no-window` leaves it to you to open the address in a browser.
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { buildApp, setUp } from "./setup.mjs";
 
 await setUp();
-await run(bin("tsx"), ["tools/tree.ts", ...process.argv.slice(2)]).catch(() => {
-    process.exitCode = 1;
-});
+const app = await buildApp();
+await import(pathToFileURL(join(app, "backend/main.js")).href);

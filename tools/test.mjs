@@ -1,9 +1,10 @@
 // The whole gate: types, lint and tests. Further words go to the test runner (`npm test -- grammars`).
 import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
-import { bin, root, run, setUp } from "./setup.mjs";
+import { bin, buildApp, needProgram, root, run, setUp } from "./setup.mjs";
 
 await setUp();
+await Promise.all([buildApp(), process.env.PELQUIN_BROWSER || needProgram("chromium")]);
 const projects = readdirSync(root).filter((folder) => existsSync(join(root, folder, "tsconfig.json")));
 const checks = await Promise.allSettled([
     ...[".", ...projects].map((project) => run(bin("tsc"), ["-p", project])),

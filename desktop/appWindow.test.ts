@@ -1,0 +1,91 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { buildApp } from "../tools/setup.mjs";
+import { findBrowser } from "./browser.ts";
+
+const apps = new Set<ChildProcess>();
+let builtApp: string;
+let folder: string;
+let userData: string;
+
+beforeAll(async () => {
+    builtApp = await buildApp();
+}, 120_000);
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    userData = join(folder, "data");
+    // The same browser in the same window, only that nothing has to show it, and with a second way in for the test.
+    writeFileSync(join(folder, "browser"), `#!/bin/sh\nexec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"\n`, { mode: 0o700 });
+});
+afterEach(() => {
+    // Takes the browser with it, should a test have failed half-way.
+    apps.forEach((app) => app.kill("SIGKILL"));
+    apps.clear();
+    rmSync(folder, { recursive: true, maxRetries: 5, retryDelay: 200 });
+});
+
+function start(): { process: ChildProcess; ended: Promise<{ code: number | null; output: string }> } {
+    const child = spawn(process.execPath, [join(builtApp, "backend/main.js")], {
+        env: { ...process.env, PELQUIN_DATA: userData, PELQUIN_BROWSER: join(folder, "browser"), DISPLAY: "none" },
+        stdio: ["ignore", "pipe", "inherit"],
+    });
+    apps.add(child);
+    let output = "";
+    child.stdout.on("data", (text: Buffer) => {
+        output += text.toString();
+    });
+    return { process: child, ended: new Promise((resolve) => {
+        child.on("exit", (code) => {
+            apps.delete(child);
+            resolve({ code, output });
+        });
+    }) };
+}
+
+async function windowOf(): Promise<Page> {
+    const portFile = join(userData, "window/DevToolsActivePort");
+    await expect.poll(() => existsSync(portFile)).toBe(true);
+    const [port] = readFileSync(portFile, "utf8").split("\n");
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const page = browser.contexts()[0]!.pages()[0]!;
+    await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    return page;
+}
+
+test("the window opens, comes back from a crash with its text, and takes the back end with it", async () => {
+    const app = start();
+    const page = await windowOf();
+    await page.locator(".script-editor").click();
+    await page.keyboard.type("SELECT 1");
+
+    const second = await start().ended;
+    expect(second).toEqual({ code: 0, output: "Pelquin is running already; its window is in front now.\n" });
+
+    const crashed = page.waitForEvent("crash");
+    void page.context().newCDPSession(page).then((devTools) => devTools.send("Page.crash")).catch(() => {});
+    await crashed;
+    await page.context().browser()!.close();
+    const again = await windowOf();
+    await expect.poll(() => again.locator(".view-line").textContent()).toBe("SELECT\u00a01");
+
+    await again.close();
+    expect((await app.ended).code).toBe(0);
+});
+
+test("told to stop, it closes the window and keeps its address for the next start", async () => {
+    const addresses: string[] = [];
+    for (let run = 0; run < 2; run++) {
+        const app = start();
+        const page = await windowOf();
+        addresses.push(page.url());
+        app.process.kill("SIGTERM");
+        expect((await app.ended).code).toBe(0);
+        rmSync(join(userData, "window/DevToolsActivePort"), { force: true });
+    }
+    expect(addresses[0]).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/);
+    expect(addresses[1]).toBe(addresses[0]);
+});

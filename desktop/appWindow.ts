@@ -1,0 +1,156 @@
+import { spawn, type ChildProcess } from "node:child_process";
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { env, platform } from "node:process";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
+import { findBrowser } from "./browser.ts";
+import { connectDevTools, type DevTools } from "./devTools.ts";
+import { writePrivateFile } from "./userData.ts";
+
+interface TargetInfo {
+    targetId: string;
+    type: string;
+    url: string;
+    title: string;
+}
+
+export interface AppWindow {
+    /** Settles when the user has closed the window or its browser has ended. */
+    closed: Promise<void>;
+    bringToFront(): void;
+    /** Closes the window and waits until its browser has ended. */
+    close(): Promise<void>;
+}
+
+export interface AppWindowOptions {
+    /** Holds the window's place on the screen and what the page stores. */
+    profile: string;
+    /** Holds the key, so the browser gets it through the pipe and not on its command line, which others can read. */
+    address: string;
+}
+
+const patience = 3000;
+/** A page that crashes again within this time (ms) is left as it is, for the user to reload. */
+const crashPause = 10_000;
+
+/** The browser remembers the window's place by this address, but only when it has no dot. */
+const emptyPage = "data:text/html,%3Cmeta name=color-scheme content='light dark'%3E%3Ctitle%3EPelquin%3C/title%3E";
+/** The browser lists a page without a title until it is there. Led on sooner, the empty page would come after ours. */
+const isLoadedEmptyPage = ({ url, title }: TargetInfo): boolean => url.startsWith("data:") && title !== "";
+
+const flags = [
+    "--no-first-run", "--no-default-browser-check", "--disable-sync", "--disable-background-networking", "--disable-component-update",
+    "--disable-features=Translate,MediaRouter", "--hide-crash-restore-bubble", "--class=Pelquin", "--remote-debugging-pipe",
+];
+
+/** The browser offers to save no password that is typed into the window. */
+function prepareProfile(profile: string): void {
+    const preferences = join(profile, "Default", "Preferences");
+    if (!existsSync(preferences)) {
+        mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
+        writePrivateFile(preferences, JSON.stringify({
+            credentials_enable_service: false,
+            profile: { password_manager_enabled: false },
+            autofill: { profile_enabled: false, credit_card_enabled: false },
+        }));
+    }
+}
+
+function whenExited(child: ChildProcess, tell: (reason: string) => void): Promise<true> {
+    let complaint = "";
+    child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+        complaint = (complaint + text).slice(-2000);
+    });
+    return new Promise((resolve) => {
+        const end = (reason: string): void => {
+            tell(reason);
+            resolve(true);
+        };
+        child.on("error", (error) => end(error.message));
+        child.on("exit", (code, signal) => end(`the browser ended with ${signal ?? code}. It said:\n${complaint.trim()}\n`));
+    });
+}
+
+function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Error) => void } {
+    let give!: () => void;
+    let refuse!: (reason: Error) => void;
+    const given = new Promise<void>((resolve, reject) => {
+        give = resolve;
+        refuse = reject;
+    });
+    return { given, give, refuse };
+}
+
+/** Leads the empty page on to ours, which takes its place: there is nothing to go back to. */
+async function lead(devTools: DevTools, targetId: string, address: string): Promise<void> {
+    const { sessionId } = await devTools.call("Target.attachToTarget", { targetId, flatten: true }) as { sessionId: string };
+    await devTools.call("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` }, sessionId);
+    await devTools.call("Target.detachFromTarget", { sessionId });
+}
+
+/** Loads a crashed page again and has `Page.loadEventFired` tell when it is there. */
+async function reload(devTools: DevTools, targetId: string): Promise<void> {
+    const { sessionId } = await devTools.call("Target.attachToTarget", { targetId, flatten: true }) as { sessionId: string };
+    await devTools.call("Page.reload", {}, sessionId);
+    await devTools.call("Page.enable", {}, sessionId);
+}
+
+/** Opens a browser window without tabs and address bar. Rejects with the reason when none can be shown. */
+export async function openAppWindow({ profile, address }: AppWindowOptions): Promise<AppWindow> {
+    const browser = findBrowser();
+    if (browser === undefined) {
+        throw new Error("no browser of the Chromium family was found; PELQUIN_BROWSER can name one");
+    }
+    if (platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+        throw new Error("there is no display here");
+    }
+    prepareProfile(profile);
+    // The browser refuses to run its sandbox as root. It shows nothing but our own page.
+    const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+    const child = spawn(browser, [...flags, ...asRoot, `--user-data-dir=${profile}`, `--app=${emptyPage}`], {
+        stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+        // A Ctrl+C in the terminal is for the back end, which then closes the window in good order.
+        detached: true,
+    });
+    const opened = signal();
+    const closed = signal();
+    let page: string | undefined;
+    let lastCrash = -Infinity;
+
+    const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, (method, params, sessionId) => {
+        const { targetId, targetInfo } = params as { targetId?: string; targetInfo?: TargetInfo };
+        if (page === undefined && targetInfo && isLoadedEmptyPage(targetInfo)) {
+            page = targetInfo.targetId;
+            lead(devTools, page, address).then(opened.give, opened.refuse);
+        } else if (method === "Target.targetDestroyed" && targetId === page) {
+            closed.give();
+        } else if (method === "Target.targetCrashed" && targetId === page && Date.now() - lastCrash > crashPause) {
+            lastCrash = Date.now();
+            reload(devTools, targetId!).catch(() => {});
+        } else if (method === "Page.loadEventFired") {
+            // The keys would still go to the crashed page's notice.
+            devTools.call("Page.bringToFront", {}, sessionId).catch(() => {});
+        }
+    });
+    const exited = whenExited(child, (reason) => {
+        opened.refuse(new Error(reason));
+        closed.give();
+    });
+    devTools.call("Target.setDiscoverTargets", { discover: true }).catch(() => {});
+    await opened.given;
+
+    return {
+        closed: closed.given,
+        bringToFront() {
+            devTools.call("Target.activateTarget", { targetId: page }).catch(() => {});
+        },
+        async close() {
+            devTools.call("Browser.close").catch(() => {});
+            if (!await Promise.race([exited, wait(patience, false, { ref: false })])) {
+                child.kill("SIGKILL");
+                await exited;
+            }
+        },
+    };
+}

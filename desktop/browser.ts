@@ -1,0 +1,34 @@
+import { accessSync, constants } from "node:fs";
+import { delimiter, join } from "node:path";
+import { env, platform } from "node:process";
+
+const onPath = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge", "microsoft-edge-stable", "brave-browser"];
+
+function elsewhere(): string[] {
+    if (platform === "darwin") {
+        return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+    }
+    if (platform === "win32") {
+        const programs = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter((folder) => folder !== undefined);
+        return programs.flatMap((folder) => [join(folder, "Google/Chrome/Application/chrome.exe"), join(folder, "Microsoft/Edge/Application/msedge.exe")]);
+    }
+    return [];
+}
+
+function canRun(path: string): boolean {
+    try {
+        accessSync(path, constants.X_OK);
+        return true;
+    } catch {
+        return false;
+    }
+}
+
+/** The browser that shows the window: the one that `PELQUIN_BROWSER` names, else one of the Chromium family that is installed. */
+export function findBrowser(): string | undefined {
+    if (env.PELQUIN_BROWSER) {
+        return env.PELQUIN_BROWSER;
+    }
+    const folders = (env.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
+    return [...onPath.flatMap((name) => folders.map((folder) => join(folder, name))), ...elsewhere()].find(canRun);
+}

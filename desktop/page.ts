@@ -1,0 +1,63 @@
+import { createHash } from "node:crypto";
+import { readFileSync, readdirSync } from "node:fs";
+import { extname, join, sep } from "node:path";
+
+const contentTypes: Record<string, string> = {
+    ".css": "text/css; charset=utf-8",
+    ".html": "text/html; charset=utf-8",
+    ".js": "text/javascript; charset=utf-8",
+    ".json": "application/json",
+    ".png": "image/png",
+    ".svg": "image/svg+xml",
+    ".ttf": "font/ttf",
+    ".wasm": "application/wasm",
+    ".woff2": "font/woff2",
+};
+
+export interface PageFile {
+    path: string;
+    headers: Record<string, string>;
+}
+
+/** The page may run its own files and the scripts that stand in it, and talk to nobody but the back end. */
+function contentSecurityPolicy(html: string): string {
+    const scripts = [...html.matchAll(/<script>([\s\S]*?)<\/script>/g)].map(([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`);
+    return [
+        "default-src 'self'",
+        `script-src 'self' 'wasm-unsafe-eval' ${scripts.join(" ")}`,
+        // The code editor writes its colours and positions as styles.
+        "style-src 'self' 'unsafe-inline'",
+        "img-src 'self' data: blob:",
+        "font-src 'self' data:",
+        "object-src 'none'",
+        "base-uri 'none'",
+        "form-action 'none'",
+        "frame-ancestors 'none'",
+    ].join("; ");
+}
+
+/** The files of a built page by the address that each is asked for, `/` being its `index.html`. */
+export function pageFiles(folder: string): Map<string, PageFile> {
+    const files = new Map<string, PageFile>();
+    for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+        if (entry.isFile()) {
+            const path = join(entry.parentPath, entry.name);
+            const address = `/${path.slice(folder.length + 1).split(sep).join("/")}`;
+            files.set(address, {
+                path,
+                headers: {
+                    "Content-Type": contentTypes[extname(path)] ?? "application/octet-stream",
+                    // The build puts a hash of the content into the names below /assets/.
+                    "Cache-Control": address.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache",
+                },
+            });
+        }
+    }
+    const start = files.get("/index.html");
+    if (!start) {
+        throw new Error(`There is no page in ${folder}; build it first.`);
+    }
+    start.headers["Content-Security-Policy"] = contentSecurityPolicy(readFileSync(start.path, "utf8"));
+    files.set("/", start);
+    return files;
+}

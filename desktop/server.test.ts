@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { WebSocket } from "ws";
+import { connect } from "../src/backend/connection.ts";
+import { createIpc } from "./ipc.ts";
+import { pageFiles } from "./page.ts";
+import type { Channels } from "./requests.ts";
+import { startServer, type RunningServer } from "./server.ts";
+
+interface TestRequests {
+    echo: (...values: unknown[]) => unknown[];
+    fail: (message: string) => never;
+}
+interface TestEvents {
+    progressed: (share: number, at: Date) => void;
+}
+const TEST_CHANNELS = { echo: "test:echo", fail: "test:fail" } as const satisfies Channels<TestRequests>;
+const TEST_EVENT_CHANNELS = { progressed: "test:progressed" } as const satisfies Channels<TestEvents>;
+
+const key = "the-key-of-this-start";
+const folder = mkdtempSync(join(tmpdir(), "pelquin-page-"));
+const ipc = createIpc();
+const events = ipc.events<TestEvents>(TEST_EVENT_CHANNELS);
+const onShow = vi.fn(() => true);
+let server: RunningServer;
+
+beforeAll(async () => {
+    writeFileSync(join(folder, "index.html"), "<script>start()</script>");
+    ipc.handle<TestRequests>(TEST_CHANNELS, {
+        echo: (...values) => values,
+        fail: async (message) => {
+            throw new Error(message);
+        },
+    });
+    server = await startServer({ port: 0, key, page: pageFiles(folder), onWindow: ipc.connect, onShow });
+});
+afterAll(async () => {
+    await server.close();
+    rmSync(folder, { recursive: true });
+});
+
+const host = (): string => `127.0.0.1:${server.port}`;
+const ownHeaders = (): Record<string, string> => ({ host: host(), cookie: `other=1; pelquin-${server.port}=${key}`, origin: `http://${host()}` });
+
+function get(path: string, headers: Record<string, string>, method = "GET"): Promise<{ status: number | undefined; headers: Record<string, unknown> }> {
+    return new Promise((resolve, reject) => {
+        request({ port: server.port, host: "127.0.0.1", path, method, headers }, (response) => {
+            response.resume();
+            resolve({ status: response.statusCode, headers: response.headers });
+        }).on("error", reject).end();
+    });
+}
+
+function openSocket(headers: Record<string, string>): Promise<boolean> {
+    return new Promise((resolve) => {
+        const socket = new WebSocket(`ws://${host()}/`, { headers });
+        socket.on("open", () => {
+            resolve(true);
+            socket.close();
+        });
+        socket.on("error", () => resolve(false));
+    });
+}
+
+/** The window's end of the channels, as the browser would open it. */
+function openWindow(): ReturnType<typeof connect> {
+    vi.stubGlobal("WebSocket", class extends WebSocket {
+        public constructor(address: string) {
+            super(address, { headers: ownHeaders() });
+        }
+    });
+    return connect(`ws://${host()}/`);
+}
+
+test("the key opens the page and stays behind as a cookie", async () => {
+    const { status, headers } = await get(`/open?key=${key}`, { host: host() });
+    expect([status, headers.location]).toEqual([303, "/"]);
+    expect(String(headers["set-cookie"])).toMatch(/^pelquin-\d+=the-key-of-this-start; .*HttpOnly; SameSite=Lax$/);
+
+    const page = await get("/", ownHeaders());
+    expect(page.status).toBe(200);
+    expect(page.headers["content-security-policy"]).toContain("'sha256-DIm7WJS6ZKDYe5qFLPy+h4JFI9Bol5QmYC57mt3Fb00='");
+});
+
+test.each([
+    ["no key", { cookie: "" }],
+    ["a wrong key", { cookie: "pelquin=wrong" }],
+    ["a name that points here", { host: "evil.example" }],
+    ["another page", { origin: "http://127.0.0.1:1" }],
+])("nobody is answered with %s", async (_, wrong) => {
+    const headers = { ...ownHeaders(), ...wrong };
+    expect((await get("/", headers)).status).toBe(403);
+    expect((await get("/show", headers, "POST")).status).toBe(403);
+    expect(await openSocket(headers)).toBe(false);
+    expect(onShow).not.toHaveBeenCalled();
+});
+
+test("a socket without an origin comes from no page", async () => {
+    const { origin: _, ...headers } = ownHeaders();
+    expect(await openSocket(headers)).toBe(false);
+    expect(await openSocket(ownHeaders())).toBe(true);
+});
+
+test("only the page's own files are served", async () => {
+    for (const path of ["/../server.ts", "/%2e%2e/server.ts", "//", "/missing.js"]) {
+        expect((await get(path, ownHeaders())).status).toBe(404);
+    }
+});
+
+test("requests, failures and events find their way", async () => {
+    const window = openWindow();
+    const requests = window.client<TestRequests>(TEST_CHANNELS);
+    const values = [new Uint8Array([1, 2]), new Date(5), 2n ** 70n, null, undefined, { nested: [NaN] }];
+    expect(await requests.echo(...values)).toStrictEqual(values);
+    await expect(requests.fail("The table is gone.")).rejects.toThrow("The table is gone.");
+    await expect(window.client<{ other: () => void }>({ other: "test:other" }).other()).rejects.toThrow('Nothing in the back end answers "test:other".');
+
+    const progressed = vi.fn();
+    const stop = window.listen<TestEvents>(TEST_EVENT_CHANNELS, { progressed });
+    events.progressed(0.5, new Date(7));
+    await requests.echo();
+    stop();
+    events.progressed(1, new Date(8));
+    await requests.echo();
+    expect(progressed.mock.calls).toEqual([[0.5, new Date(7)]]);
+});
+
+test("a second window takes over, and the end reaches the last one", async () => {
+    const first = openWindow();
+    await first.client<TestRequests>(TEST_CHANNELS).echo();
+    const second = openWindow();
+    expect(await first.lost).toBe("openedElsewhere");
+    await expect(first.client<TestRequests>(TEST_CHANNELS).echo()).rejects.toThrow("back end has ended");
+
+    const last = second.client<TestRequests>(TEST_CHANNELS).echo("still answered");
+    await second.client<TestRequests>(TEST_CHANNELS).echo();
+    await ipc.close();
+    expect(await second.lost).toBe("ended");
+    expect(await last).toEqual(["still answered"]);
+});

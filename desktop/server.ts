@@ -1,0 +1,118 @@
+import { timingSafeEqual } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { createServer, type IncomingMessage, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { WebSocketServer, type WebSocket } from "ws";
+import type { PageFile } from "./page.ts";
+
+const largestMessage = 1 << 30;
+
+const commonHeaders = {
+    "Cross-Origin-Resource-Policy": "same-origin",
+    "Referrer-Policy": "no-referrer",
+    "X-Content-Type-Options": "nosniff",
+};
+
+export interface ServerOptions {
+    /** 0 for any free one. */
+    port: number;
+    /** Whoever doesn't know it is turned away. */
+    key: string;
+    page: Map<string, PageFile>;
+    onWindow: (socket: WebSocket) => void;
+    /** Called when a second start asks for the running window; false when there is none. */
+    onShow: () => boolean;
+}
+
+export interface RunningServer {
+    port: number;
+    close: () => Promise<void>;
+}
+
+function sameText(one: string, other: string): boolean {
+    const [a, b] = [Buffer.from(one), Buffer.from(other)];
+    return a.length === b.length && timingSafeEqual(a, b);
+}
+
+function listen(server: Server, port: number): Promise<number> {
+    return new Promise((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(port, "127.0.0.1", () => {
+            server.off("error", reject);
+            resolve((server.address() as AddressInfo).port);
+        });
+    });
+}
+
+/**
+ * Serves the page and the window's socket on the loopback interface. A window first opens `/open?key=...`, which
+ * leaves the key with it as a cookie; the page's own addresses stay the same over every start, so that the browser
+ * keeps its compiled code. Other pages and other local programs are turned away: by the key, by the Host (a foreign
+ * name that was made to point here) and by the Origin (a foreign page in the same browser).
+ */
+export async function startServer({ port, key, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
+    const server = createServer();
+    const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
+    const listening = await listen(server, port);
+    const host = `127.0.0.1:${listening}`;
+    const cookie = `pelquin-${listening}`;
+
+    const isOwn = ({ headers }: IncomingMessage): boolean =>
+        headers.host === host && (headers.origin === undefined || headers.origin === `http://${host}`);
+    const hasKey = ({ headers }: IncomingMessage): boolean =>
+        (headers.cookie ?? "").split("; ").some((pair) => sameText(pair, `${cookie}=${key}`));
+
+    server.on("request", (request, response) => {
+        const answer = (status: number, headers: Record<string, string> = {}, text?: string): void => {
+            response.writeHead(status, { ...commonHeaders, ...headers });
+            response.end(text);
+        };
+        const address = `http://${host}${request.url}`;
+        if (!URL.canParse(address)) {
+            answer(400);
+            return;
+        }
+        const { pathname, searchParams } = new URL(address);
+        const givenKey = searchParams.get("key");
+        if (!isOwn(request) || !(givenKey === null ? hasKey(request) : sameText(givenKey, key))) {
+            answer(403, { "Content-Type": "text/plain; charset=utf-8" }, "This address needs the key of the running program. Start it again to open its window.\n");
+        } else if (request.method === "POST" && pathname === "/show") {
+            answer(200, { "Content-Type": "application/json" }, JSON.stringify({ shown: onShow() }));
+        } else if (request.method !== "GET" && request.method !== "HEAD") {
+            answer(405);
+        } else if (pathname === "/open") {
+            answer(303, { "Location": "/", "Set-Cookie": `${cookie}=${key}; Path=/; HttpOnly; SameSite=Lax`, "Cache-Control": "no-store" });
+        } else {
+            const file = page.get(pathname);
+            if (!file) {
+                answer(404);
+                return;
+            }
+            response.writeHead(200, { ...commonHeaders, ...file.headers });
+            createReadStream(file.path).on("error", () => response.destroy()).pipe(response);
+        }
+    });
+
+    server.on("upgrade", (request, socket, head) => {
+        // Only a page sends an Origin; a socket without one comes from some other program.
+        if (isOwn(request) && request.headers.origin !== undefined && hasKey(request)) {
+            sockets.handleUpgrade(request, socket, head, onWindow);
+        } else {
+            socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+        }
+    });
+
+    return {
+        port: listening,
+        close: () => new Promise((resolve) => {
+            server.close(() => resolve());
+            server.closeAllConnections();
+            // Their closing messages are on the way already; nobody waits for the answers.
+            setImmediate(() => {
+                for (const socket of sockets.clients) {
+                    socket.terminate();
+                }
+            });
+        }),
+    };
+}

@@ -1,0 +1,116 @@
+import type { ScriptError } from "../../grammars/common/parse.ts";
+import { monaco } from "./monaco.ts";
+import { editor } from "./scriptEditor.ts";
+import type { Model } from "./scriptModels.ts";
+
+/** What is known of a text: how many errors it has, why it could not be checked, or that this takes its time. */
+export type CheckResult = { errors: number } | { failure: string } | "checking";
+
+/** In milliseconds; long enough that nobody is corrected in the middle of a word. */
+const pauseAfterTyping = 400;
+/** In milliseconds; up to then the result for the text before stands. */
+const longCheck = 1000;
+/** An error mark for each of thousands of lines tells nobody anything, and drawing them takes time. */
+const mostMarks = 500;
+
+const results = new WeakMap<Model, CheckResult>();
+const listeners = new Set<() => void>();
+
+function setResult(model: Model, result: CheckResult | undefined): void {
+    if (result) {
+        results.set(model, result);
+    } else {
+        results.delete(model);
+    }
+    listeners.forEach((listener) => listener());
+}
+
+/** Nothing for a text of a language that isn't checked, or not yet. */
+export const checkResult = (model: Model): CheckResult | undefined => results.get(model);
+
+export function onChecked(listener: () => void): () => void {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+}
+
+function markOf(model: Model, { message, start, end }: ScriptError): monaco.editor.IMarkerData {
+    const from = model.getPositionAt(start);
+    const to = model.getPositionAt(Math.max(end, start + 1));
+    return {
+        severity: monaco.MarkerSeverity.Error, message,
+        startLineNumber: from.lineNumber, startColumn: from.column, endLineNumber: to.lineNumber, endColumn: to.column,
+    };
+}
+
+/** Marks the errors of every script of a language, a moment after its text has changed. `errorsOf` gives null for a text that has been overtaken. */
+export function checkScripts(languageId: string, errorsOf: (model: Model) => Promise<ScriptError[] | null>): void {
+    async function check(model: Model): Promise<void> {
+        const version = model.getVersionId();
+        const takingLong = setTimeout(setResult, longCheck, model, "checking");
+        let errors: ScriptError[] | null = [];
+        let failure: string | undefined;
+        try {
+            errors = await errorsOf(model);
+        } catch (error) {
+            failure = (error as Error).message;
+        }
+        clearTimeout(takingLong);
+        // A text that has changed meanwhile is about to be checked again.
+        if (errors && !model.isDisposed() && model.getVersionId() === version && model.getLanguageId() === languageId) {
+            monaco.editor.setModelMarkers(model, languageId, errors.slice(0, mostMarks).map((error) => markOf(model, error)));
+            setResult(model, failure === undefined ? { errors: errors.length } : { failure });
+        }
+    }
+
+    function watch(model: Model): void {
+        let timer: ReturnType<typeof setTimeout> | undefined;
+        const changing = model.onDidChangeContent(() => {
+            clearTimeout(timer);
+            timer = setTimeout(check, pauseAfterTyping, model);
+        });
+        const leaving = monaco.editor.onDidChangeModelLanguage(({ model: changed }) => {
+            if (changed === model) {
+                stop();
+                monaco.editor.setModelMarkers(model, languageId, []);
+                setResult(model, undefined);
+            }
+        });
+        const disposing = model.onWillDispose(stop);
+        function stop(): void {
+            clearTimeout(timer);
+            [changing, leaving, disposing].forEach((listening) => listening.dispose());
+        }
+        void check(model);
+    }
+
+    const watchIfOurs = (model: Model): void => {
+        if (model.getLanguageId() === languageId) {
+            watch(model);
+        }
+    };
+    monaco.editor.getModels().forEach(watchIfOurs);
+    monaco.editor.onDidCreateModel(watchIfOurs);
+    monaco.editor.onDidChangeModelLanguage(({ model }) => watchIfOurs(model));
+}
+
+/** Goes to the next error behind the cursor, or with -1 to the one before it, and shows what it says. */
+export function goToError(step: 1 | -1): void {
+    const model = editor.getModel();
+    const from = editor.getPosition();
+    if (!model || !from) {
+        return;
+    }
+    const starts = monaco.editor.getModelMarkers({ resource: model.uri })
+        .map(({ startLineNumber, startColumn }) => new monaco.Position(startLineNumber, startColumn))
+        .toSorted((one, other) => monaco.Position.compare(one, other) * step);
+    const target = starts.find((start) => monaco.Position.compare(start, from) * step > 0) ?? starts[0];
+    if (target) {
+        editor.focus();
+        editor.setPosition(target);
+        editor.revealPositionInCenterIfOutsideViewport(target);
+        editor.trigger("errors", "editor.action.showHover", { focus: "noAutoFocus" });
+    }
+}
+
+editor.addCommand(monaco.KeyCode.F8, () => goToError(1));
+editor.addCommand(monaco.KeyMod.Shift | monaco.KeyCode.F8, () => goToError(-1));

@@ -1,0 +1,79 @@
+import { readTabText, tabTextSaved, useWorkspace, writeTabText } from "../stores/workspaceStore.ts";
+import { scriptLanguages, type LanguageId, type ScriptLanguage } from "./languages.ts";
+import { monaco } from "./monaco.ts";
+
+export type Model = monaco.editor.ITextModel;
+
+/** So that a double click takes a variable with its at sign and a temporary table with its number sign. */
+const nameInSql = /[\p{L}\p{N}_@#$]+/u;
+
+const languages = new Map<LanguageId, Promise<void>>();
+const models = new Map<string, Model | Promise<Model>>();
+
+async function start(id: LanguageId): Promise<void> {
+    const { definition, start }: ScriptLanguage = scriptLanguages[id];
+    monaco.languages.register({ id });
+    void start?.(id);
+    const { conf, language } = await definition();
+    monaco.languages.setLanguageConfiguration(id, { ...conf, wordPattern: nameInSql });
+    // Without its postfix a token takes the colour that the theme gives to every language.
+    monaco.languages.setMonarchTokensProvider(id, { ...language, tokenPostfix: "" });
+}
+
+/** The editor knows the language at once; its colours are there when the promise settles. */
+function startLanguage(id: LanguageId): Promise<void> {
+    const started = languages.get(id) ?? start(id);
+    languages.set(id, started);
+    started.catch(() => languages.delete(id));
+    return started;
+}
+
+function makeModel(tabId: string, languageId: LanguageId, text: string): Model {
+    const model = monaco.editor.createModel(text, languageId);
+    model.updateOptions({ bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } });
+    model.onDidChangeContent(() => writeTabText(tabId, () => model.getValue()));
+    models.set(tabId, model);
+    return model;
+}
+
+async function openModel(tabId: string, languageId: LanguageId, text: Promise<string>, colours: Promise<void>): Promise<Model> {
+    try {
+        await colours;
+        return makeModel(tabId, languageId, await text);
+    } catch (error) {
+        models.delete(tabId);
+        throw error;
+    }
+}
+
+/** The text of a tab and its undo steps; it lives as long as the tab is open. A new tab's is there at once and takes the very next key. */
+export function scriptModel(tabId: string, languageId: LanguageId): Model | Promise<Model> {
+    const found = models.get(tabId);
+    if (found) {
+        return found;
+    }
+    const text = readTabText(tabId);
+    const colours = startLanguage(languageId);
+    if (typeof text === "string") {
+        return makeModel(tabId, languageId, text);
+    }
+    const opening = openModel(tabId, languageId, text, colours);
+    models.set(tabId, opening);
+    return opening;
+}
+
+export function setScriptLanguage(model: Model, languageId: LanguageId): void {
+    void startLanguage(languageId);
+    monaco.editor.setModelLanguage(model, languageId);
+}
+
+useWorkspace.subscribe(({ tabs }, before) => {
+    if (tabs !== before.tabs) {
+        for (const [tabId, model] of models) {
+            if (!tabs.some(({ id }) => id === tabId)) {
+                models.delete(tabId);
+                void Promise.all([model, tabTextSaved(tabId)]).then(([model]) => model.dispose());
+            }
+        }
+    }
+});

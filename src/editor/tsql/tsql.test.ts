@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+
+/** The rows of the suggestion list, each as its texts in order. */
+const suggestions = (): Promise<string[]> => window.page.locator(".suggest-widget.visible .monaco-list-row").evaluateAll((rows) =>
+    rows.map((row) => [".label-name", ".details-label"].map((part) => row.querySelector(part)?.textContent ?? "").join(" ").trim()));
+
+test("an error is counted, marked and told", async () => {
+    const { keyboard } = window.page;
+    await keyboard.type("SELECT '🐘';\nSELECT FROM WHERE;\n");
+    const errors = window.page.getByRole("button", { name: /^\d+ errors?$/ });
+    await errors.waitFor();
+    expect(await window.page.locator(".squiggly-error").count()).toBeGreaterThan(0);
+
+    await keyboard.press("F8");
+    await window.page.getByText(/^Line 2, column/).waitFor();
+    await window.page.locator(".monaco-hover:visible .marker").waitFor();
+
+    await keyboard.press("Control+A");
+    await keyboard.type("SELECT 1;");
+    await window.page.getByText("No errors").waitFor();
+});
+
+test("a script is checked in the language that it is in", async () => {
+    const language = window.page.getByLabel("Language");
+    await language.selectOption("PL/SQL");
+    await window.page.locator(".script-editor").click();
+    await window.page.keyboard.type("SELECT FROM");
+    await language.selectOption("T-SQL");
+    await window.page.getByRole("button", { name: "1 error" }).waitFor();
+    await language.selectOption("PL/SQL");
+    await expect.poll(() => window.page.locator(".squiggly-error").count()).toBe(0);
+    await window.page.reload();
+    expect(await language.inputValue()).toBe("plsql");
+});
+
+test("what is in scope is offered, in the batch that declares it", async () => {
+    const { keyboard } = window.page;
+    await keyboard.type("DECLARE @total DECIMAL(9, 2) = 1, @tax INT;\nSELECT '🐘', @");
+    await expect.poll(suggestions).toEqual(["@tax INT", "@total DECIMAL(9, 2)"]);
+    await keyboard.type("to");
+    await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)"]);
+    await keyboard.press("Tab");
+    await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @");
+    await expect.poll(suggestions).toEqual(["@other INT"]);
+    expect(await window.scriptText()).toContain("SELECT '🐘', @total;");
+});
+
+test("a table variable brings its columns", async () => {
+    await window.page.keyboard.type("DECLARE @open TABLE (order_id INT PRIMARY KEY, total MONEY);\nSELECT ord");
+    await expect.poll(suggestions).toEqual(["order_id INT @open"]);
+});

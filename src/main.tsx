@@ -1,0 +1,26 @@
+import { createRoot } from "react-dom/client";
+import { loadWorkspace, openTab, useWorkspace } from "./stores/workspaceStore.ts";
+import { followPalette } from "./theme/applyPalette.ts";
+import { initDarkMode } from "./utils/darkMode.ts";
+import { App } from "./workspace/App.tsx";
+import { hideSplash } from "./workspace/splash.ts";
+import "./style.css";
+
+// The steps of a start, for `npm run bench`: "interface", "workspace", "editor", "ready".
+performance.mark("interface");
+initDarkMode();
+followPalette();
+
+const root = createRoot(document.getElementById("root")!);
+try {
+    await loadWorkspace({ kind: "script", state: null });
+    performance.mark("workspace");
+    const { tabs, closed } = useWorkspace.getState();
+    if (tabs.length === 0 && closed.length === 0) {
+        openTab("script", "Script", null);
+    }
+    root.render(<App />);
+} catch (error) {
+    root.render(<p className="notice">Pelquin could not read its saved workspace: {(error as Error).message}</p>);
+    hideSplash();
+}

@@ -1,0 +1,9 @@
+import { scriptTab } from "./script/scriptTab.tsx";
+import type { TabKind } from "./tabKind.ts";
+
+const kinds: Record<string, TabKind<unknown>> = {
+    script: scriptTab,
+};
+
+/** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */
+export const tabKinds: ReadonlyMap<string, TabKind<unknown>> = new Map(Object.entries(kinds));

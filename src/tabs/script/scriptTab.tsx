@@ -1,0 +1,22 @@
+import { FileCode } from "lucide-react";
+import { lazy } from "react";
+import { isLanguageId, scriptLanguages, type LanguageId } from "../../editor/languages.ts";
+import type { TabKind } from "../tabKind.ts";
+
+export interface ScriptState {
+    language: LanguageId;
+}
+
+const Script = lazy(() => import("./Script.tsx"));
+
+export const scriptTab: TabKind<ScriptState> = {
+    name: "Script",
+    icon: FileCode,
+    beginnings: Object.entries(scriptLanguages).map(([language, { name }]) => ({ label: `${name} script`, state: { language: language as LanguageId } })),
+    restore(stored) {
+        const { language } = (stored ?? {}) as { language?: unknown };
+        return { language: isLanguageId(language) ? language : "tsql" };
+    },
+    describe: ({ language }) => scriptLanguages[language].name,
+    render: (props) => <Script {...props} />,
+};

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest";
+import { contrast } from "./colour.ts";
+import { backgroundsOf, normalizeThemePresetId, paletteOf, themePresets, type ThemePresetId } from "./presets.ts";
+
+test("an unknown preset becomes the default", () => {
+    const given = ["custom", "moss", "default", "no such theme", "toString", 7, undefined, null];
+    expect(given.map(normalizeThemePresetId)).toEqual(["custom", "moss", "default", "default", "default", "default", "default", "default"]);
+});
+
+const presets = [...Object.keys(themePresets), "custom"] as ThemePresetId[];
+const ownColours = ["#000000", "#ffffff", "#ffff00", "#0000ff", "#777777"];
+
+test.each(presets)("every text of the preset %s can be read", (preset) => {
+    for (const dark of [false, true]) {
+        for (const ownColour of preset === "custom" ? ownColours : ["#123456"]) {
+            const { line: _, ...texts } = paletteOf(preset, ownColour, dark);
+            const tooFaint = Object.entries(texts).filter(([, colour]) => backgroundsOf(dark).some((background) => contrast(colour, background) < 4.5));
+            expect(tooFaint, `${preset} ${dark ? "dark" : "light"} ${ownColour}`).toEqual([]);
+        }
+    }
+});

@@ -1,0 +1,132 @@
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+const { scriptText } = window;
+const tabs = (): Promise<string[]> => window.page.getByRole("tab").allTextContents();
+const activeTab = (): Promise<string | null> => window.page.getByRole("tab", { selected: true }).textContent();
+
+test("a first start takes the very first key", async () => {
+    expect(await tabs()).toEqual(["Script 1"]);
+    await window.page.keyboard.type("x");
+    await expect.poll(scriptText).toBe("x");
+});
+
+test("tabs are opened, left, closed and reopened by keys alone", async () => {
+    await window.page.keyboard.type("one");
+    await window.page.keyboard.press("Control+T");
+    await window.page.keyboard.type("two");
+    await window.page.keyboard.press("Control+T");
+    expect(await tabs()).toEqual(["Script 1", "Script 2", "Script 3"]);
+
+    await window.page.keyboard.press("Control+Tab");
+    await expect.poll(scriptText).toBe("one");
+    await window.page.keyboard.press("Control+Shift+Tab");
+    await window.page.keyboard.press("Control+Shift+Tab");
+    await window.page.keyboard.type("!");
+    await expect.poll(scriptText).toBe("two!");
+
+    await window.page.keyboard.press("Control+W");
+    expect(await activeTab()).toBe("Script 3");
+    await window.page.keyboard.press("Control+Shift+T");
+    await expect.poll(scriptText).toBe("two!");
+    expect(await tabs()).toEqual(["Script 1", "Script 3", "Script 2"]);
+});
+
+test("the keys go where the eye is", async () => {
+    const { keyboard } = window.page;
+    await keyboard.press("Control+T");
+    await window.page.getByRole("button", { name: "Close Script 1" }).click();
+    await keyboard.type("a");
+    await window.page.getByLabel("Language").selectOption("MySQL");
+    await keyboard.type("b");
+    await keyboard.press("F6");
+    expect(await window.page.getByRole("tab", { name: "Script 2" }).evaluate((tab) => tab === document.activeElement)).toBe(true);
+    await keyboard.press("F6");
+    await keyboard.type("c");
+    await expect.poll(scriptText).toBe("abc");
+
+    await window.page.getByRole("button", { name: "New tab" }).click();
+    await window.page.getByRole("menuitem", { name: "PostgreSQL script" }).click();
+    await keyboard.type("d");
+    await window.page.getByRole("button", { name: "Theme" }).click();
+    await window.page.getByLabel("Moss").check();
+    await keyboard.press("Escape");
+    await expect.poll(() => window.page.evaluate(() => document.activeElement?.closest("main") !== null)).toBe(true);
+    await keyboard.type("e");
+    await expect.poll(scriptText).toBe("de");
+});
+
+test("with no tab left the next step is at hand", async () => {
+    await window.page.keyboard.press("Control+W");
+    await window.page.keyboard.press("Enter");
+    await window.page.keyboard.type("SELECT 1");
+    await expect.poll(scriptText).toBe("SELECT 1");
+});
+
+test("what was typed outlives a crash of the window and of the back end", async () => {
+    await window.page.keyboard.type("SELECT 'Grüße 🐘'");
+    await window.page.keyboard.press("Control+T");
+    await window.page.keyboard.type("second");
+    const crashed = window.page.waitForEvent("crash");
+    const devTools = await window.context.newCDPSession(window.page);
+    void devTools.send("Page.crash").catch(() => {});
+    await crashed;
+    await window.page.close();
+    await window.open();
+    expect(await activeTab()).toBe("Script 2");
+    await expect.poll(scriptText).toBe("second");
+
+    await window.page.keyboard.press("Control+Tab");
+    await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘'");
+    await window.page.keyboard.press("Control+End");
+    await window.page.keyboard.type(";");
+    await window.app.end("SIGKILL");
+    await window.page.getByText("Pelquin has ended.").waitFor();
+    await window.page.close();
+    await window.start();
+    await window.open();
+    await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘';");
+});
+
+test("a workspace that can't be read loses no text", async () => {
+    await window.page.keyboard.type("kept");
+    await expect.poll(() => readdirSync(join(window.userData, "workspace/texts"))).toHaveLength(1);
+    await window.page.close();
+    await window.app.end();
+    writeFileSync(join(window.userData, "workspace/workspace.json"), '{"tabs":[{');
+    await window.start();
+    await window.open();
+    expect(await tabs()).toEqual(["Recovered 1"]);
+    await expect.poll(scriptText).toBe("kept");
+});
+
+test("a second window takes over, and the first says so", async () => {
+    const first = window.page;
+    await first.keyboard.type("shared");
+    await window.open();
+    await expect.poll(scriptText).toBe("shared");
+    await first.getByRole("button", { name: "Use it here" }).click();
+    await window.page.getByText("Pelquin is open in another window.").waitFor();
+});
+
+test("the theme follows the system until one is chosen, and the choice stays", async () => {
+    const isDark = (): Promise<boolean> => window.page.evaluate(() => document.documentElement.classList.contains("dark"));
+    await window.page.emulateMedia({ colorScheme: "dark" });
+    await expect.poll(isDark).toBe(true);
+
+    await window.page.getByRole("button", { name: "Theme" }).click();
+    await window.page.getByLabel("Light").check();
+    expect(await isDark()).toBe(false);
+    await window.page.emulateMedia({ colorScheme: "light" });
+    await window.page.emulateMedia({ colorScheme: "dark" });
+    expect(await isDark()).toBe(false);
+
+    await window.page.getByLabel("Moss").check();
+    await window.page.reload();
+    expect(await isDark()).toBe(false);
+    await window.page.getByRole("button", { name: "Theme" }).click();
+    expect(await window.page.getByLabel("Moss").isChecked()).toBe(true);
+});

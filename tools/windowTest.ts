@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, BrowserContext, Page } from "playwright-core";
+import { afterAll, afterEach, beforeAll, beforeEach, expect } from "vitest";
+import { launchBrowser } from "./browserTest.ts";
+import { startApp, type RunningApp } from "./runningApp.ts";
+import { buildApp } from "./setup.mjs";
+
+/** The app and its window as a test finds them: newly started, with nothing saved yet. */
+export interface WindowUnderTest {
+    page: Page;
+    context: BrowserContext;
+    app: RunningApp;
+    userData: string;
+    /** Opens the window anew and waits until it takes keys. */
+    open: () => Promise<void>;
+    start: () => Promise<void>;
+    /** The text that the code editor shows. */
+    scriptText: () => Promise<string>;
+}
+
+/** Gives every test of the file a window of its own. A test fails when the window complains in its console. */
+export function windowForEachTest(): WindowUnderTest {
+    let browser: Browser;
+    let complaints: string[];
+
+    const window = {
+        async start() {
+            // A window whose back end has just been ended may miss it.
+            complaints = [];
+            window.app = await startApp(window.userData);
+        },
+        async open() {
+            window.page = await window.context.newPage();
+            window.page.on("pageerror", (error) => complaints.push(String(error)));
+            window.page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
+            await window.page.goto(window.app.address);
+            await window.page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+        },
+        // The editor draws blanks as no-break spaces.
+        scriptText: async () => (await window.page.locator(".view-line").allTextContents()).join("\n").replaceAll("\u00a0", " "),
+    } as WindowUnderTest;
+
+    beforeAll(async () => {
+        await buildApp();
+        browser = await launchBrowser();
+    }, 120_000);
+    afterAll(() => browser.close());
+    beforeEach(async () => {
+        window.userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+        window.context = await browser.newContext({ colorScheme: "light" });
+        await window.start();
+        await window.open();
+    });
+    afterEach(async () => {
+        await window.context.close();
+        await window.app.end();
+        rmSync(window.userData, { recursive: true });
+        expect(complaints).toEqual([]);
+    });
+    return window;
+}
