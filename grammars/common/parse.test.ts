@@ -12,3 +12,14 @@ test("nesting too deep for the stack is an error, not a crash", () => {
     expect(errors).toMatchObject([{ message: expect.stringContaining("nested too deeply") }]);
     expect(tree.getText()).toBe("<EOF>");
 });
+
+test.for([
+    ["SELECT a, FROM t", "Unexpected 'FROM'; expected an expression or '*'."],
+    ["SELECT LEFT(a, 1; PRINT 2", "Unexpected ';'; expected ')' or ','."],
+    ["BEGIN TRY PRINT 1; END TRY", "Unexpected end of the script; expected 'BEGIN' or ';'."],
+    ["PRINT 1; SELEC a FROM t; PRINT 2", "Unexpected 'SELEC'."],
+    ["PRINT 'a", "This ' is never closed."],
+    ["SELECT [a FROM t", "This [ is never closed."],
+])("%s: %s", ([text, message]) => {
+    expect(parseTSql(text!).errors.map((error) => error.message)).toEqual([message]);
+});

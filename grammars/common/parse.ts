@@ -1,8 +1,11 @@
 import {
     BailErrorStrategy, BaseErrorListener, CharStream, CommonTokenStream, ParseCancellationException, PredictionMode, Token,
-    type DefaultErrorStrategy, type Lexer, type Parser, type ParserRuleContext,
+    type Lexer, type Parser, type ParserRuleContext,
 } from "antlr4ng";
 import { utf16Offsets } from "./offsets.ts";
+import { ScriptParser } from "./scriptParser.ts";
+import { ScriptRecovery } from "./scriptRecovery.ts";
+import { complaintAbout } from "./syntaxMessages.ts";
 
 /** A syntax error and where it stands: offsets in UTF-16 units, the end not included. */
 export interface ScriptError {
@@ -37,17 +40,21 @@ class ErrorCollector extends BaseErrorListener {
 
     public override syntaxError(recognizer: unknown, symbol: unknown, line: number, column: number, message: string): void {
         const token = symbol as Token | null;
-        const first = token ? token.start : (recognizer as Lexer).tokenStartCharIndex;
+        const lexer = recognizer as Lexer;
+        const first = token ? token.start : lexer.tokenStartCharIndex;
         const last = token ? Math.max(token.stop, token.start - 1) : first;
         const start = this.offsetOf(first);
-        this.errors.push({ message, start, end: this.offsetOf(last + 1), line, column: start - this.offsetOf(first - column) });
+        this.errors.push({
+            message: token ? message : complaintAbout(lexer.inputStream.getTextFromRange(first, last)),
+            start,
+            end: this.offsetOf(last + 1),
+            line,
+            column: start - this.offsetOf(first - column),
+        });
     }
 }
 
-/**
- * Parses a text with the given lexer, parser and entry rule. The quick prediction mode goes first: what it
- * accepts, the full one reads the same way. Only a text that it refuses is parsed again, now with reports.
- */
+/** Parses a text with the given lexer, parser and entry rule. Errors never stop it. */
 export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
     text: string,
     makeLexer: (input: CharStream) => Lexer,
@@ -66,25 +73,13 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
 
     const parser = makeParser(tokens);
     parser.removeErrorListeners();
-    const recovery = parser.errorHandler;
-    const parse = (mode: number, strategy: DefaultErrorStrategy): Tree => {
-        tokens.seek(0);
-        parser.reset();
-        parser.interpreter.predictionMode = mode;
-        parser.errorHandler = strategy;
-        return entry(parser);
-    };
-
     try {
-        try {
-            return { tree: parse(PredictionMode.SLL, new BailErrorStrategy()), tokens, errors, offsetOf };
-        } catch (error) {
-            if (!(error instanceof ParseCancellationException)) {
-                throw error;
-            }
+        if (!(parser instanceof ScriptParser)) {
+            return { tree: parseTwice(parser, entry, collector), tokens, errors, offsetOf };
         }
         parser.addErrorListener(collector);
-        return { tree: parse(PredictionMode.LL, recovery), tokens, errors, offsetOf };
+        parser.errorHandler = new ScriptRecovery(parser);
+        return { tree: entry(parser), tokens, errors, offsetOf };
     } catch (error) {
         if (!(error instanceof RangeError)) {
             throw error;
@@ -95,4 +90,26 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
         const empty = parseScript("", makeLexer, makeParser, entry);
         return { tree: empty.tree, tokens, errors, offsetOf };
     }
+}
+
+/**
+ * For a dialect whose parser is no `ScriptParser` yet and predicts as the runtime does. The quick mode goes first: what
+ * it accepts, the full one reads the same way. Only a text that it refuses is parsed again, now with reports.
+ */
+function parseTwice<P extends Parser, Tree extends ParserRuleContext>(parser: P, entry: (parser: P) => Tree, collector: ErrorCollector): Tree {
+    const recovery = parser.errorHandler;
+    parser.interpreter.predictionMode = PredictionMode.SLL;
+    parser.errorHandler = new BailErrorStrategy();
+    try {
+        return entry(parser);
+    } catch (error) {
+        if (!(error instanceof ParseCancellationException)) {
+            throw error;
+        }
+    }
+    parser.reset();
+    parser.interpreter.predictionMode = PredictionMode.LL;
+    parser.errorHandler = recovery;
+    parser.addErrorListener(collector);
+    return entry(parser);
 }

@@ -8,20 +8,39 @@ interface RuleShape {
 /** A parse tree as plain data: a token is its text. */
 export type Shape = string | RuleShape;
 
-function shapeOf(tree: ParseTree, ruleNames: readonly string[]): Shape {
-    if (tree instanceof ParserRuleContext) {
-        return { rule: ruleNames[tree.ruleIndex]!, children: tree.children.map((child) => shapeOf(child, ruleNames)) };
-    }
-    // White space inside a token would end it in the written form.
-    return tree.getText().replace(/\s+/g, "·");
-}
+// A sum of ten thousand terms is a tree as deep, so the walks below keep their way themselves and not on the stack.
 
-function write(shape: Shape): string {
-    return typeof shape === "string" ? shape : `(${[shape.rule, ...shape.children.map(write)].join(" ")})`;
+function shapeOf(tree: ParseTree, ruleNames: readonly string[]): Shape {
+    const top: Shape[] = [];
+    const waiting: [tree: ParseTree, siblings: Shape[]][] = [[tree, top]];
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+        const [node, siblings] = next;
+        if (node instanceof ParserRuleContext) {
+            const shape: RuleShape = { rule: ruleNames[node.ruleIndex]!, children: [] };
+            siblings.push(shape);
+            waiting.push(...node.children.toReversed().map((child): [ParseTree, Shape[]] => [child, shape.children]));
+        } else {
+            // White space inside a token would end it in the written form.
+            siblings.push(node.getText().replace(/\s+/g, "·"));
+        }
+    }
+    return top[0]!;
 }
 
 /** Writes a tree as `(rule child child)`. A closing bracket stands right behind its last child, a token after a space. */
-export const treeText = (tree: ParseTree, ruleNames: readonly string[]): string => write(shapeOf(tree, ruleNames));
+export function treeText(tree: ParseTree, ruleNames: readonly string[]): string {
+    let text = "";
+    const waiting: Shape[] = [shapeOf(tree, ruleNames)];
+    for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
+        if (typeof next === "string") {
+            text += next;
+        } else {
+            text += `(${next.rule}`;
+            waiting.push(")", ...next.children.toReversed().flatMap((child) => [child, " "]));
+        }
+    }
+    return text;
+}
 
 /** Reads what `treeText` writes. `...` stands for any number of children. */
 export function readShape(text: string): Shape {
@@ -66,6 +85,14 @@ function matches(wanted: Shape, found: Shape): boolean {
 
 /** Whether the tree, or a part of it, has the wanted shape. */
 export function holdsShape(tree: ParseTree, ruleNames: readonly string[], wanted: Shape): boolean {
-    const search = (shape: Shape): boolean => matches(wanted, shape) || (typeof shape !== "string" && shape.children.some(search));
-    return search(shapeOf(tree, ruleNames));
+    const waiting = [shapeOf(tree, ruleNames)];
+    for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
+        if (matches(wanted, next)) {
+            return true;
+        }
+        if (typeof next !== "string") {
+            waiting.push(...next.children);
+        }
+    }
+    return false;
 }

@@ -1,0 +1,119 @@
+/** A state of the grammar in which a rule goes on, and the rules that wait for it to end. */
+export interface Frame {
+    readonly state: number;
+    readonly below: CallStacks;
+}
+
+/**
+ * The call stacks that are possible at one place of a text. Stacks share the frames in which they end alike, and equal
+ * sets are one object, so that whatever is found out about a set is found out once.
+ */
+export class CallStacks {
+    public readonly id: number;
+    /** The top frames in the order of their states, one for each state. */
+    public readonly frames: readonly Frame[];
+    /** What becomes of the stacks, by what is read next. */
+    public after: Map<number, CallStacks> | undefined;
+    /** The stacks with one more frame on top, by its state. */
+    public under: Map<number, CallStacks> | undefined;
+    /** The stacks standing on others. */
+    public onto: Map<CallStacks, CallStacks> | undefined;
+
+    public constructor(id: number, frames: readonly Frame[]) {
+        this.id = id;
+        this.frames = frames;
+    }
+}
+
+/** What stands in the place of a state where a stack ends. */
+export const bottom = {
+    /** Whoever called the lowest rule. Nobody has looked yet. */
+    caller: -1,
+    /** The same, but it has taken a token by now. */
+    callerWentOn: -2,
+    /** Nobody called the lowest rule: the text ends with it. */
+    nobody: -3,
+    /** Whatever a statement stands in. */
+    statementList: -4,
+};
+
+/** Makes the sets of call stacks and knows them all. */
+export class CallStackTable {
+    public size = 0;
+    public readonly nothing = this.make([]);
+    public readonly caller = this.single({ state: bottom.caller, below: this.nothing });
+    public readonly callerWentOn = this.single({ state: bottom.callerWentOn, below: this.nothing });
+    public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
+    public readonly statementList = this.single({ state: bottom.statementList, below: this.nothing });
+    private readonly sets = new Map<string, CallStacks>();
+    private readonly isOperatorLoop: (state: number) => boolean;
+
+    public constructor(isOperatorLoop: (state: number) => boolean) {
+        this.isOperatorLoop = isOperatorLoop;
+    }
+
+    private make(frames: readonly Frame[]): CallStacks {
+        this.size += 1;
+        return new CallStacks(this.size, frames);
+    }
+
+    /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */
+    public top(state: number | undefined, below: CallStacks): readonly Frame[] {
+        // Where an expression may go on with an operator, a second chance to do so right behind adds nothing.
+        const repeats = below.frames.length === 1 && below.frames[0]!.state === state && this.isOperatorLoop(state);
+        return state === undefined || repeats ? below.frames : [{ state, below }];
+    }
+
+    /** The set of all stacks that have one of these frames on top. */
+    public of(frames: readonly Frame[]): CallStacks {
+        const [first] = frames;
+        if (!first) {
+            return this.nothing;
+        }
+        if (frames.every(({ state, below }) => state === first.state && below === first.below)) {
+            return this.single(first);
+        }
+        const belows = new Map<number, Set<CallStacks>>();
+        for (const { state, below } of frames) {
+            belows.set(state, (belows.get(state) ?? new Set()).add(below));
+        }
+        const merged = [...belows].toSorted(([a], [b]) => a - b).map(([state, [below, ...others]]): Frame =>
+            ({ state, below: others.length > 0 ? this.of([below!, ...others].flatMap((stacks) => stacks.frames)) : below! }));
+        if (merged.length === 1) {
+            return this.single(merged[0]!);
+        }
+        const name = merged.map(({ state, below }) => `${state}:${below.id}`).join();
+        let result = this.sets.get(name);
+        if (!result) {
+            result = this.make(merged);
+            this.sets.set(name, result);
+        }
+        return result;
+    }
+
+    private single(frame: Frame): CallStacks {
+        const { state, below } = frame;
+        below.under ??= new Map();
+        let result = below.under.get(state);
+        if (!result) {
+            result = this.make([frame]);
+            below.under.set(state, result);
+        }
+        return result;
+    }
+
+    /** Puts stacks onto those of their caller. */
+    public onto(stacks: CallStacks, caller: CallStacks): CallStacks {
+        if (stacks === this.caller || caller === this.caller) {
+            return stacks === this.caller ? caller : stacks;
+        }
+        stacks.onto ??= new Map();
+        let result = stacks.onto.get(caller);
+        if (!result) {
+            result = this.of(stacks.frames.flatMap(({ state, below }) =>
+                (state === bottom.caller ? caller.frames : this.top(state, this.onto(below, caller)))));
+            stacks.onto.set(caller, result);
+        }
+        return result;
+    }
+}

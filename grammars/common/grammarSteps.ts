@@ -1,0 +1,192 @@
+import {
+    Token, Transition, type ATN, type ATNState, type Parser, type PrecedencePredicateTransition, type PredicateTransition,
+    type RuleTransition, type StarLoopEntryState,
+} from "antlr4ng";
+import { bottom, CallStackTable, type CallStacks, type Frame } from "./callStacks.ts";
+
+/** The state in which a rule goes on; none where it is over. */
+type Landing = number | undefined;
+
+/** What a grammar allows at each of its states, read from the network that the generator made of it. */
+export class GrammarSteps {
+    public readonly stacks: CallStackTable;
+    /** Whether the rule of a decision calls itself first, as those for operators do. */
+    public readonly isRecursive: readonly boolean[];
+    /** Where a rule goes on behind a call, by the state that calls. */
+    public readonly returns: Landing[] = [];
+    /** Where a script can go on behind a statement, all places together. */
+    public readonly afterStatement: readonly Frame[];
+    private readonly atn: ATN;
+    private readonly statementRule: number;
+    private readonly calls: RuleTransition[] = [];
+    private readonly hooks: PredicateTransition[] = [];
+    private readonly waitsForStatement: boolean[] = [];
+    /** Whether a rule can end without another token, by state. */
+    private readonly ends: boolean[] = [];
+    private readonly steps: Map<number, CallStacks>[] = [];
+
+    public constructor(atn: ATN, statementRule: number) {
+        this.atn = atn;
+        this.statementRule = statementRule;
+        this.stacks = new CallStackTable((state) => (atn.states[state] as StarLoopEntryState).precedenceRuleDecision);
+        this.isRecursive = atn.decisionToState.map(({ ruleIndex }) => atn.ruleToStartState[ruleIndex]!.isLeftRecursiveRule);
+        const states = atn.states as ATNState[];
+        for (const { stateNumber, transitions } of states) {
+            for (const transition of transitions) {
+                if (transition.transitionType === Transition.RULE) {
+                    const call = transition as RuleTransition;
+                    this.calls.push(call);
+                    this.returns[stateNumber] = this.returnOf(call);
+                    this.waitsForStatement[call.followState.stateNumber] = call.ruleIndex === statementRule;
+                } else if (transition.transitionType === Transition.PREDICATE && this.bitOf(transition as PredicateTransition) < 0) {
+                    this.hooks.push(transition as PredicateTransition);
+                }
+            }
+        }
+        this.findEnds(states.toReversed());
+        this.afterStatement = this.placesIn(this.callersOf(statementRule, []));
+    }
+
+    private findEnds(states: readonly ATNState[]): void {
+        for (let found = true; found;) {
+            found = false;
+            for (const state of states.filter(({ stateNumber }) => !this.ends[stateNumber])) {
+                this.ends[state.stateNumber] = this.isStop(state) || state.transitions.some((transition) =>
+                    transition.isEpsilon && this.canEnd(transition.target.stateNumber)
+                    && (transition.transitionType !== Transition.RULE || this.canEnd((transition as RuleTransition).followState.stateNumber)));
+                found ||= this.canEnd(state.stateNumber);
+            }
+        }
+    }
+
+    /** All that a rule may be called by, down to the next statement. A rule inside itself ends like the one around it. */
+    private callersOf(rule: number, above: readonly number[]): CallStacks {
+        const calls = this.calls.filter(({ ruleIndex }) => ruleIndex === rule);
+        return calls.length === 0 ? this.stacks.nobody : this.stacks.of(calls.flatMap((call) => {
+            const caller = call.followState.ruleIndex;
+            if (above.includes(caller)) {
+                return [];
+            }
+            return this.stacks.top(this.returnOf(call), caller === this.statementRule ? this.stacks.statementList : this.callersOf(caller, [...above, rule]));
+        }));
+    }
+
+    /** The frames of the stacks to which parsing may come without another token. */
+    private placesIn({ frames }: CallStacks): Frame[] {
+        const places = frames.filter(({ state }) => state !== bottom.statementList);
+        return [...places, ...places.filter(({ state }) => this.canEnd(state)).flatMap(({ below }) => this.placesIn(below))];
+    }
+
+    private isStop(state: ATNState): boolean {
+        return state === this.atn.ruleToStopState[state.ruleIndex];
+    }
+
+    public canEnd(state: number): boolean {
+        return this.ends[state] === true;
+    }
+
+    /** Whether the frame of a state waits for a statement to end. */
+    public awaitsStatement(state: number): boolean {
+        return state === bottom.statementList || this.waitsForStatement[state] === true;
+    }
+
+    /**
+     * The next token and what the grammar's hooks answer in front of it, as one number. A hook may look at nothing but
+     * the tokens around it.
+     */
+    public signal(parser: Parser): number {
+        let answers = 0;
+        for (const [bit, { ruleIndex, predIndex }] of this.hooks.entries()) {
+            answers += parser.sempred(null, ruleIndex, predIndex) ? 2 ** bit : 0;
+        }
+        return answers * this.tokenCount + parser.tokenStream.LA(1) - Token.EOF;
+    }
+
+    public tokenOf(signal: number): number {
+        return signal % this.tokenCount + Token.EOF;
+    }
+
+    private holds(hook: PredicateTransition, signal: number): boolean {
+        return Math.floor(signal / this.tokenCount / 2 ** this.bitOf(hook)) % 2 === 1;
+    }
+
+    private bitOf({ ruleIndex, predIndex }: PredicateTransition): number {
+        return this.hooks.findIndex((hook) => hook.ruleIndex === ruleIndex && hook.predIndex === predIndex);
+    }
+
+    private get tokenCount(): number {
+        return this.atn.maxTokenType + 1 - Token.EOF;
+    }
+
+    /** Goes on from a state to the next that has a choice or takes a token. */
+    private landing(state: ATNState): Landing {
+        if (this.isStop(state)) {
+            return undefined;
+        }
+        const [only, another] = state.transitions;
+        const passes = !another && (only!.transitionType === Transition.EPSILON || only!.transitionType === Transition.ACTION);
+        return passes ? this.landing(only!.target) : state.stateNumber;
+    }
+
+    private returnOf({ ruleIndex, followState }: RuleTransition): Landing {
+        return ruleIndex === this.statementRule ? followState.stateNumber : this.landing(followState);
+    }
+
+    /** Where each alternative of a decision begins in a rule that was called with that precedence. */
+    public openings(decision: number, precedence: number): Landing[][] {
+        return this.atn.decisionToState[decision]!.transitions.map(({ target }) => this.openingsAt(target, precedence));
+    }
+
+    private openingsAt(state: ATNState, precedence: number): Landing[] {
+        if (this.isStop(state)) {
+            return [undefined];
+        }
+        return state.transitions.flatMap((transition) => {
+            switch (transition.transitionType) {
+                case Transition.PRECEDENCE: {
+                    const binds = (transition as PrecedencePredicateTransition).precedence >= precedence;
+                    return binds ? this.openingsAt(transition.target, precedence) : [];
+                }
+                case Transition.EPSILON:
+                case Transition.ACTION:
+                    return this.openingsAt(transition.target, precedence);
+                default:
+                    return [state.stateNumber];
+            }
+        });
+    }
+
+    /** What a rule comes to from a state by taking a token, itself or in a rule that it calls. */
+    public step(state: ATNState, signal: number): CallStacks {
+        const steps = (this.steps[state.stateNumber] ??= new Map());
+        let result = steps.get(signal);
+        if (!result) {
+            const { transitions } = state;
+            result = this.stacks.of(this.isStop(state) ? [] : transitions.flatMap((transition) => this.take(transition, signal)));
+            steps.set(signal, result);
+        }
+        return result;
+    }
+
+    private take(transition: Transition, signal: number): readonly Frame[] {
+        const { caller } = this.stacks;
+        switch (transition.transitionType) {
+            case Transition.RULE: {
+                const { target, followState } = transition as RuleTransition;
+                const back = this.stacks.of(this.stacks.top(this.returnOf(transition as RuleTransition), caller));
+                const { frames } = this.stacks.onto(this.step(target, signal), back);
+                return this.canEnd(target.stateNumber) ? [...frames, ...this.step(followState, signal).frames] : frames;
+            }
+            case Transition.PREDICATE:
+                return this.holds(transition as PredicateTransition, signal) ? this.step(transition.target, signal).frames : [];
+            case Transition.EPSILON:
+            case Transition.ACTION:
+            case Transition.PRECEDENCE:
+                return this.step(transition.target, signal).frames;
+            default: {
+                const fits = transition.matches(this.tokenOf(signal), Token.MIN_USER_TOKEN_TYPE, this.atn.maxTokenType);
+                return fits ? this.stacks.top(this.landing(transition.target), caller) : [];
+            }
+        }
+    }
+}

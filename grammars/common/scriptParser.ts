@@ -1,0 +1,44 @@
+import { Parser, type ParserATNSimulator, type Token, type TokenStream } from "antlr4ng";
+import { ScriptPredictor } from "./scriptPredictor.ts";
+
+/** Where a dialect's grammar has what every dialect has. */
+export interface ScriptGrammar {
+    /** The rule for one statement of any kind. */
+    readonly statement: string;
+    /** The rule for a name. */
+    readonly name: string;
+    /** Tokens that part statements, also those that may be names too. */
+    readonly separators: readonly number[];
+    /**
+     * What messages call the beginning of a rule or a group of tokens, by their names; the widest first. What they better
+     * keep quiet about has an empty word.
+     */
+    readonly words: Readonly<Record<string, string>>;
+}
+
+/** What the parsers of all dialects share. */
+export abstract class ScriptParser extends Parser {
+    public readonly grammar: ScriptGrammar;
+
+    public constructor(input: TokenStream, grammar: ScriptGrammar) {
+        super(input);
+        this.grammar = grammar;
+        // The generated constructor, which runs after this one, sets a predictor of the runtime. Ours takes its place.
+        Object.defineProperty(this, "interpreter", {
+            configurable: true,
+            set: (runtimes: ParserATNSimulator) => {
+                const value = new ScriptPredictor(this, runtimes, grammar.statement);
+                Object.defineProperty(this, "interpreter", { value, writable: true });
+            },
+        });
+    }
+
+    /** The token to blame where the given one does not fit. */
+    public culpritOf(token: Token): Token {
+        return token;
+    }
+
+    public get predictor(): ScriptPredictor {
+        return this.interpreter as ScriptPredictor;
+    }
+}

@@ -1,0 +1,43 @@
+import { Token } from "antlr4ng";
+import type { ScriptParser } from "./scriptParser.ts";
+
+const mostIdeas = 5;
+
+/** The tokens that begin a rule, or the token of that name. */
+function tokensOf(parser: ScriptParser, name: string): number[] {
+    const rule = parser.atn.ruleToStartState[parser.getRuleIndex(name)];
+    return rule ? parser.atn.nextTokens(rule).toArray() : [parser.getTokenType(name)];
+}
+
+/** What could stand in the place of a token; nothing where that would be a long list. */
+function ideas(parser: ScriptParser, token: Token): string[] {
+    const expected = new Set((parser.predictor.expectedAt(token.tokenIndex) ?? parser.getExpectedTokens()).toArray());
+    const found: string[] = [];
+    for (const [names, word] of Object.entries(parser.grammar.words)) {
+        const tokens = names.split(" ").flatMap((name) => tokensOf(parser, name));
+        if (tokens.every((type) => expected.has(type))) {
+            found.push(word);
+            tokens.forEach((type) => expected.delete(type));
+        }
+    }
+    if (found.length > 0) {
+        expected.delete(Token.EOF);
+    }
+    for (const type of expected) {
+        found.push(type === Token.EOF ? "the end" : parser.vocabulary.getDisplayName(type) ?? "");
+    }
+    const told = found.filter(Boolean);
+    return told.length > mostIdeas ? [] : told;
+}
+
+/** Says what is wrong with a character or a token that fits nowhere. */
+export const complaintAbout = (text: string): string =>
+    /^['"`[]$/.test(text) ? `This ${text} is never closed.` : `Unexpected '${text}'.`;
+
+/** Says what is wrong with a token and, in short, what could stand in its place. */
+export function syntaxMessage(parser: ScriptParser, token: Token): string {
+    const complaint = token.type === Token.EOF ? "Unexpected end of the script." : complaintAbout(token.text ?? "");
+    const [last, ...others] = ideas(parser, token).toReversed();
+    const list = others.length > 0 ? `${others.toReversed().join(", ")} or ${last}` : last;
+    return list === undefined || !complaint.startsWith("Unexpected") ? complaint : `${complaint.slice(0, -1)}; expected ${list}.`;
+}
