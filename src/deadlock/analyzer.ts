@@ -1,6 +1,6 @@
 import { buildDeadlockIncident } from "./incident.ts";
 import { findDeadlockIncidents, sliceIncidentXml } from "./incidentSearch.ts";
-import { DEFAULT_DEADLOCK_LIMITS, type DeadlockLimits } from "./limits.ts";
+import { DEFAULT_DEADLOCK_LIMITS, overBudgetError, type DeadlockLimits } from "./limits.ts";
 import { refused, type Outcome, type OutcomeError } from "./outcome.ts";
 import type { DeadlockReport } from "./report.ts";
 import { checkReportText, decodeReportBytes, type ReportInput } from "./reportInput.ts";
@@ -27,7 +27,6 @@ export function preCheckReportText(text: string): OutcomeError | undefined {
 export function analyzeDeadlockText(input: ReportInput, limits: DeadlockLimits, now: () => number): Outcome<{ report: DeadlockReport }> {
     const start = now();
     const overBudget = (): boolean => now() - start > limits.maxProcessingMs;
-    const timeout = { kind: "timeout", message: `Parsing exceeded the ${limits.maxProcessingMs} ms budget.` };
 
     const objection = preCheckReportText(input.text);
     if (objection) {
@@ -38,7 +37,7 @@ export function analyzeDeadlockText(input: ReportInput, limits: DeadlockLimits, 
         return xml;
     }
     if (overBudget()) {
-        return refused(timeout);
+        return refused(overBudgetError(limits.maxProcessingMs));
     }
     const found = findDeadlockIncidents(xml.root, limits);
     if (!found.ok) {
@@ -47,7 +46,7 @@ export function analyzeDeadlockText(input: ReportInput, limits: DeadlockLimits, 
     const slices = sliceIncidentXml(input.text, found.incidents.length);
     const incidents = found.incidents.map((incident, index) => buildDeadlockIncident(incident, index, slices?.[index], overBudget));
     if (overBudget()) {
-        return refused(timeout);
+        return refused(overBudgetError(limits.maxProcessingMs));
     }
     return { ok: true, report: { wrapper: found.wrapper, encoding: input.encoding, byteLength: input.byteLength, incidents } };
 }

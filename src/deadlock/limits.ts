@@ -1,3 +1,5 @@
+import type { OutcomeError } from "./outcome.ts";
+
 export interface DeadlockLimits {
     maxBytes: number;
     /** Top-level elements are at level 1. The tree is walked by recursion: keep this below a few thousand. */
@@ -17,3 +19,6 @@ export const DEFAULT_DEADLOCK_LIMITS: Readonly<DeadlockLimits> = {
     maxIncidents: 5_000,
     maxProcessingMs: 10_000,
 };
+
+export const overBudgetError = (maxProcessingMs: number): OutcomeError =>
+    ({ kind: "timeout", message: `Parsing exceeded the ${maxProcessingMs} ms budget.` });

@@ -1,8 +1,10 @@
+import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
 const kinds: Record<string, TabKind<unknown>> = {
     script: scriptTab,
+    deadlock: deadlockTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -1,0 +1,183 @@
+import { clipName, drawSession, type PictureSession } from "./pictureSession.ts";
+import { deadlockProcessLabel } from "./processes.ts";
+import type { DeadlockIncident, DeadlockResource } from "./report.ts";
+import { resourceKindLabel } from "./resourceKinds.ts";
+import { findWaitCycle } from "./waitCycle.ts";
+import { processNodeIdOf, resourceNodeIdOf, type WaitForEdge } from "./waitForGraph.ts";
+
+/**
+ * An incident as it is drawn: sessions in two outer columns, the resources between them. An arrow joins two
+ * neighbours of a column, or an outer column and the middle one, so none runs across a text.
+ * All lists are bounded, however much the report holds.
+ */
+export interface DeadlockPicture {
+    /** The incident's position in the report, from 0. */
+    index: number;
+    timestamp?: string;
+    /** Who waited for whom, and who was the victim. */
+    summary: string;
+    left: PictureNode[];
+    middle: PictureResource[];
+    right: PictureNode[];
+    locks: PictureLock[];
+    warnings: string[];
+    /** The incident exactly as the report has it. */
+    rawXml?: string;
+}
+
+export type PictureNode = PictureSession | PictureResource;
+
+export interface PictureResource {
+    /** Unique within the picture. */
+    key: string;
+    name: string;
+    kind: string;
+    /** Where it stands: below a session of an outer column, or in the middle. */
+    below?: PictureSession;
+}
+
+/** What a session holds or waits for: an arrow from the session to the resource that it waits for, or from a resource to the session that holds it. */
+export interface PictureLock {
+    session: PictureSession;
+    resource: PictureResource;
+    role: WaitForEdge["role"];
+    mode: string;
+    isInCycle: boolean;
+}
+
+// Nothing real comes near these; a picture of more could be neither read nor drawn in time.
+const mostSessions = 80;
+const mostResources = 80;
+const mostLocks = 1000;
+const mostWarnings = 50;
+/** Sessions from which a circle is sought. */
+const mostStarts = 20;
+
+/** Clockwise from the upper left, so that the circle of waiting sessions is one on the screen. The others stand below. */
+function columnsOf(cycle: readonly string[], others: readonly string[]): [left: string[], right: string[]] {
+    const lowerRight = Math.floor(cycle.length / 2);
+    const right = cycle.slice(1, lowerRight + 1);
+    const left = [...cycle.slice(0, 1), ...cycle.slice(lowerRight + 1).toReversed()];
+    for (const process of others) {
+        (left.length > right.length ? right : left).push(process);
+    }
+    return [left, right];
+}
+
+const listed = (names: readonly string[]): string => new Intl.ListFormat("en").format(names);
+
+function summaryOf(cycle: readonly string[], victims: readonly string[]): string {
+    const most = 4;
+    const named = (sessions: readonly string[]): string => sessions.length > most ? `${sessions.length.toLocaleString("en")} sessions` : listed(sessions.map(clipName));
+    const waits = cycle.length === 2 ? "waited for each other" : "waited for one another in a circle";
+    return [
+        cycle.length === 0 ? "The report shows no circle of waiting sessions." : `${named(cycle)} ${waits}.`,
+        victims.length === 0 ? "" : `${named(victims)} ${victims.length === 1 ? "was the victim" : "were the victims"}.`,
+    ].join(" ").trim();
+}
+
+function drawResource({ kind, label, rawTagName, objectName, indexName }: DeadlockResource, index: number): PictureResource {
+    const shownKind = kind === "unknown" ? clipName(rawTagName) : resourceKindLabel(kind);
+    return {
+        key: `resource ${index}`,
+        name: clipName(objectName ?? label),
+        kind: objectName && indexName ? `${shownKind}, ${clipName(indexName)}` : shownKind,
+    };
+}
+
+function locksOf(edges: Iterable<WaitForEdge>, sessions: ReadonlyMap<string, PictureSession>, resources: ReadonlyMap<string, PictureResource>, cycle: ReadonlySet<WaitForEdge>): PictureLock[] {
+    /** A report may list the same wait several times. */
+    const locks = new Map<string, PictureLock>();
+    for (const edge of edges) {
+        const session = sessions.get(edge.processNodeId);
+        const resource = resources.get(edge.resourceNodeId);
+        const mode = clipName(edge.mode ?? "");
+        const key = `${session?.key} ${edge.role} ${resource?.key} ${mode}`;
+        if (session && resource && !locks.has(key) && locks.size < mostLocks) {
+            locks.set(key, { session, resource, role: edge.role, mode, isInCycle: cycle.has(edge) });
+        }
+    }
+    return [...locks.values()];
+}
+
+/** Says what a picture has no room for. */
+function leftOut(what: string, shown: number, all: number): string[] {
+    return shown < all ? [`Only ${shown} of ${all.toLocaleString("en")} ${what} are shown.`] : [];
+}
+
+interface Columns {
+    left: PictureSession[];
+    right: PictureSession[];
+}
+
+/** Puts a resource that links just two neighbours of a column between them, and every other one in the middle, at the height of its sessions. */
+function placeResources(resources: Iterable<PictureResource>, locks: readonly PictureLock[], columns: Columns): PictureResource[] {
+    const middle: { resource: PictureResource; height: number }[] = [];
+    const taken = new Set<PictureSession>();
+    for (const resource of resources) {
+        const own = locks.filter((lock) => lock.resource === resource);
+        const [upper, lower, ...more] = [...new Set(own.map(({ session }) => session))].toSorted((one, other) => one.row - other.row);
+        if (upper && lower && more.length === 0 && upper.side === lower.side && upper.row + 1 === lower.row && !taken.has(upper)) {
+            taken.add(upper);
+            resource.below = upper;
+            continue;
+        }
+        // What the first session waits for comes first: so the circle runs clockwise here, too.
+        const isFirst = own.some(({ session, role, isInCycle }) => isInCycle && role === "waiter" && session === columns.left[0]);
+        const heights = own.map(({ session: { side, row } }) => (row + 0.5) / columns[side].length);
+        const mean = heights.reduce((sum, height) => sum + height, 0) / heights.length;
+        middle.push({ resource, height: isFirst ? 0 : heights.length > 0 ? mean : 1 });
+    }
+    return middle.toSorted((one, other) => one.height - other.height).map(({ resource }) => resource);
+}
+
+export function drawIncident({ index, timestamp, processes, resources, graph, warnings, rawXml }: DeadlockIncident): DeadlockPicture {
+    // Of several with the same id the first counts.
+    const processOf = new Map(processes.toReversed().map((process) => [processNodeIdOf(process.id), process]));
+    const resourceOf = new Map(resources.toReversed().map((resource) => [resourceNodeIdOf(resource.id), resource]));
+    const processIds = new Map(graph.nodes.filter(({ type }) => type === "process").map(({ id, processId }) => [id, processId!]));
+    const victims = processes.filter((process) => process.isVictim && processOf.get(processNodeIdOf(process.id)) === process);
+
+    const starts = [...victims.map(({ id }) => processNodeIdOf(id)), ...processIds.keys()].slice(0, mostStarts);
+    const steps = findWaitCycle(graph.edges, starts);
+    const cycle = steps.slice(0, mostSessions).map(([wait]) => wait.processNodeId);
+    const others = [...processIds.keys()].filter((nodeId) => !cycle.includes(nodeId)).slice(0, mostSessions - cycle.length);
+    const [leftIds, rightIds] = columnsOf(cycle, others);
+    const sessions = new Map<string, PictureSession>();
+    const drawColumn = (side: PictureSession["side"], nodeIds: string[]): PictureSession[] => nodeIds.map((nodeId, row) => {
+        const session = drawSession(processIds.get(nodeId)!, processOf.get(nodeId), side, row);
+        sessions.set(nodeId, session);
+        return session;
+    });
+    const columns = { left: drawColumn("left", leftIds), right: drawColumn("right", rightIds) };
+
+    // Those of the circle go first, lest a bound leave them out.
+    const cycleEdges = new Set(steps.flat());
+    const edges = new Set([...cycleEdges, ...graph.edges]);
+    const resourceIds = [...new Set([...[...cycleEdges].map(({ resourceNodeId }) => resourceNodeId), ...resourceOf.keys()])].slice(0, mostResources);
+    const shownResources = new Map(resourceIds.map((nodeId, index) => [nodeId, drawResource(resourceOf.get(nodeId)!, index)]));
+    const locks = locksOf(edges, sessions, shownResources, cycleEdges);
+    const middle = placeResources(shownResources.values(), locks, columns);
+    const between = [...shownResources.values()].filter(({ below }) => below);
+    const withResources = (column: PictureSession[]): PictureNode[] => column.flatMap((session) => [session, ...between.filter(({ below }) => below === session)]);
+
+    const labelOf = (nodeId: string): string => deadlockProcessLabel(processOf.get(nodeId) ?? { id: processIds.get(nodeId)! });
+
+    return {
+        index,
+        timestamp: timestamp === undefined ? undefined : clipName(timestamp),
+        summary: summaryOf(steps.map(([wait]) => labelOf(wait.processNodeId)), victims.map(deadlockProcessLabel)),
+        left: withResources(columns.left),
+        middle,
+        right: withResources(columns.right),
+        locks,
+        warnings: [
+            ...leftOut("sessions", sessions.size, processIds.size),
+            ...leftOut("resources", shownResources.size, resourceOf.size),
+            ...leftOut("locks", locks.length, locks.length < mostLocks ? 0 : graph.edges.length),
+            ...warnings.slice(0, mostWarnings).map(clipName),
+            ...leftOut("warnings", mostWarnings, warnings.length),
+        ],
+        rawXml,
+    };
+}

@@ -1,0 +1,70 @@
+import { TriangleAlert } from "lucide-react";
+import { useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
+import type { DeadlockPicture, PictureNode } from "../../deadlock/picture.ts";
+import type { PictureSession } from "../../deadlock/pictureSession.ts";
+import { arrowsIn, type Arrow } from "./arrows.ts";
+import { Resource } from "./Resource.tsx";
+import { FoldedSession, Session } from "./Session.tsx";
+
+/** In pixels: what a session takes with the resource below it, and what stands above and below them all. */
+const unfoldedHeight = 250;
+const restHeight = 130;
+
+const onResize = (listener: () => void): () => void => {
+    addEventListener("resize", listener);
+    return () => removeEventListener("resize", listener);
+};
+
+const isSession = (node: PictureNode): node is PictureSession => "label" in node;
+
+function Arrows({ arrows }: { arrows: Arrow[] }): ReactNode {
+    return (
+        <svg className="arrows" aria-hidden="true">
+            {arrows.map(({ line, head, isInCycle }, index) => (
+                <g key={index} className={isInCycle ? "in-cycle" : undefined}><path d={line} /><path className="arrow-head" d={head} /></g>
+            ))}
+        </svg>
+    );
+}
+
+export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; isOneOfMany: boolean }): ReactNode {
+    const { index, summary, left, middle, right, locks, warnings } = picture;
+    // Sessions are folded where they would not fit the window with all that they did.
+    const rows = Math.max(left.filter(isSession).length, right.filter(isSession).length);
+    const isFolded = useSyncExternalStore(onResize, () => rows > 1 && rows * unfoldedHeight + restHeight > innerHeight);
+
+    const graph = useRef<HTMLDivElement>(null);
+    const [arrows, setArrows] = useState<Arrow[]>([]);
+    useLayoutEffect(() => {
+        const draw = (): void => setArrows(arrowsIn(graph.current!, picture));
+        draw();
+        const observer = new ResizeObserver(draw);
+        observer.observe(graph.current!);
+        graph.current!.querySelectorAll("[data-box]").forEach((box) => observer.observe(box));
+        return () => observer.disconnect();
+    }, [picture, isFolded]);
+
+    const Box = isFolded ? FoldedSession : Session;
+    const drawNode = (node: PictureNode): ReactNode => isSession(node)
+        ? <Box key={node.key} session={node} locks={locks.filter(({ session }) => session === node)} />
+        : <Resource key={node.key} resource={node} />;
+    return (
+        <>
+            <h2 className="incident-summary" aria-live="polite" aria-atomic="true">
+                {isOneOfMany && <span className="only-spoken">Incident {index + 1}: </span>}
+                {summary}
+            </h2>
+            <div className="wait-graph" key={index} data-folded={isFolded} ref={graph}>
+                <Arrows arrows={arrows} />
+                <div className="graph-side">{left.map(drawNode)}</div>
+                <div className="graph-middle">{middle.map(drawNode)}</div>
+                <div className="graph-side">{right.map(drawNode)}</div>
+            </div>
+            {warnings.length > 0 && (
+                <ul className="incident-warnings" aria-label="Warnings">
+                    {warnings.map((warning, index) => <li key={index}><TriangleAlert />{warning}</li>)}
+                </ul>
+            )}
+        </>
+    );
+}

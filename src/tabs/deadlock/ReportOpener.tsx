@@ -1,0 +1,32 @@
+import { useRef, type ReactNode } from "react";
+
+interface Props {
+    open: (file: File) => void;
+    /** Stands above. */
+    children: ReactNode;
+}
+
+export function ReportOpener({ open, children }: Props): ReactNode {
+    const chooser = useRef<HTMLInputElement>(null);
+    return (
+        <div className="report-opener">
+            {children}
+            <button type="button" className="push-button" onClick={() => chooser.current!.click()}>Open a deadlock report…</button>
+            <p>A .xdl file or Extended Events XML. You can also drop the file here, or paste the XML.</p>
+            <input
+                ref={chooser}
+                type="file"
+                hidden
+                accept=".xdl,.xml"
+                onChange={({ target }) => {
+                    const [file] = target.files!;
+                    // Or the same file could not be chosen again.
+                    target.value = "";
+                    if (file) {
+                        open(file);
+                    }
+                }}
+            />
+        </div>
+    );
+}

@@ -1,0 +1,55 @@
+import { analyzeDeadlockReport } from "../../deadlock/analyzer.ts";
+import { DEFAULT_DEADLOCK_LIMITS } from "../../deadlock/limits.ts";
+import { refused, type Outcome } from "../../deadlock/outcome.ts";
+import { drawIncident } from "../../deadlock/picture.ts";
+import type { DeadlockIncident } from "../../deadlock/report.ts";
+import { decodeReportBytes, reportTooLargeError } from "../../deadlock/reportInput.ts";
+import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
+
+/** In characters. Saving a longer text would hold up the window; its file has to be opened again after a restart. */
+const longestSaved = 4_000_000;
+
+let incidents: DeadlockIncident[] = [];
+
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+const reply = (message: AnalyzerReply): void => self.postMessage(message);
+
+async function readFile(file: File): Promise<Outcome<{ text: string }>> {
+    const { maxBytes } = DEFAULT_DEADLOCK_LIMITS;
+    // Before it is read: it may be larger than the memory.
+    if (file.size > maxBytes) {
+        return refused(reportTooLargeError(file.size, maxBytes));
+    }
+    try {
+        const decoded = decodeReportBytes(new Uint8Array(await file.arrayBuffer()));
+        return decoded.ok ? { ok: true, text: decoded.input.text } : decoded;
+    } catch (error) {
+        return refused({ kind: "unreadable", message: `The file could not be read: ${(error as Error).message}` });
+    }
+}
+
+async function analyze(report: string | File): Promise<void> {
+    const read: Outcome<{ text: string }> = typeof report === "string" ? { ok: true, text: report } : await readFile(report);
+    reply({ started: true });
+    const analysis = read.ok ? analyzeDeadlockReport(read.text) : read;
+    if (read.ok && analysis.ok) {
+        ({ incidents } = analysis.report);
+        const isToBeSaved = typeof report !== "string" && read.text.length <= longestSaved;
+        reply({ incidentCount: incidents.length, text: isToBeSaved ? read.text : undefined });
+    } else if (!analysis.ok) {
+        reply({ refusal: analysis.error.message });
+    }
+}
+
+self.addEventListener("message", ({ data }: MessageEvent<AnalyzerRequest>) => {
+    if ("report" in data) {
+        analyze(data.report).catch((error: unknown) => {
+            // Outside of the promise it is a crash, which the window hears of.
+            setTimeout(() => {
+                throw error;
+            });
+        });
+    } else {
+        reply({ picture: drawIncident(incidents[data.incident]!) });
+    }
+});

@@ -1,0 +1,122 @@
+import { create } from "zustand";
+import { DEFAULT_DEADLOCK_LIMITS, overBudgetError } from "../../deadlock/limits.ts";
+import type { DeadlockPicture } from "../../deadlock/picture.ts";
+import { openTab, readTabText, setTabState, useWorkspace, writeTabText } from "../../stores/workspaceStore.ts";
+import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, isDeadlockAnalyzerTab, type DeadlockState } from "./deadlockTab.tsx";
+import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
+
+export type DeadlockParseStatus =
+    | { step: "reading" }
+    | { step: "refused"; message: string }
+    | { step: "done"; incidentCount: number };
+
+interface Analysis {
+    status: DeadlockParseStatus;
+    /** The latest incident that has been drawn. */
+    picture?: DeadlockPicture;
+}
+
+/** The analyses of the open tabs, by the tab's id. */
+export const useDeadlockAnalyzerStore = create<{ analyses: ReadonlyMap<string, Analysis> }>()(() => ({ analyses: new Map() }));
+const { getState, setState } = useDeadlockAnalyzerStore;
+
+/** Nothing for a tab without a report. */
+export const useDeadlockParseStatus = (tabId: string): DeadlockParseStatus | undefined =>
+    useDeadlockAnalyzerStore(({ analyses }) => analyses.get(tabId)?.status);
+
+/** Each report has a worker of its own, which keeps its incidents and gives them out one by one. */
+const workers = new Map<string, { worker: Worker; alarm?: ReturnType<typeof setTimeout> }>();
+
+function setAnalysis(tabId: string, analysis: Analysis): void {
+    setState(({ analyses }) => ({ analyses: new Map(analyses).set(tabId, analysis) }));
+}
+
+function endWorker(tabId: string): void {
+    const { worker, alarm } = workers.get(tabId) ?? {};
+    clearTimeout(alarm);
+    worker?.terminate();
+    workers.delete(tabId);
+}
+
+// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+const ask = (tabId: string, request: AnalyzerRequest): void => workers.get(tabId)?.worker.postMessage(request);
+
+function analyze(tabId: string, report: string | File): void {
+    endWorker(tabId);
+    const worker = new Worker(new URL("./analyzerWorker.ts", import.meta.url), { type: "module", name: "deadlock" });
+    workers.set(tabId, { worker });
+    setAnalysis(tabId, { status: { step: "reading" } });
+
+    const refuse = (message: string): void => {
+        endWorker(tabId);
+        setAnalysis(tabId, { status: { step: "refused", message } });
+    };
+    worker.addEventListener("error", ({ message }) => refuse(`The analyzer failed: ${message || "it could not be loaded"}.`));
+    worker.addEventListener("message", ({ data }: MessageEvent<AnalyzerReply>) => {
+        if (workers.get(tabId)?.worker !== worker) {
+            // Sent before it was ended.
+            return;
+        }
+        if ("started" in data) {
+            // The analyzer itself looks at the clock only between its steps.
+            const { maxProcessingMs } = DEFAULT_DEADLOCK_LIMITS;
+            workers.set(tabId, { worker, alarm: setTimeout(refuse, maxProcessingMs, overBudgetError(maxProcessingMs).message) });
+        } else if ("refusal" in data) {
+            refuse(data.refusal);
+        } else if ("incidentCount" in data) {
+            clearTimeout(workers.get(tabId)?.alarm);
+            const { incidentCount, text } = data;
+            if (text !== undefined) {
+                writeTabText(tabId, () => text);
+            }
+            setAnalysis(tabId, { status: { step: "done", incidentCount } });
+        } else {
+            const { status } = getState().analyses.get(tabId)!;
+            setAnalysis(tabId, { status, picture: data.picture });
+            if (status.step === "done" && status.incidentCount === 1) {
+                endWorker(tabId);
+            }
+        }
+    });
+    ask(tabId, { report });
+}
+
+/** Analyzes a report in the given tab, or in a new one where that has a report already. */
+export function openReport(tabId: string, file: File): void {
+    const state: DeadlockState = { source: file.name, incident: 0 };
+    const { step = "refused" } = getState().analyses.get(tabId)?.status ?? {};
+    const target = step === "refused" ? tabId : openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, state);
+    setTabState(target, state);
+    analyze(target, file);
+}
+
+/** Analyzes again what the tab showed before it was closed. */
+export async function restoreReport(tabId: string): Promise<void> {
+    const text = await readTabText(tabId);
+    if (getState().analyses.has(tabId)) {
+        // Another report has come meanwhile.
+        return;
+    }
+    if (text !== "") {
+        analyze(tabId, text);
+    } else {
+        setAnalysis(tabId, { status: { step: "refused", message: "The report is not kept with the tab. Open it again." } });
+    }
+}
+
+export function showIncident(tabId: string, incident: number): void {
+    if (getState().analyses.get(tabId)?.picture?.index !== incident) {
+        ask(tabId, { incident });
+    }
+}
+
+useWorkspace.subscribe(({ tabs }, before) => {
+    if (tabs !== before.tabs) {
+        const open = new Set(tabs.filter(isDeadlockAnalyzerTab).map(({ id }) => id));
+        const closed = [...getState().analyses.keys()].filter((tabId) => !open.has(tabId));
+        if (closed.length > 0) {
+            closed.forEach(endWorker);
+            setState(({ analyses }) => ({ analyses: new Map([...analyses].filter(([tabId]) => open.has(tabId))) }));
+        }
+    }
+});

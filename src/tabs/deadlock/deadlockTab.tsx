@@ -1,0 +1,29 @@
+import { Waypoints } from "lucide-react";
+import { lazy } from "react";
+import type { TabKind } from "../tabKind.ts";
+
+export interface DeadlockState {
+    /** Where the report comes from: a file's name, or "" before there is one. */
+    source: string;
+    /** The incident shown, counted from 0. */
+    incident: number;
+}
+
+export const DEADLOCK_ANALYZER_TAB_KIND = "deadlock";
+export const DEADLOCK_ANALYZER_TAB_TITLE = "Deadlock";
+
+export const isDeadlockAnalyzerTab = ({ kind }: { kind: string }): boolean => kind === DEADLOCK_ANALYZER_TAB_KIND;
+
+const DeadlockAnalyzerTab = lazy(() => import("./DeadlockAnalyzerTab.tsx"));
+
+export const deadlockTab: TabKind<DeadlockState> = {
+    name: DEADLOCK_ANALYZER_TAB_TITLE,
+    icon: Waypoints,
+    beginnings: [{ label: "Deadlock report", state: { source: "", incident: 0 } }],
+    restore(stored) {
+        const { source, incident } = (stored ?? {}) as { source?: unknown; incident?: unknown };
+        return { source: typeof source === "string" ? source : "", incident: Number.isSafeInteger(incident) ? Math.max(0, incident as number) : 0 };
+    },
+    describe: ({ source }) => source || "no report yet",
+    render: (props) => <DeadlockAnalyzerTab {...props} />,
+};
