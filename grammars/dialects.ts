@@ -15,6 +15,9 @@ export interface Dialect {
 /** Every dialect by its folder's name; each is loaded when it is first asked for. */
 export const dialects = {
     tsql: async (): Promise<Dialect> => (await import("./tsql/tsqlDialect.ts")).tsqlDialect,
+    plsql: async (): Promise<Dialect> => (await import("./plsql/plsqlDialect.ts")).plsqlDialect,
+    plpgsql: async (): Promise<Dialect> => (await import("./plpgsql/plpgsqlDialect.ts")).plpgsqlDialect,
+    mysql: async (): Promise<Dialect> => (await import("./mysql/mysqlDialect.ts")).mysqlDialect,
 };
 
 export type DialectId = keyof typeof dialects;

@@ -33,8 +33,8 @@ export const bottom = {
     callerWentOn: -2,
     /** Nobody called the lowest rule: the text ends with it. */
     nobody: -3,
-    /** Whatever a statement stands in. */
-    statementList: -4,
+    /** Less the number of a rule: anyone who can call it. */
+    anyCaller: -4,
 };
 
 /** Makes the sets of call stacks and knows them all. */
@@ -44,7 +44,6 @@ export class CallStackTable {
     public readonly caller = this.single({ state: bottom.caller, below: this.nothing });
     public readonly callerWentOn = this.single({ state: bottom.callerWentOn, below: this.nothing });
     public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
-    public readonly statementList = this.single({ state: bottom.statementList, below: this.nothing });
     private readonly sets = new Map<string, CallStacks>();
     private readonly isOperatorLoop: (state: number) => boolean;
 
@@ -55,6 +54,10 @@ export class CallStackTable {
     private make(frames: readonly Frame[]): CallStacks {
         this.size += 1;
         return new CallStacks(this.size, frames);
+    }
+
+    public anyCallerOf(rule: number): CallStacks {
+        return this.single({ state: bottom.anyCaller - rule, below: this.nothing });
     }
 
     /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */

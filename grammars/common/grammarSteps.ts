@@ -7,6 +7,12 @@ import { bottom, CallStackTable, type CallStacks, type Frame } from "./callStack
 /** The state in which a rule goes on; none where it is over. */
 type Landing = number | undefined;
 
+/** One way on from a state: a token of a set, a call of a rule or a hook that holds, and where it leads. */
+interface Way {
+    readonly label: string;
+    readonly to: Landing;
+}
+
 /** What a grammar allows at each of its states, read from the network that the generator made of it. */
 export class GrammarSteps {
     public readonly stacks: CallStackTable;
@@ -14,8 +20,6 @@ export class GrammarSteps {
     public readonly isRecursive: readonly boolean[];
     /** Where a rule goes on behind a call, by the state that calls. */
     public readonly returns: Landing[] = [];
-    /** Where a script can go on behind a statement, all places together. */
-    public readonly afterStatement: readonly Frame[];
     private readonly atn: ATN;
     private readonly statementRule: number;
     private readonly calls: RuleTransition[] = [];
@@ -24,6 +28,8 @@ export class GrammarSteps {
     /** Whether a rule can end without another token, by state. */
     private readonly ends: boolean[] = [];
     private readonly steps: Map<number, CallStacks>[] = [];
+    private readonly places: (readonly Frame[])[] = [];
+    private readonly ways: (readonly Way[])[] = [];
 
     public constructor(atn: ATN, statementRule: number) {
         this.atn = atn;
@@ -43,8 +49,10 @@ export class GrammarSteps {
                 }
             }
         }
+        if (2 ** this.hooks.length * this.tokenCount > Number.MAX_SAFE_INTEGER) {
+            throw new Error(`The grammar asks ${this.hooks.length} hooks. That is too many to answer in one number.`);
+        }
         this.findEnds(states.toReversed());
-        this.afterStatement = this.placesIn(this.callersOf(statementRule, []));
     }
 
     private findEnds(states: readonly ATNState[]): void {
@@ -59,22 +67,29 @@ export class GrammarSteps {
         }
     }
 
-    /** All that a rule may be called by, down to the next statement. A rule inside itself ends like the one around it. */
-    private callersOf(rule: number, above: readonly number[]): CallStacks {
-        const calls = this.calls.filter(({ ruleIndex }) => ruleIndex === rule);
-        return calls.length === 0 ? this.stacks.nobody : this.stacks.of(calls.flatMap((call) => {
-            const caller = call.followState.ruleIndex;
-            if (above.includes(caller)) {
-                return [];
-            }
-            return this.stacks.top(this.returnOf(call), caller === this.statementRule ? this.stacks.statementList : this.callersOf(caller, [...above, rule]));
-        }));
+    /** Where parsing can go on behind a rule, whoever called it. */
+    public placesBehind(rule: number): readonly Frame[] {
+        return (this.places[rule] ??= this.findPlacesBehind(rule));
     }
 
-    /** The frames of the stacks to which parsing may come without another token. */
-    private placesIn({ frames }: CallStacks): Frame[] {
-        const places = frames.filter(({ state }) => state !== bottom.statementList);
-        return [...places, ...places.filter(({ state }) => this.canEnd(state)).flatMap(({ below }) => this.placesIn(below))];
+    private findPlacesBehind(rule: number): Frame[] {
+        const places: Frame[] = [];
+        const over = new Set([rule]);
+        for (const callee of over) {
+            const calls = this.calls.filter(({ ruleIndex }) => ruleIndex === callee);
+            places.push(...(calls.length === 0 ? this.stacks.nobody.frames : []));
+            for (const call of calls) {
+                const caller = call.followState.ruleIndex;
+                const state = this.returnOf(call);
+                if (state !== undefined) {
+                    places.push({ state, below: this.stacks.anyCallerOf(caller) });
+                }
+                if (state === undefined || this.canEnd(state)) {
+                    over.add(caller);
+                }
+            }
+        }
+        return places;
     }
 
     private isStop(state: ATNState): boolean {
@@ -87,7 +102,7 @@ export class GrammarSteps {
 
     /** Whether the frame of a state waits for a statement to end. */
     public awaitsStatement(state: number): boolean {
-        return state === bottom.statementList || this.waitsForStatement[state] === true;
+        return state === bottom.anyCaller - this.statementRule || this.waitsForStatement[state] === true;
     }
 
     /**
@@ -95,10 +110,8 @@ export class GrammarSteps {
      * the tokens around it.
      */
     public signal(parser: Parser): number {
-        let answers = 0;
-        for (const [bit, { ruleIndex, predIndex }] of this.hooks.entries()) {
-            answers += parser.sempred(null, ruleIndex, predIndex) ? 2 ** bit : 0;
-        }
+        const answers = this.hooks.reduce((sum, { ruleIndex, predIndex }, bit) =>
+            (parser.sempred(null, ruleIndex, predIndex) ? sum + 2 ** bit : sum), 0);
         return answers * this.tokenCount + parser.tokenStream.LA(1) - Token.EOF;
     }
 
@@ -154,6 +167,27 @@ export class GrammarSteps {
                     return [state.stateNumber];
             }
         });
+    }
+
+    /** All ways on from a state inside its rule. */
+    public waysFrom(state: ATNState): readonly Way[] {
+        return (this.ways[state.stateNumber] ??= this.isStop(state) ? [] : state.transitions.flatMap((transition): readonly Way[] => {
+            switch (transition.transitionType) {
+                case Transition.RULE: {
+                    const call = transition as RuleTransition;
+                    const way = { label: `rule ${call.ruleIndex}`, to: this.returnOf(call) };
+                    return this.canEnd(call.target.stateNumber) ? [way, ...this.waysFrom(call.followState)] : [way];
+                }
+                case Transition.PREDICATE:
+                    return [{ label: `hook ${this.bitOf(transition as PredicateTransition)}`, to: this.landing(transition.target) }];
+                case Transition.EPSILON:
+                case Transition.ACTION:
+                case Transition.PRECEDENCE:
+                    return this.waysFrom(transition.target);
+                default:
+                    return [{ label: `${transition.transitionType} ${transition.label?.toString()}`, to: this.landing(transition.target) }];
+            }
+        }));
     }
 
     /** What a rule comes to from a state by taking a token, itself or in a rule that it calls. */

@@ -69,7 +69,7 @@ class Foresight {
             const stacks: CallStacks[] = [];
             for (const [index, alternative] of choice.alternatives.entries()) {
                 const frames = this.after(choice.stacks[index]!, signal).frames
-                    .filter((frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)));
+                    .filter((frame) => !stacks.some((earlier) => this.covers(earlier, frame)));
                 if (frames.length > 0) {
                     alternatives.push(alternative);
                     stacks.push(this.grammar.stacks.of(frames));
@@ -110,8 +110,9 @@ class Foresight {
         if (state === bottom.nobody) {
             return grammar.tokenOf(signal) === Token.EOF ? [frame] : [];
         }
-        if (state === bottom.statementList) {
-            return grammar.afterStatement.flatMap((place) => (place.state < 0 ? this.afterFrame(place, signal) : this.taken(place, signal)));
+        if (state <= bottom.anyCaller) {
+            const places = grammar.placesBehind(bottom.anyCaller - state);
+            return places.flatMap((place) => (place.state < 0 ? this.afterFrame(place, signal) : this.taken(place, signal)));
         }
         const frames = this.taken(frame, signal);
         return grammar.canEnd(state) ? [...frames, ...this.after(below, signal).frames] : frames;
@@ -122,27 +123,60 @@ class Foresight {
         return this.grammar.stacks.onto(this.grammar.step(this.atn.states[state]!, signal), below).frames;
     }
 
-    /** Whether everything that fits below a frame fits the stacks too. Then the frame's alternative cannot win any more. */
-    private covers(stacks: CallStacks, other: Frame, waits: boolean): boolean {
-        const { grammar } = this;
+    /** Whether a frame adds nothing to the stacks of an earlier alternative. */
+    private covers(stacks: CallStacks, other: Frame): boolean {
         return stacks.frames.some(({ state, below }) =>
-            (state === other.state && this.coversAll(below, other.below))
-            // Both are in the same place of a statement. How it goes on does not tell which list it belongs to.
-            || (waits && grammar.awaitsStatement(state) && grammar.awaitsStatement(other.state))
-            || (grammar.canEnd(state) && this.covers(below, other, waits)));
+            (state === other.state && this.goesOnLike(below, other.below))
+            || (this.grammar.canEnd(state) && this.covers(below, other)));
     }
 
-    private coversAll(stacks: CallStacks, others: CallStacks): boolean {
-        if (stacks === others) {
-            return true;
-        }
+    /** Whether parsing can go on from some stacks in every way in which it can from others. */
+    private goesOnLike(stacks: CallStacks, others: CallStacks): boolean {
         const key = stacks.id * 2 ** 26 + others.id;
         let result = this.covered.get(key);
         if (result === undefined) {
-            result = others.frames.every((frame) => this.covers(stacks, frame, true));
+            const assumed = new Set<number>();
+            result = this.follows(stacks, others, assumed);
             this.covered.set(key, result);
+            if (result) {
+                assumed.forEach((pair) => this.covered.set(pair, true));
+            }
         }
         return result;
+    }
+
+    /** What comes back to a pair of stacks that is being compared already makes no difference. */
+    private follows(stacks: CallStacks, others: CallStacks, assumed: Set<number>): boolean {
+        const key = stacks.id * 2 ** 26 + others.id;
+        const known = stacks === others || assumed.has(key) || this.covered.get(key);
+        if (known !== undefined && known !== false) {
+            return true;
+        }
+        if (this.covered.get(key) === false) {
+            return false;
+        }
+        assumed.add(key);
+        const own = this.waysFrom(stacks);
+        return [...this.waysFrom(others)].every(([label, frames]) => {
+            const counterpart = own.get(label);
+            return counterpart !== undefined && this.follows(this.grammar.stacks.of(counterpart), this.grammar.stacks.of(frames), assumed);
+        });
+    }
+
+    private waysFrom(stacks: CallStacks, found = new Map<string, Frame[]>()): Map<string, Frame[]> {
+        for (const { state, below } of stacks.frames) {
+            if (state < 0) {
+                found.set(`bottom ${state}`, []);
+                continue;
+            }
+            for (const { label, to } of this.grammar.waysFrom(this.atn.states[state]!)) {
+                found.set(label, [...found.get(label) ?? [], ...this.grammar.stacks.top(to, below)]);
+            }
+            if (this.grammar.canEnd(state)) {
+                this.waysFrom(below, found);
+            }
+        }
+        return found;
     }
 
     /** The tokens with which any alternative would go on. */
@@ -283,7 +317,7 @@ export class ScriptPredictor extends ParserATNSimulator {
             }
             const state = grammar.returns[rule.invokingState];
             if (state !== undefined && grammar.awaitsStatement(state)) {
-                lowest = stacks.statementList;
+                lowest = stacks.anyCallerOf(this.statementRule);
                 break;
             }
             if (state !== undefined) {

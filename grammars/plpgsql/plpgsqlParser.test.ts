@@ -1,12 +1,13 @@
+import { CharStream, CommonTokenStream } from "antlr4ng";
 import { expect, test } from "vitest";
+import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 import { PlPgSqlParser } from "./generated/PlPgSqlParser.ts";
 
-const atn = PlPgSqlParser._ATN;
-const rule = (name: string) => atn.ruleToStartState[PlPgSqlParser.ruleNames.indexOf(name)]!;
+const { atn, ruleNames } = new PlPgSqlParser(new CommonTokenStream(new PlPgSqlLexer(CharStream.fromString(""))));
 
-test("the grammar is whole", () => {
-    expect([PlPgSqlParser.ruleNames.length, atn.states.length]).toEqual([724, 10548]);
-    expect(rule("stmt").transitions[0]!.target.transitions).toHaveLength(124);
+test("the grammar keeps its size", () => {
+    const statement = atn.ruleToStartState[PlPgSqlParser.RULE_stmt]!.transitions[0]!.target;
+    expect([ruleNames.length, statement.transitions.length]).toEqual([724, 124]);
 });
 
 test.for([
@@ -22,5 +23,5 @@ test.for([
     ["bareColLabel", 456],
     ["rolespec", 419],
 ] as const)("%s begins with %i tokens", ([name, count]) => {
-    expect(atn.nextTokens(rule(name)).length).toBe(count);
+    expect(atn.nextTokens(atn.ruleToStartState[ruleNames.indexOf(name)]!).length).toBe(count);
 });

@@ -1,0 +1,64 @@
+import {
+    ATNDeserializer, DFA, EpsilonTransition, IntervalSet, PredicateTransition, SetTransition, type ATN, type Lexer, type Parser,
+} from "antlr4ng";
+
+/** What a grammar allows under one setting, and what lexers have learnt about it. */
+export interface SettledNetwork {
+    readonly atn: ATN;
+    readonly decisionToDFA: DFA[];
+}
+
+/** A condition of the grammar: which one, and the place of its transition. */
+interface Condition {
+    readonly ruleIndex: number;
+    readonly predIndex: number;
+    readonly state: number;
+    readonly transition: number;
+}
+
+interface Settings {
+    readonly conditions: readonly Condition[];
+    readonly networks: Map<string, SettledNetwork>;
+}
+
+/** By the grammar's written network, which all its recognizers share. */
+const settingsOf = new WeakMap<readonly number[], Settings>();
+
+function findConditions({ states }: ATN, openRules: readonly number[]): Condition[] {
+    return states.flatMap((from, state) => (from?.transitions ?? []).flatMap((edge, transition) =>
+        edge instanceof PredicateTransition && !openRules.includes(edge.ruleIndex)
+            ? [{ ruleIndex: edge.ruleIndex, predIndex: edge.predIndex, state, transition }]
+            : []));
+}
+
+/**
+ * The runtime asks a grammar's conditions again and again, and keeps nothing that it learnt behind one. But a server's
+ * version and its SQL mode stay the same throughout a text. So each condition is asked once, and what it closes is closed:
+ * all recognizers that give the same answers share a network without conditions, and what was learnt about it. Only the
+ * conditions in the given rules stay.
+ */
+export function settledNetwork(recognizer: Lexer | Parser, atn: ATN, openRules: readonly number[] = []): SettledNetwork {
+    let settings = settingsOf.get(recognizer.serializedATN);
+    if (!settings) {
+        settings = { conditions: findConditions(atn, openRules), networks: new Map() };
+        settingsOf.set(recognizer.serializedATN, settings);
+    }
+    const { conditions, networks } = settings;
+    const answers = conditions.map(({ ruleIndex, predIndex }) => recognizer.sempred(null, ruleIndex, predIndex));
+    const key = answers.map(Number).join("");
+    let network = networks.get(key);
+    if (!network) {
+        network = settle(new ATNDeserializer().deserialize(recognizer.serializedATN), conditions, answers);
+        networks.set(key, network);
+    }
+    return network;
+}
+
+function settle(atn: ATN, conditions: readonly Condition[], answers: readonly boolean[]): SettledNetwork {
+    for (const [index, { state, transition }] of conditions.entries()) {
+        const { transitions } = atn.states[state]!;
+        const { target } = transitions[transition]!;
+        transitions[transition] = answers[index] ? new EpsilonTransition(target) : new SetTransition(target, new IntervalSet());
+    }
+    return { atn, decisionToDFA: atn.decisionToState.map((state, decision) => new DFA(state, decision)) };
+}
