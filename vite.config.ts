@@ -1,5 +1,6 @@
+import { readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
-import { defineConfig, type Plugin, type Rolldown } from "vite";
+import { build, defineConfig, type Plugin, type Rolldown } from "vite";
 
 /** Nearly every start shows a script, so the browser fetches and compiles the editor while the interface starts; it runs when a script is shown. */
 const preloadEditor: Plugin = {
@@ -16,11 +17,36 @@ const preloadEditor: Plugin = {
     },
 };
 
+/** The code editor's own directory: workers that load classic scripts, and those scripts. */
+const editorDirectory: Plugin = {
+    name: "editor-directory",
+    async generateBundle() {
+        const workers = { "kustoWorker.js": "language/kusto/kustoWorker.ts", "vs/base/worker/workerMain.js": "language/kusto/workerMain.ts" };
+        for (const [file, input] of Object.entries(workers)) {
+            const built = await build({ configFile: false, logLevel: "warn", build: { write: false, rolldownOptions: { input, output: { format: "iife" } } } }) as Rolldown.RolldownOutput;
+            this.emitFile({ type: "asset", fileName: `editor/${file}`, source: built.output[0].code });
+        }
+        for (const file of ["bridge.min.js", "Kusto.Language.Bridge.min.js"]) {
+            this.emitFile({ type: "asset", fileName: `editor/vs/language/kusto/${file}`, source: readFileSync(`node_modules/@kusto/language-service-next/${file}`) });
+        }
+    },
+};
+
+/** The grammars of the incremental parsing library have their hash in their names already. */
+const hasHash = /-[\da-f]{8}\.wasm$/;
+
 /** The window. It runs from its own files only, whatever address they are served at. */
 export default defineConfig({
     root: "src",
     base: "./",
-    plugins: [react(), preloadEditor],
+    plugins: [react(), preloadEditor, editorDirectory],
     build: { assetsInlineLimit: 0, target: "chrome120", chunkSizeWarningLimit: 5000 },
-    worker: { format: "es" },
+    worker: {
+        format: "es",
+        rolldownOptions: {
+            output: { assetFileNames: ({ names: [name = ""] }) => hasHash.test(name) ? "assets/[name][extname]" : "assets/[name]-[hash][extname]" },
+            // The incremental parsing library has an eval that no grammar here makes it use.
+            checks: { eval: false },
+        },
+    },
 });

@@ -4,6 +4,7 @@ export default defineConfig({
     test: {
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
         testTimeout: 30_000,
+        hookTimeout: 30_000,
         expect: { poll: { timeout: 10_000 } },
     },
 });

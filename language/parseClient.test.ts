@@ -1,9 +1,10 @@
 import { Worker } from "node:worker_threads";
 import { afterEach, expect, test } from "vitest";
-import { createParseClient, type ParseClient, type ParseWorker } from "./parseClient.ts";
+import { createParseClient, type ParseClient } from "./parseClient.ts";
+import type { ScriptWorker } from "./workerClient.ts";
 
 /** A thread that looks like a browser's worker, from both sides. */
-function workerOf(code: string): ParseWorker {
+function workerOf(code: string): ScriptWorker {
     const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; ${code}`, { eval: true });
     return {
         // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
@@ -11,7 +12,7 @@ function workerOf(code: string): ParseWorker {
         terminate: () => void thread.terminate(),
         addEventListener: (type: string, listener: (event: object) => void) =>
             void thread.on(type, (value) => listener(type === "message" ? { data: value } : { message: String(value) })),
-    } as ParseWorker;
+    } as ScriptWorker;
 }
 
 const parser = `import("tsx/esm/api").then(({ tsImport }) => tsImport("./parseWorker.ts", ${JSON.stringify(import.meta.url)}))`;

@@ -1,7 +1,8 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
-import type { CloseRequest, ParseReply, ParseRequest } from "./parseMessages.ts";
+import type { ParseReply, ParseRequest } from "./parseMessages.ts";
 import type { TSqlScript } from "./tsql/script.ts";
+import type { CloseRequest } from "./workerClient.ts";
 
 /** How long newer requests may wait for their turn (ms), unless a single batch takes longer. */
 const turn = 30;

@@ -1,8 +1,1 @@
-declare module "monaco-editor/languages/definitions/*" {
-    import type { languages } from "monaco-editor/editor";
-
-    export const conf: languages.LanguageConfiguration;
-    export const language: languages.IMonarchLanguage;
-}
-
 declare module "*.css";

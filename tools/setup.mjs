@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto";
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { delimiter, dirname, join, relative } from "node:path";
+import { delimiter, dirname, isAbsolute, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -115,10 +115,10 @@ export async function buildApp() {
     return target;
 }
 
-/** Installs a Debian package unless the program that it brings is there. Where only the user can do so, it says what is missing. */
+/** Installs a Debian package unless the program (or the file, by its whole path) that it brings is there. Where only the user can do so, it says what is missing. */
 export async function needProgram(program, debianPackage = program) {
     const folders = (process.env.PATH ?? "").split(delimiter);
-    if (folders.some((folder) => existsSync(join(folder, program)))) {
+    if (isAbsolute(program) ? existsSync(program) : folders.some((folder) => existsSync(join(folder, program)))) {
         return;
     }
     if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) {

@@ -3,8 +3,21 @@ import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { bin, buildApp, needProgram, root, run, setUp } from "./setup.mjs";
 
+/** One after the other, since only one can install at a time. */
+async function needPrograms() {
+    if (!process.env.PELQUIN_BROWSER) {
+        await needProgram("chromium");
+    }
+    if (process.env.CI) {
+        // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
+        await needProgram("clang");
+        await needProgram("wasm-ld", "lld");
+        await needProgram("/usr/include/tree_sitter/parser.h", "libtree-sitter-dev");
+    }
+}
+
 await setUp();
-await Promise.all([buildApp(), process.env.PELQUIN_BROWSER || needProgram("chromium")]);
+await Promise.all([buildApp(), needPrograms()]);
 const projects = readdirSync(root).filter((folder) => existsSync(join(root, folder, "tsconfig.json")));
 const checks = await Promise.allSettled([
     ...[".", ...projects].map((project) => run(bin("tsc"), ["-p", project])),

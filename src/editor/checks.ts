@@ -3,6 +3,9 @@ import { monaco } from "./monaco.ts";
 import { editor } from "./scriptEditor.ts";
 import type { Model } from "./scriptModels.ts";
 
+/** An error and where it stands, in UTF-16 units. */
+export type ErrorInText = Pick<ScriptError, "message" | "start" | "end">;
+
 /** What is known of a text: how many errors it has, why it could not be checked, or that this takes its time. */
 export type CheckResult = { errors: number } | { failure: string } | "checking";
 
@@ -33,7 +36,7 @@ export function onChecked(listener: () => void): () => void {
     return () => listeners.delete(listener);
 }
 
-function markOf(model: Model, { message, start, end }: ScriptError): monaco.editor.IMarkerData {
+function markOf(model: Model, { message, start, end }: ErrorInText): monaco.editor.IMarkerData {
     const from = model.getPositionAt(start);
     const to = model.getPositionAt(Math.max(end, start + 1));
     return {
@@ -43,11 +46,11 @@ function markOf(model: Model, { message, start, end }: ScriptError): monaco.edit
 }
 
 /** Marks the errors of every script of a language, a moment after its text has changed. `errorsOf` gives null for a text that has been overtaken. */
-export function checkScripts(languageId: string, errorsOf: (model: Model) => Promise<ScriptError[] | null>): void {
+export function checkScripts(languageId: string, errorsOf: (model: Model) => Promise<ErrorInText[] | null>): void {
     async function check(model: Model): Promise<void> {
         const version = model.getVersionId();
         const takingLong = setTimeout(setResult, longCheck, model, "checking");
-        let errors: ScriptError[] | null = [];
+        let errors: ErrorInText[] | null = [];
         let failure: string | undefined;
         try {
             errors = await errorsOf(model);

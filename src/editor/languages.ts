@@ -1,4 +1,6 @@
 import type { languages } from "monaco-editor/editor";
+import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
+import type { Dialect } from "../../language/incremental/treeClient.ts";
 
 type Definition = Promise<{ conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage }>;
 
@@ -10,16 +12,40 @@ export interface ScriptLanguage {
     start?: (languageId: string) => Promise<void>;
 }
 
-const sql = (): Definition => import("monaco-editor/languages/definitions/sql/sql");
+/** A SQL dialect, with the colours and folds that the syntax tree of a script tells. */
+function sql(name: string, dialect: Dialect, loadGrammar: () => Promise<Grammar>): ScriptLanguage & { start: (languageId: string) => Promise<void> } {
+    return {
+        name,
+        async definition() {
+            const [{ definitionOf }, grammar] = await Promise.all([import("./sql/definition.ts"), loadGrammar()]);
+            return definitionOf(grammar);
+        },
+        async start(languageId) {
+            const { showStructure } = await import("./sql/structure.ts");
+            showStructure(languageId, dialect);
+        },
+    };
+}
+
+const tsql = sql("T-SQL", "mssql", async () => (await import("../../language/incremental/grammars/mssql.grammar.ts")).mssql);
 
 /** Where each language is bound to the editor. The keys are stored with the tabs. */
 export const scriptLanguages = {
-    tsql: { name: "T-SQL", definition: sql, start: async (id) => (await import("./tsql/index.ts")).startTsql(id) },
-    plsql: { name: "PL/SQL", definition: sql },
-    postgresql: { name: "PostgreSQL", definition: () => import("monaco-editor/languages/definitions/pgsql/pgsql") },
-    mysql: { name: "MySQL", definition: () => import("monaco-editor/languages/definitions/mysql/mysql") },
-    sqlite: { name: "SQLite", definition: sql },
-    kusto: { name: "Kusto", definition: sql },
+    tsql: {
+        ...tsql,
+        async start(id) {
+            await Promise.all([tsql.start(id), import("./tsql/index.ts").then(({ startTsql }) => startTsql(id))]);
+        },
+    },
+    plsql: sql("PL/SQL", "oracle", async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle),
+    postgresql: sql("PostgreSQL", "postgres", async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres),
+    mysql: sql("MySQL", "mysql", async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql),
+    sqlite: sql("SQLite", "sqlite", async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite),
+    kusto: {
+        name: "Kusto",
+        definition: () => import("./kusto/definition.ts"),
+        start: async (id) => (await import("./kusto/index.ts")).startKusto(id),
+    },
 } as const satisfies Record<string, ScriptLanguage>;
 
 export type LanguageId = keyof typeof scriptLanguages;

@@ -21,6 +21,7 @@ export const editor = monaco.editor.create(place, {
     lineDecorationsWidth: 12,
     minimap: { enabled: false },
     stickyScroll: { enabled: false },
+    "semanticHighlighting.enabled": true,
     scrollBeyondLastLine: false,
     overviewRulerBorder: false,
     hideCursorInOverviewRuler: true,

@@ -1,7 +1,7 @@
 import { createParseClient } from "../../../language/parseClient.ts";
 import { checkScripts } from "../checks.ts";
 import { monaco } from "../monaco.ts";
-import type { Model } from "../scriptModels.ts";
+import { createTextKeeper } from "../textKeeper.ts";
 import { suggestionsFor } from "./suggestions.ts";
 
 /** The variable, cursor or column name that ends at the cursor, its at sign included. */
@@ -10,24 +10,9 @@ const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 /** Checks T-SQL scripts and offers what their declarations bring into scope at the cursor. */
 export async function startTsql(languageId: string): Promise<void> {
     const parser = createParseClient();
-    const versions = new WeakMap<Model, number>();
-
-    /** Hands the parser the text if it has changed since; returns the name by which the parser knows the script. */
-    function bringUpToDate(model: Model): string {
-        const document = model.uri.toString();
-        if (versions.get(model) !== model.getVersionId()) {
-            versions.set(model, model.getVersionId());
-            parser.update(document, model.getValue());
-        }
-        return document;
-    }
+    const bringUpToDate = createTextKeeper(parser);
 
     checkScripts(languageId, (model) => parser.errorsOf(bringUpToDate(model)));
-    monaco.editor.onWillDisposeModel((model) => {
-        if (versions.has(model)) {
-            parser.close(model.uri.toString());
-        }
-    });
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@"],
         async provideCompletionItems(model, position) {

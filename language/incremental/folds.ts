@@ -1,0 +1,55 @@
+import type { TreeCursor } from "web-tree-sitter";
+import type { ScriptTree } from "./scriptTree.ts";
+
+/** Lines from 0; the first one stays, the last one is folded with the others. */
+export interface Fold {
+    start: number;
+    end: number;
+    isComment: boolean;
+}
+
+/** These end with their last line. The others have a last word or bracket that stays in sight. */
+const withoutClosing = new Set(["statement", "module"]);
+
+/** What can be folded: statements, blocks, brackets, and comments over several lines. Only the widest begins on a line. */
+export function foldsOf({ text, tree }: ScriptTree): Fold[] {
+    const folds: Fold[] = [];
+    let comment: Fold | undefined;
+    let lastStart = -1;
+
+    function add(cursor: TreeCursor): void {
+        const { row: start, column } = cursor.startPosition;
+        const { row: end } = cursor.endPosition;
+        if (cursor.nodeType === "comment") {
+            const { startIndex } = cursor;
+            if (text.slice(startIndex - column, startIndex).trim() !== "") {
+                return;
+            }
+            // Line comments below each other are one.
+            if (comment?.end === start - 1 && start === end) {
+                comment.end = end;
+            } else {
+                comment = { start, end, isComment: true };
+                folds.push(comment);
+            }
+        } else if (cursor.nodeIsNamed && start < end && start > lastStart) {
+            lastStart = start;
+            folds.push({ start, end: withoutClosing.has(cursor.nodeType) ? end : end - 1, isComment: false });
+        }
+    }
+
+    const cursor = tree.walk();
+    let isWithin = cursor.gotoFirstChild();
+    while (isWithin) {
+        add(cursor);
+        const hasLines = cursor.nodeIsNamed && cursor.startPosition.row < cursor.endPosition.row;
+        if (hasLines && cursor.gotoFirstChild()) {
+            continue;
+        }
+        while (isWithin && !cursor.gotoNextSibling()) {
+            isWithin = cursor.gotoParent();
+        }
+    }
+    cursor.delete();
+    return folds.filter(({ start, end }) => start < end);
+}

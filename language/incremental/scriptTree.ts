@@ -1,0 +1,74 @@
+import { Edit, type Node, type Parser, type Point, type Tree } from "web-tree-sitter";
+
+/** Columns count UTF-16 units, as everywhere in the editor. */
+function pointAt(text: string, index: number): Point {
+    let row = 0;
+    let lineStart = 0;
+    for (let lineEnd = text.indexOf("\n"); lineEnd >= 0 && lineEnd < index; lineEnd = text.indexOf("\n", lineStart)) {
+        lineStart = lineEnd + 1;
+        row++;
+    }
+    return { row, column: index - lineStart };
+}
+
+/** Where the token ends that the parser saw before it came to the change. What it made of that token may depend on the next one. */
+function reachBack(root: Node, text: string, change: number): number {
+    let index = text.slice(0, change).trimEnd().length;
+    for (let node = root.descendantForIndex(index - 1); index > 0 && node?.type === "comment"; node = root.descendantForIndex(index - 1)) {
+        index = text.slice(0, node.startIndex).trimEnd().length;
+    }
+    return Math.max(index - 1, 0);
+}
+
+function editBetween(tree: Tree, before: string, after: string): Edit {
+    const shorter = Math.min(before.length, after.length);
+    let same = 0;
+    while (same < shorter && before.charCodeAt(same) === after.charCodeAt(same)) {
+        same++;
+    }
+    let sameEnd = 0;
+    while (sameEnd < shorter - same && before.charCodeAt(before.length - 1 - sameEnd) === after.charCodeAt(after.length - 1 - sameEnd)) {
+        sameEnd++;
+    }
+    const startIndex = reachBack(tree.rootNode, before, same);
+    const oldEndIndex = before.length - sameEnd;
+    const newEndIndex = after.length - sameEnd;
+    return new Edit({
+        startIndex, oldEndIndex, newEndIndex,
+        startPosition: pointAt(before, startIndex),
+        oldEndPosition: pointAt(before, oldEndIndex),
+        newEndPosition: pointAt(after, newEndIndex),
+    });
+}
+
+/** The syntax tree of a script. A change costs little more than what it touches. */
+export class ScriptTree {
+    readonly #parser: Parser;
+    #text = "";
+    #tree: Tree;
+
+    public constructor(parser: Parser) {
+        this.#parser = parser;
+        this.#tree = parser.parse("")!;
+    }
+
+    public get text(): string {
+        return this.#text;
+    }
+
+    public get tree(): Tree {
+        return this.#tree;
+    }
+
+    public update(text: string): void {
+        const before = this.#tree;
+        before.edit(editBetween(before, this.#text, text));
+        this.#tree = this.#parser.parse(text, before)!;
+        this.#text = text;
+        before.delete();
+    }
+
+    public delete(): void {
+        this.#tree.delete();
+    }
+}

@@ -1,0 +1,129 @@
+/** What the window asks of a worker that knows scripts by name. */
+export interface WorkerRequest<Question> {
+    id: number;
+    document: string;
+    /** Missing when the worker has the newest text already. */
+    text: string | undefined;
+    question: Question;
+}
+
+export interface CloseRequest {
+    document: string;
+    close: true;
+}
+
+export interface WorkerReply<Answer> {
+    id: number;
+    /** Null for a text that has been overtaken; missing while the worker is still at it. */
+    answer?: Answer | null;
+}
+
+/** Asks a worker about scripts. Null is the answer about a text that has been overtaken. */
+export interface WorkerClient<Question, Answer> {
+    /** Gives a script its newest text. */
+    update(document: string, text: string): void;
+    ask(document: string, question: Question): Promise<Answer | null>;
+    close(document: string): void;
+    dispose(): void;
+}
+
+export type ScriptWorker = Pick<Worker, "postMessage" | "terminate" | "addEventListener">;
+
+interface Caller<Answer> {
+    document: string;
+    resolve: (answer: Answer | null) => void;
+    reject: (error: Error) => void;
+}
+
+/**
+ * The worker starts with the first question. One that crashes, or keeps silent for too long while it is asked something
+ * (in milliseconds), is replaced and its callers are told; `name` says in the message who it was.
+ */
+export function createWorkerClient<Question, Answer>(name: string, start: () => ScriptWorker, longestSilence: number): WorkerClient<Question, Answer> {
+    const scripts = new Map<string, { text: string; sent: boolean }>();
+    /** Everyone the worker still owes an answer, also those who have got null meanwhile. */
+    const callers = new Map<number, Caller<Answer>>();
+    let worker: ScriptWorker | undefined;
+    let lastId = 0;
+    let alarm: ReturnType<typeof setTimeout> | undefined;
+
+    function endWorker(tell: (caller: Caller<Answer>) => void): void {
+        clearTimeout(alarm);
+        worker?.terminate();
+        worker = undefined;
+        scripts.forEach((script) => {
+            script.sent = false;
+        });
+        const owed = [...callers.values()];
+        callers.clear();
+        owed.forEach(tell);
+    }
+
+    const replaceWorker = (fault: string): void =>
+        endWorker(({ reject }) => reject(new Error(`${name} ${fault}. It starts anew with the next change.`)));
+
+    const setAlarm = (): void => {
+        clearTimeout(alarm);
+        alarm = setTimeout(replaceWorker, longestSilence, `has been silent for ${longestSilence / 1000} s and was stopped`);
+    };
+
+    function startWorker(): ScriptWorker {
+        const started = start();
+        started.addEventListener("message", ({ data: { id, answer } }: MessageEvent<WorkerReply<Answer>>) => {
+            if (answer !== undefined) {
+                callers.get(id)?.resolve(answer);
+                callers.delete(id);
+            }
+            if (callers.size > 0) {
+                setAlarm();
+            } else {
+                clearTimeout(alarm);
+            }
+        });
+        started.addEventListener("error", (event) => {
+            if (worker === started) {
+                replaceWorker(event.message ? `crashed (${event.message})` : "could not be loaded");
+            }
+        });
+        return started;
+    }
+
+    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+    const send = (message: WorkerRequest<Question> | CloseRequest): void => worker?.postMessage(message);
+
+    const dismissCallers = (document: string): void =>
+        callers.forEach((caller) => caller.document === document && caller.resolve(null));
+
+    return {
+        update(document, text) {
+            if (scripts.get(document)?.text !== text) {
+                scripts.set(document, { text, sent: false });
+                dismissCallers(document);
+            }
+        },
+        ask(document, question) {
+            const script = scripts.get(document);
+            if (!script) {
+                return Promise.resolve(null);
+            }
+            worker ??= startWorker();
+            if (callers.size === 0) {
+                // Later questions don't set it again: they would give a stuck worker ever more time.
+                setAlarm();
+            }
+            const id = ++lastId;
+            send({ id, document, text: script.sent ? undefined : script.text, question });
+            script.sent = true;
+            return new Promise((resolve, reject) => void callers.set(id, { document, resolve, reject }));
+        },
+        close(document) {
+            scripts.delete(document);
+            dismissCallers(document);
+            send({ document, close: true });
+        },
+        dispose() {
+            scripts.clear();
+            endWorker(({ resolve }) => resolve(null));
+        },
+    };
+}

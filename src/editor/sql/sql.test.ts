@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+
+test("in every SQL dialect a statement folds into its first line", async () => {
+    const { keyboard } = window.page;
+    for (const language of ["T-SQL", "PL/SQL", "PostgreSQL", "MySQL", "SQLite"]) {
+        await window.page.getByLabel("Language").selectOption(language);
+        await keyboard.press("Control+A");
+        await keyboard.insertText("SELECT 1\nFROM a;\nSELECT 2\nFROM b;");
+        await expect.poll(async () => {
+            await keyboard.press("Control+Shift+BracketLeft");
+            return window.scriptText();
+        }, { message: language }).toBe("SELECT 1\nFROM a;\nSELECT 2");
+    }
+});
+
+test("the syntax tree corrects the colours that were guessed", async () => {
+    await window.page.getByLabel("Language").selectOption("PostgreSQL");
+    await window.page.keyboard.insertText("SELECT $$it's$$ FROM t");
+    /** The words of each colour. */
+    const colours = (): Promise<string[]> => window.page.locator(".view-line").evaluate((line) => {
+        const words = new Map<string, string>();
+        for (const { textContent, className } of line.querySelectorAll("span span")) {
+            words.set(className, `${words.get(className) ?? ""}${textContent}`);
+        }
+        return [...words.values()].map((text) => text.replaceAll("\u00a0", ""));
+    });
+    await expect.poll(colours).toEqual(["SELECTFROM", "t", "$$it's$$"]);
+});

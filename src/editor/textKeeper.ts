@@ -1,0 +1,25 @@
+import { monaco } from "./monaco.ts";
+import type { Model } from "./scriptModels.ts";
+
+interface TextClient {
+    update(document: string, text: string): void;
+    close(document: string): void;
+}
+
+/** Hands a worker's client the text of a script if it has changed since; returns the name by which the client knows the script. */
+export function createTextKeeper(client: TextClient): (model: Model) => string {
+    const versions = new WeakMap<Model, number>();
+    monaco.editor.onWillDisposeModel((model) => {
+        if (versions.has(model)) {
+            client.close(model.uri.toString());
+        }
+    });
+    return (model) => {
+        const document = model.uri.toString();
+        if (versions.get(model) !== model.getVersionId()) {
+            versions.set(model, model.getVersionId());
+            client.update(document, model.getValue());
+        }
+        return document;
+    };
+}

@@ -1,0 +1,112 @@
+export interface Rules {
+    /** By their number: first the end of the text, then the tokens, then what is made of them. */
+    symbols: string[];
+    tokenCount: number;
+    productions: Production[];
+}
+
+export interface Production {
+    left: number;
+    right: number[];
+}
+
+/** Alternatives, each a sequence of symbols. */
+type Choice = string[][];
+
+const isToken = (symbol: string): boolean => /^["^A-Z]/.test(symbol);
+
+/**
+ * Reads rules in the usual notation: `|`, `*`, `+`, `?` and parentheses. What is in quotes, in capitals or among the
+ * known tokens is a token. A rule whose name begins with an underscore leaves no node of its own, and of a name like
+ * `statement.inner` only `statement` shows.
+ */
+export function readRules(rules: Record<string, string>, knownTokens: string[]): Rules {
+    const made = new Map<string, Choice>();
+    const lists = new Map<string, string>();
+
+    /** Lists of the same things are one symbol. */
+    function listOf(choice: Choice): string {
+        const key = JSON.stringify(choice.toSorted());
+        const name = lists.get(key) ?? `_list${lists.size}`;
+        lists.set(key, name);
+        made.set(name, [...choice, ...choice.map((sequence) => [name, ...sequence])]);
+        return name;
+    }
+
+    function choiceOf(rule: string): Choice {
+        const text = rules[rule];
+        if (text === undefined) {
+            throw new Error(`No rule is named ${rule}.`);
+        }
+        const words = text.match(/"[^"]+"|[\w.^]+|[()|*+?]/g)!;
+
+        function item(): Choice {
+            const word = words.shift()!;
+            let choice: Choice = [[word]];
+            if (word === "(") {
+                choice = alternatives();
+                words.shift();
+            } else if (word.startsWith("_")) {
+                // What is always one symbol can stay a symbol of its own, which makes for fewer states.
+                const inner = choiceOf(word);
+                choice = isAlwaysOne(inner) ? choice : inner;
+            }
+            switch (words[0]) {
+                case "?":
+                    words.shift();
+                    return [[], ...choice];
+                case "*":
+                    words.shift();
+                    return [[], [listOf(choice)]];
+                case "+":
+                    words.shift();
+                    return [[listOf(choice)]];
+                default:
+                    return choice;
+            }
+        }
+
+        function alternatives(): Choice {
+            const found: Choice = [];
+            let sequences: Choice = [[]];
+            while (words.length > 0 && words[0] !== ")") {
+                if (words[0] === "|") {
+                    words.shift();
+                    found.push(...sequences);
+                    sequences = [[]];
+                } else {
+                    const next = item();
+                    sequences = sequences.flatMap((start) => next.map((end) => [...start, ...end]));
+                }
+            }
+            return [...found, ...sequences];
+        }
+
+        return alternatives();
+    }
+
+    for (const rule of Object.keys(rules)) {
+        const choice = choiceOf(rule);
+        if (!rule.startsWith("_") || isAlwaysOne(choice)) {
+            made.set(rule, choice);
+        }
+    }
+    // A comment can stand anywhere, so no rule names it.
+    const used = new Set(["comment", ...[...made.values()].flat(2)]);
+    const tokens = [...used].filter((symbol) => knownTokens.includes(symbol) || isToken(symbol));
+    const symbols = ["end", ...tokens, ...made.keys()];
+    const numberOf = (symbol: string): number => {
+        const number = symbols.indexOf(symbol);
+        if (number < 0) {
+            throw new Error(`Nothing is named ${symbol}.`);
+        }
+        return number;
+    };
+    return {
+        symbols,
+        tokenCount: tokens.length + 1,
+        productions: [...made].flatMap(([left, choice]) => choice.map((right) => ({ left: numberOf(left), right: right.map(numberOf) }))),
+    };
+}
+
+const isAlwaysOne = (choice: Choice): boolean => choice.every((sequence) => sequence.length === 1);
