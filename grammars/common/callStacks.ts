@@ -45,10 +45,10 @@ export class CallStackTable {
     public readonly callerWentOn = this.single({ state: bottom.callerWentOn, below: this.nothing });
     public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
     private readonly sets = new Map<string, CallStacks>();
-    private readonly isOperatorLoop: (state: number) => boolean;
+    private readonly isLastLoop: (state: number) => boolean;
 
-    public constructor(isOperatorLoop: (state: number) => boolean) {
-        this.isOperatorLoop = isOperatorLoop;
+    public constructor(isLastLoop: (state: number) => boolean) {
+        this.isLastLoop = isLastLoop;
     }
 
     private make(frames: readonly Frame[]): CallStacks {
@@ -62,8 +62,8 @@ export class CallStackTable {
 
     /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */
     public top(state: number | undefined, below: CallStacks): readonly Frame[] {
-        // Where an expression may go on with an operator, a second chance to do so right behind adds nothing.
-        const repeats = below.frames.length === 1 && below.frames[0]!.state === state && this.isOperatorLoop(state);
+        // Where a rule may end with more of the same, such as an expression with an operator, a second chance adds nothing.
+        const repeats = below.frames.length === 1 && below.frames[0]!.state === state && this.isLastLoop(state);
         return state === undefined || repeats ? below.frames : [{ state, below }];
     }
 
@@ -82,13 +82,16 @@ export class CallStackTable {
         }
         const merged = [...belows].toSorted(([a], [b]) => a - b).map(([state, [below, ...others]]): Frame =>
             ({ state, below: others.length > 0 ? this.of([below!, ...others].flatMap((stacks) => stacks.frames)) : below! }));
-        if (merged.length === 1) {
-            return this.single(merged[0]!);
+        // Such a loop may also be over at once, so that what waits below it needs no frame of its own.
+        const waiting = merged.filter(({ state }) => this.isLastLoop(state)).flatMap(({ below }) => below.frames);
+        const needed = merged.filter((frame) => !waiting.some(({ state, below }) => state === frame.state && below === frame.below));
+        if (needed.length === 1) {
+            return this.single(needed[0]!);
         }
-        const name = merged.map(({ state, below }) => `${state}:${below.id}`).join();
+        const name = needed.map(({ state, below }) => `${state}:${below.id}`).join();
         let result = this.sets.get(name);
         if (!result) {
-            result = this.make(merged);
+            result = this.make(needed);
             this.sets.set(name, result);
         }
         return result;

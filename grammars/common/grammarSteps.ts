@@ -1,6 +1,6 @@
 import {
-    Token, Transition, type ATN, type ATNState, type Parser, type PrecedencePredicateTransition, type PredicateTransition,
-    type RuleTransition, type StarLoopEntryState,
+    StarLoopEntryState, Token, Transition, type ATN, type ATNState, type Parser, type PrecedencePredicateTransition,
+    type PredicateTransition, type RuleTransition,
 } from "antlr4ng";
 import { bottom, CallStackTable, type CallStacks, type Frame } from "./callStacks.ts";
 
@@ -34,7 +34,7 @@ export class GrammarSteps {
     public constructor(atn: ATN, statementRule: number) {
         this.atn = atn;
         this.statementRule = statementRule;
-        this.stacks = new CallStackTable((state) => (atn.states[state] as StarLoopEntryState).precedenceRuleDecision);
+        this.stacks = new CallStackTable((state) => this.isLastLoop(atn.states[state]));
         this.isRecursive = atn.decisionToState.map(({ ruleIndex }) => atn.ruleToStartState[ruleIndex]!.isLeftRecursiveRule);
         const states = atn.states as ATNState[];
         for (const { stateNumber, transitions } of states) {
@@ -90,6 +90,11 @@ export class GrammarSteps {
             }
         }
         return places;
+    }
+
+    /** Whether the state is a loop's and the rule is over behind it. */
+    private isLastLoop(state: ATNState | null | undefined): boolean {
+        return state instanceof StarLoopEntryState && this.landing(state.transitions.at(-1)!.target) === undefined;
     }
 
     private isStop(state: ATNState): boolean {
