@@ -5,7 +5,8 @@
 //   => (select_list_elem ...)              a tree, or a part of it; `...` stands for any children
 //   ! 1:7 mismatched input                 an error that must be reported, by line, column and beginning
 //
-// An error that a case does not list fails it. A script in `grammars/<dialect>/scripts/` must parse without any.
+// An error that a case does not list fails it. A script in `grammars/<dialect>/scripts/` must parse without any. With a
+// first line such as `-- [version=50700] [version=80200]` it must do so under each of these settings.
 import { existsSync, readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -20,6 +21,9 @@ interface Case {
     errors: string[];
 }
 
+const readOptions = (settings: string): ParseOptions =>
+    Object.fromEntries(settings.split(" ").filter(Boolean).map((setting) => setting.split("=")));
+
 function readCases(text: string): Case[] {
     const cases: Case[] = [];
     let expecting = true;
@@ -27,8 +31,7 @@ function readCases(text: string): Case[] {
         const current = cases.at(-1);
         if (expecting && line.startsWith("# ")) {
             const [, settings = "", title = ""] = /^# (?:\[(.*?)\] )?(.*)$/.exec(line)!;
-            const options = Object.fromEntries(settings.split(" ").filter(Boolean).map((setting) => setting.split("=")));
-            cases.push({ title, options, sql: "", trees: [], errors: [] });
+            cases.push({ title, options: readOptions(settings), sql: "", trees: [], errors: [] });
             expecting = false;
         } else if (current && line.startsWith("=> ")) {
             current.trees.push(line.slice(3));
@@ -43,6 +46,11 @@ function readCases(text: string): Case[] {
         }
     }
     return cases;
+}
+
+function settingsOf(script: string): ParseOptions[] {
+    const [line] = /^-- \[.*/.exec(script) ?? ["[]"];
+    return Array.from(line.matchAll(/\[(.*?)\]/g), ([, settings = ""]) => readOptions(settings));
 }
 
 const filesIn = (...path: string[]): [name: string, text: string][] => {
@@ -71,6 +79,8 @@ describe.for(Object.keys(dialects) as DialectId[])("%s", async (id) => {
     });
 
     test.for(filesIn(id, "scripts"))("%s parses without an error", ([, text]) => {
-        expect(parsed(text).errors).toEqual([]);
+        for (const options of settingsOf(text)) {
+            expect(parsed(text, options).errors, JSON.stringify(options)).toEqual([]);
+        }
     });
 });

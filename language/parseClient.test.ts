@@ -5,7 +5,7 @@ import type { ScriptWorker } from "./workerClient.ts";
 
 /** A thread that looks like a browser's worker, from both sides. */
 function workerOf(code: string): ScriptWorker {
-    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; ${code}`, { eval: true });
+    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; self.name = "tsql"; ${code}`, { eval: true });
     return {
         // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         postMessage: (message: unknown) => thread.postMessage(message),
@@ -20,7 +20,7 @@ let client: ParseClient;
 
 /** A client whose workers run these pieces of code, one after the other. */
 function clientOf(codes: string[], longestSilence?: number): ParseClient {
-    client = createParseClient(() => workerOf(codes.shift()!), longestSilence);
+    client = createParseClient("tsql", () => workerOf(codes.shift()!), longestSilence);
     return client;
 }
 
@@ -61,4 +61,17 @@ test("a worker that crashes or is stuck is replaced, and its callers are told", 
         }
     }
     expect(await errorsOf("two")).toEqual([]);
+});
+
+test("a worker that can't let go of an overtaken text is replaced, and nobody is told", async () => {
+    const stubborn = "self.on('message', ({ id, text }) => { self.postMessage({ id }); setTimeout(() => { for (; text === 'old';); }, 100); })";
+    const sound = "self.on('message', ({ id, text }) => self.postMessage({ id, answer: [text] }))";
+    const { update, errorsOf } = clientOf([stubborn, sound], 10_000);
+    update("one", "old");
+    update("two", "other");
+    const overtaken = errorsOf("one");
+    const patient = errorsOf("two");
+    await new Promise((resolve) => void setTimeout(resolve, 1000));
+    update("one", "new");
+    expect(await Promise.all([overtaken, patient, errorsOf("one")])).toEqual([null, ["other"], ["new"]]);
 });

@@ -1,24 +1,28 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
+import type { DialectId } from "../grammars/dialects.ts";
 import type { Answer, Question } from "./parseMessages.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import { createWorkerClient, type ScriptWorker, type WorkerClient } from "./workerClient.ts";
 
+export type { DialectId } from "../grammars/dialects.ts";
 export type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
-/** Asks the parser about scripts without keeping the caller's thread busy. Null is the answer about a text that has been overtaken. */
+/** Asks a dialect's parser about scripts without keeping the caller's thread busy. Null is the answer about a text that has been overtaken. */
 export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask"> {
     errorsOf(document: string): Promise<ScriptError[] | null>;
-    /** The variables, cursors and table variables in scope at an offset. */
+    /** The variables, cursors and table variables in scope at an offset. Only T-SQL scripts are read for them. */
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
 
-const startParseWorker = (): ScriptWorker => new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module" });
+const names: Record<DialectId, string> = { tsql: "T-SQL", plsql: "PL/SQL", plpgsql: "PostgreSQL", mysql: "MySQL" };
+
+const startParseWorker = (dialect: DialectId): ScriptWorker => new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: dialect });
 
 /** How long the worker may keep silent (ms). The first large batch of a session can take seconds. */
 const patience = 30_000;
 
-export function createParseClient(start = startParseWorker, longestSilence = patience): ParseClient {
-    const { ask, ...client } = createWorkerClient<Question, Answer>("The T-SQL parser", start, longestSilence);
+export function createParseClient(dialect: DialectId, start = startParseWorker, longestSilence = patience): ParseClient {
+    const { ask, ...client } = createWorkerClient<Question, Answer>(`The ${names[dialect]} parser`, () => start(dialect), longestSilence, longestSilence / 10);
     return {
         ...client,
         errorsOf: (document) => ask(document, { ask: "errors" }) as Promise<ScriptError[] | null>,

@@ -1,13 +1,15 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
-import { loadTSqlParser } from "./loadTSqlParser.ts";
+import type { DialectId } from "../grammars/dialects.ts";
 import type { ParseReply, ParseRequest } from "./parseMessages.ts";
-import type { TSqlScript } from "./tsql/script.ts";
+import { scriptMakers, type Script } from "./scripts.ts";
 import type { CloseRequest } from "./workerClient.ts";
 
-/** How long newer requests may wait for their turn (ms), unless a single batch takes longer. */
+/** How long newer requests may wait for their turn (ms), unless a single part of a script takes longer. */
 const turn = 30;
 
-const scripts = new Map<string, TSqlScript>();
+/** Each dialect has a worker of its own, which bears its name. */
+const loading = scriptMakers[self.name as DialectId]();
+const scripts = new Map<string, Script>();
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
 const reply = (message: ParseReply): void => self.postMessage(message);
@@ -16,7 +18,7 @@ const reply = (message: ParseReply): void => self.postMessage(message);
 const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
 
 async function answer(request: ParseRequest | CloseRequest): Promise<void> {
-    const { TSqlScript } = await loadTSqlParser();
+    const makeScript = await loading;
     const { document } = request;
     if ("close" in request) {
         scripts.delete(document);
@@ -24,13 +26,15 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     }
     const { id, text, question } = request;
     if (text !== undefined) {
-        scripts.set(document, new TSqlScript(text, scripts.get(document)));
+        scripts.set(document, makeScript(text, scripts.get(document)));
     }
     const script = scripts.get(document)!;
+    // The parser is loaded; the window may now be less patient.
+    reply({ id });
     await pause();
     const isNewest = (): boolean => scripts.get(document) === script;
     if (question.ask === "declarations") {
-        reply({ id, answer: isNewest() ? script.declarationsAt(question.offset) : null });
+        reply({ id, answer: isNewest() && script.declarationsAt ? script.declarationsAt(question.offset) : null });
         return;
     }
     const reading = script.errors();

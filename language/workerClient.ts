@@ -29,28 +29,43 @@ export interface WorkerClient<Question, Answer> {
 
 export type ScriptWorker = Pick<Worker, "postMessage" | "terminate" | "addEventListener">;
 
-interface Caller<Answer> {
+interface Caller<Question, Answer> {
     document: string;
+    question: Question;
+    isOvertaken: boolean;
     resolve: (answer: Answer | null) => void;
     reject: (error: Error) => void;
 }
 
 /**
  * The worker starts with the first question. One that crashes, or keeps silent for too long while it is asked something
- * (in milliseconds), is replaced and its callers are told; `name` says in the message who it was.
+ * (in milliseconds), is replaced and its callers are told; `name` says in the message who it was. One that
+ * keeps silent over a text that has been overtaken may be given less time; the questions behind it go to the next worker.
  */
-export function createWorkerClient<Question, Answer>(name: string, start: () => ScriptWorker, longestSilence: number): WorkerClient<Question, Answer> {
+export function createWorkerClient<Question, Answer>(
+    name: string, start: () => ScriptWorker, longestSilence: number, longestWhenOvertaken?: number,
+): WorkerClient<Question, Answer> {
     const scripts = new Map<string, { text: string; sent: boolean }>();
     /** Everyone the worker still owes an answer, also those who have got null meanwhile. */
-    const callers = new Map<number, Caller<Answer>>();
+    const callers = new Map<number, Caller<Question, Answer>>();
     let worker: ScriptWorker | undefined;
+    /** One that still loads is not replaced for a newer text: the next would load as long. */
+    let hasSpoken = false;
     let lastId = 0;
     let alarm: ReturnType<typeof setTimeout> | undefined;
+    let abandoning: ReturnType<typeof setTimeout> | undefined;
 
-    function endWorker(tell: (caller: Caller<Answer>) => void): void {
+    function stopClocks(): void {
         clearTimeout(alarm);
+        clearTimeout(abandoning);
+        abandoning = undefined;
+    }
+
+    function endWorker(tell: (caller: Caller<Question, Answer>) => void): void {
+        stopClocks();
         worker?.terminate();
         worker = undefined;
+        hasSpoken = false;
         scripts.forEach((script) => {
             script.sent = false;
         });
@@ -74,10 +89,10 @@ export function createWorkerClient<Question, Answer>(name: string, start: () => 
                 callers.get(id)?.resolve(answer);
                 callers.delete(id);
             }
+            hasSpoken = true;
+            stopClocks();
             if (callers.size > 0) {
                 setAlarm();
-            } else {
-                clearTimeout(alarm);
             }
         });
         started.addEventListener("error", (event) => {
@@ -91,8 +106,33 @@ export function createWorkerClient<Question, Answer>(name: string, start: () => 
     // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
     const send = (message: WorkerRequest<Question> | CloseRequest): void => worker?.postMessage(message);
 
-    const dismissCallers = (document: string): void =>
-        callers.forEach((caller) => caller.document === document && caller.resolve(null));
+    function sendQuestion(id: number, caller: Caller<Question, Answer>): void {
+        const { document, question } = caller;
+        const script = scripts.get(document)!;
+        worker ??= startWorker();
+        if (callers.size === 0) {
+            // Later questions don't set it again: they would give a stuck worker ever more time.
+            setAlarm();
+        }
+        callers.set(id, caller);
+        send({ id, document, text: script.sent ? undefined : script.text, question });
+        script.sent = true;
+    }
+
+    function abandonOvertaken(): void {
+        const waiting = [...callers].filter(([, { isOvertaken }]) => !isOvertaken);
+        endWorker(() => {});
+        waiting.forEach(([id, caller]) => sendQuestion(id, caller));
+    }
+
+    const dismissCallers = (document: string): void => {
+        for (const caller of callers.values()) {
+            if (caller.document === document) {
+                caller.isOvertaken = true;
+                caller.resolve(null);
+            }
+        }
+    };
 
     return {
         update(document, text) {
@@ -102,19 +142,14 @@ export function createWorkerClient<Question, Answer>(name: string, start: () => 
             }
         },
         ask(document, question) {
-            const script = scripts.get(document);
-            if (!script) {
+            if (!scripts.has(document)) {
                 return Promise.resolve(null);
             }
-            worker ??= startWorker();
-            if (callers.size === 0) {
-                // Later questions don't set it again: they would give a stuck worker ever more time.
-                setAlarm();
+            const [first] = callers.values();
+            if (first?.isOvertaken && hasSpoken && longestWhenOvertaken !== undefined) {
+                abandoning ??= setTimeout(abandonOvertaken, longestWhenOvertaken);
             }
-            const id = ++lastId;
-            send({ id, document, text: script.sent ? undefined : script.text, question });
-            script.sent = true;
-            return new Promise((resolve, reject) => void callers.set(id, { document, resolve, reject }));
+            return new Promise((resolve, reject) => sendQuestion(++lastId, { document, question, isOvertaken: false, resolve, reject }));
         },
         close(document) {
             scripts.delete(document);

@@ -54,12 +54,15 @@ async function whenChanged(name, hash, result, make) {
 
 /**
  * The generated parser compares the next token with one class constant after another, up to thousands in a row.
- * With the numbers themselves the engine can jump, and a parse takes a quarter of the time.
+ * With the numbers themselves the engine can jump, and a parse takes a quarter of the time. Its trees are built of our
+ * own class, which is quicker to make.
  */
-function numberCases(file) {
+function tune(file) {
     const text = readFileSync(file, "utf8");
     const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
-    writeFileSync(file, text.replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label)));
+    const tuned = text.replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label))
+        .replaceAll("extends antlr.ParserRuleContext", "extends ScriptContext");
+    writeFileSync(file, `import { ScriptContext } from "../../common/scriptContext.ts";\n${tuned}`);
 }
 
 async function generate(dialect, grammars) {
@@ -71,7 +74,7 @@ async function generate(dialect, grammars) {
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
         await run(bin("antlr-ng"), ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh, ...roots]);
         for (const parser of readdirSync(fresh).filter((file) => file.endsWith("Parser.ts"))) {
-            numberCases(join(fresh, parser));
+            tune(join(fresh, parser));
         }
         rmSync(target, { recursive: true, force: true });
         renameSync(fresh, target);

@@ -12,6 +12,8 @@ export class CallStacks {
     public readonly id: number;
     /** The top frames in the order of their states, one for each state. */
     public readonly frames: readonly Frame[];
+    /** Of the tallest one. */
+    public readonly height: number;
     /** What becomes of the stacks, by what is read next. */
     public after: Map<number, CallStacks> | undefined;
     /** The stacks with one more frame on top, by its state. */
@@ -22,6 +24,7 @@ export class CallStacks {
     public constructor(id: number, frames: readonly Frame[]) {
         this.id = id;
         this.frames = frames;
+        this.height = frames.reduce((height, { below }) => Math.max(height, below.height + 1), 0);
     }
 }
 
@@ -46,9 +49,11 @@ export class CallStackTable {
     public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
     private readonly sets = new Map<string, CallStacks>();
     private readonly isLastLoop: (state: number) => boolean;
+    private readonly canEnd: (state: number) => boolean;
 
-    public constructor(isLastLoop: (state: number) => boolean) {
+    public constructor(isLastLoop: (state: number) => boolean, canEnd: (state: number) => boolean) {
         this.isLastLoop = isLastLoop;
+        this.canEnd = canEnd;
     }
 
     private make(frames: readonly Frame[]): CallStacks {
@@ -80,10 +85,9 @@ export class CallStackTable {
         for (const { state, below } of frames) {
             belows.set(state, (belows.get(state) ?? new Set()).add(below));
         }
-        const merged = [...belows].toSorted(([a], [b]) => a - b).map(([state, [below, ...others]]): Frame =>
-            ({ state, below: others.length > 0 ? this.of([below!, ...others].flatMap((stacks) => stacks.frames)) : below! }));
-        // Such a loop may also be over at once, so that what waits below it needs no frame of its own.
-        const waiting = merged.filter(({ state }) => this.isLastLoop(state)).flatMap(({ below }) => below.frames);
+        const merged = [...belows].toSorted(([a], [b]) => a - b).map(([state, sets]): Frame => ({ state, below: this.union([...sets]) }));
+        // Where a rule may also be over at once, what waits below it needs no frame of its own.
+        const waiting = merged.filter(({ state }) => this.canEnd(state)).flatMap(({ below }) => below.frames);
         const needed = merged.filter((frame) => !waiting.some(({ state, below }) => state === frame.state && below === frame.below));
         if (needed.length === 1) {
             return this.single(needed[0]!);
@@ -95,6 +99,22 @@ export class CallStackTable {
             this.sets.set(name, result);
         }
         return result;
+    }
+
+    /** What is left of taller stacks adds nothing to them. */
+    private union(sets: readonly CallStacks[]): CallStacks {
+        const sorted = sets.toSorted((one, other) => other.height - one.height);
+        const needed = sorted.filter((set, index) => index === 0 || !this.comesTo(sorted[index - 1]!, set));
+        return needed.length === 1 ? needed[0]! : this.of(needed.flatMap(({ frames }) => frames));
+    }
+
+    /** Whether some stacks are left of others when all rules above them are over at once. */
+    private comesTo(stacks: CallStacks, rest: CallStacks): boolean {
+        let left = stacks;
+        while (left.height > rest.height && left.frames.length === 1 && this.canEnd(left.frames[0]!.state)) {
+            left = left.frames[0]!.below;
+        }
+        return left === rest;
     }
 
     private single(frame: Frame): CallStacks {

@@ -13,6 +13,13 @@ interface Way {
     readonly to: Landing;
 }
 
+/** A question of the grammar, and the place of its answer in a signal. */
+interface Hook {
+    readonly ruleIndex: number;
+    readonly predIndex: number;
+    readonly bit: number;
+}
+
 /** What a grammar allows at each of its states, read from the network that the generator made of it. */
 export class GrammarSteps {
     public readonly stacks: CallStackTable;
@@ -24,6 +31,7 @@ export class GrammarSteps {
     private readonly statementRule: number;
     private readonly calls: RuleTransition[] = [];
     private readonly hooks: PredicateTransition[] = [];
+    private readonly hooksBefore: (readonly Hook[])[] = [];
     private readonly waitsForStatement: boolean[] = [];
     /** Whether a rule can end without another token, by state. */
     private readonly ends: boolean[] = [];
@@ -34,7 +42,7 @@ export class GrammarSteps {
     public constructor(atn: ATN, statementRule: number) {
         this.atn = atn;
         this.statementRule = statementRule;
-        this.stacks = new CallStackTable((state) => this.isLastLoop(atn.states[state]));
+        this.stacks = new CallStackTable((state) => this.isLastLoop(atn.states[state]), (state) => this.canEnd(state));
         this.isRecursive = atn.decisionToState.map(({ ruleIndex }) => atn.ruleToStartState[ruleIndex]!.isLeftRecursiveRule);
         const states = atn.states as ATNState[];
         for (const { stateNumber, transitions } of states) {
@@ -115,9 +123,18 @@ export class GrammarSteps {
      * the tokens around it.
      */
     public signal(parser: Parser): number {
-        const answers = this.hooks.reduce((sum, { ruleIndex, predIndex }, bit) =>
-            (parser.sempred(null, ruleIndex, predIndex) ? sum + 2 ** bit : sum), 0);
-        return answers * this.tokenCount + parser.tokenStream.LA(1) - Token.EOF;
+        const token = parser.tokenStream.LA(1);
+        let answers = 0;
+        for (const { ruleIndex, predIndex, bit } of (this.hooksBefore[token - Token.EOF] ??= this.findHooksBefore(token))) {
+            answers += parser.sempred(null, ruleIndex, predIndex) ? 2 ** bit : 0;
+        }
+        return answers * this.tokenCount + token - Token.EOF;
+    }
+
+    /** Where a token does not fit behind a hook, the answer makes no difference. */
+    private findHooksBefore(token: number): readonly Hook[] {
+        return this.hooks.map(({ ruleIndex, predIndex, target }, bit) => ({ ruleIndex, predIndex, bit, wanted: this.atn.nextTokens(target) }))
+            .filter(({ wanted }) => wanted.contains(token) || wanted.contains(Token.EPSILON));
     }
 
     public tokenOf(signal: number): number {

@@ -1,9 +1,6 @@
-import {
-    BailErrorStrategy, BaseErrorListener, CharStream, CommonTokenStream, ParseCancellationException, PredictionMode, Token,
-    type Lexer, type Parser, type ParserRuleContext,
-} from "antlr4ng";
+import { BaseErrorListener, CharStream, CommonTokenStream, type Lexer, type ParserRuleContext, type Token } from "antlr4ng";
 import { utf16Offsets } from "./offsets.ts";
-import { ScriptParser } from "./scriptParser.ts";
+import type { ScriptParser } from "./scriptParser.ts";
 import { ScriptRecovery } from "./scriptRecovery.ts";
 import { complaintAbout } from "./syntaxMessages.ts";
 
@@ -55,7 +52,7 @@ class ErrorCollector extends BaseErrorListener {
 }
 
 /** Parses a text with the given lexer, parser and entry rule. Errors never stop it. */
-export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
+export function parseScript<P extends ScriptParser, Tree extends ParserRuleContext>(
     text: string,
     makeLexer: (input: CharStream) => Lexer,
     makeParser: (tokens: CommonTokenStream) => P,
@@ -74,9 +71,6 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
     const parser = makeParser(tokens);
     parser.removeErrorListeners();
     try {
-        if (!(parser instanceof ScriptParser)) {
-            return { tree: parseTwice(parser, entry, collector), tokens, errors, offsetOf };
-        }
         parser.addErrorListener(collector);
         parser.errorHandler = new ScriptRecovery(parser);
         return { tree: entry(parser), tokens, errors, offsetOf };
@@ -90,26 +84,4 @@ export function parseScript<P extends Parser, Tree extends ParserRuleContext>(
         const empty = parseScript("", makeLexer, makeParser, entry);
         return { tree: empty.tree, tokens, errors, offsetOf };
     }
-}
-
-/**
- * For a dialect whose parser is no `ScriptParser` yet and predicts as the runtime does. The quick mode goes first: what
- * it accepts, the full one reads the same way. Only a text that it refuses is parsed again, now with reports.
- */
-function parseTwice<P extends Parser, Tree extends ParserRuleContext>(parser: P, entry: (parser: P) => Tree, collector: ErrorCollector): Tree {
-    const recovery = parser.errorHandler;
-    parser.interpreter.predictionMode = PredictionMode.SLL;
-    parser.errorHandler = new BailErrorStrategy();
-    try {
-        return entry(parser);
-    } catch (error) {
-        if (!(error instanceof ParseCancellationException)) {
-            throw error;
-        }
-    }
-    parser.reset();
-    parser.interpreter.predictionMode = PredictionMode.LL;
-    parser.errorHandler = recovery;
-    parser.addErrorListener(collector);
-    return entry(parser);
 }

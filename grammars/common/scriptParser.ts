@@ -1,14 +1,18 @@
-import { Parser, type ParserATNSimulator, type Token, type TokenStream } from "antlr4ng";
+import { Parser, type DecisionState, type ParserATNSimulator, type Token, type TokenStream } from "antlr4ng";
 import { ScriptPredictor } from "./scriptPredictor.ts";
 
 /** Where a dialect's grammar has what every dialect has. */
 export interface ScriptGrammar {
     /** The rule for one statement of any kind. */
     readonly statement: string;
+    /** Rules that hold a list of declarations, each with a separator at its end. */
+    readonly declarationLists?: readonly string[];
     /** The rule for a name. */
     readonly name: string;
     /** Tokens that part statements, also those that may be names too. */
     readonly separators: readonly number[];
+    /** Words that may be names and still tell where a mistake is over. */
+    readonly landmarks?: readonly number[];
     /**
      * What messages call the beginning of a rule or a group of tokens, by their names; the widest first. What they better
      * keep quiet about has an empty word.
@@ -31,6 +35,11 @@ export abstract class ScriptParser extends Parser {
                 Object.defineProperty(this, "interpreter", { value, writable: true });
             },
         });
+    }
+
+    /** Whether to leave out what a rule may repeat or take at most once, though it would fit. */
+    public skips(_decision: DecisionState): boolean {
+        return false;
     }
 
     /** The token to blame where the given one does not fit. */

@@ -1,34 +1,100 @@
-import { DefaultErrorStrategy, InputMismatchException, Token, type IntervalSet, type Parser, type RecognitionException } from "antlr4ng";
+import {
+    DefaultErrorStrategy, InputMismatchException, IntervalSet, PlusLoopbackState, StarLoopEntryState, Token, type ATN,
+    type ATNState, type Parser, type RecognitionException, type RuleTransition,
+} from "antlr4ng";
 import type { ScriptParser } from "./scriptParser.ts";
 import { syntaxMessage } from "./syntaxMessages.ts";
 
-/** So close behind an error, the next one most likely comes from it. */
+/** So close behind an error, the next one most likely comes from it; behind each further one of a statement, twice as far. */
 const tokensBetweenErrors = 5;
+
+const lists = new WeakMap<ATN, boolean[]>();
 
 /** Reports a mistake once and goes on at the next place that surely begins or ends something. */
 export class ScriptRecovery extends DefaultErrorStrategy {
     private readonly parser: ScriptParser;
     private tokensSinceError = tokensBetweenErrors;
+    private tokensNeeded = tokensBetweenErrors;
+    /** Whether a list goes on at a state, as far as anybody asked. */
+    private readonly lists: boolean[];
 
     public constructor(parser: ScriptParser) {
         super();
         this.parser = parser;
+        this.lists = lists.get(parser.atn) ?? [];
+        lists.set(parser.atn, this.lists);
     }
 
     public override sync(parser: Parser): void {
-        if (this.parser.predictor.fits()) {
+        const { predictor } = this.parser;
+        if (predictor.takesNext()) {
             return;
         }
-        if (parser.context?.parent) {
+        const inList = parser.context?.parent && this.isInList();
+        if (!inList && predictor.canEnd()) {
+            return;
+        }
+        if (!inList && parser.context?.parent) {
             super.sync(parser);
             return;
         }
-        // The runtime would give up the rule of the whole script, and with it the rest of the text.
-        const wanted = parser.atn.nextTokens(parser.atn.states[parser.state]!);
-        if (!wanted.contains(parser.tokenStream.LA(1))) {
+        // The runtime would give up the whole list of statements, and with it the rest of a block or of the text.
+        if (!parser.isExpectedToken(parser.tokenStream.LA(1)) && !this.isAwaited(parser)) {
             this.reportError(parser, new InputMismatchException(parser));
-            this.consumeUntil(parser, wanted);
+            this.skipStatement(parser, parser.getExpectedTokens());
+            if (this.isAtSeparator(parser) && !parser.isExpectedToken(parser.tokenStream.LA(1))) {
+                parser.consume();
+                this.sync(parser);
+            }
         }
+    }
+
+    /** Whether the next token is a word that surely goes on with something around the list of statements. */
+    private isAwaited(parser: Parser): boolean {
+        const next = parser.tokenStream.LA(1);
+        return !this.isAtSeparator(parser) && this.isLandmark(next) && this.mayFollow(parser, next);
+    }
+
+    /** Whether anything around the rule can go on with a token. The set of all such tokens is a slow thing to make. */
+    private mayFollow(parser: Parser, type: number): boolean {
+        const { atn } = parser;
+        for (let rule = parser.context; rule?.parent; rule = rule.parent) {
+            const call = atn.states[rule.invokingState]!.transitions[0] as RuleTransition;
+            if (atn.nextTokens(call.followState).contains(type)) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+    private isAtSeparator(parser: Parser): boolean {
+        return this.parser.grammar.separators.includes(parser.tokenStream.LA(1));
+    }
+
+    /** Whether the parser stands in a list of statements or declarations. */
+    private isInList(): boolean {
+        return (this.lists[this.parser.state] ??= this.isList(this.parser.atn.states[this.parser.state]!));
+    }
+
+    private isList(state: ATNState): boolean {
+        const { atn, grammar, ruleNames } = this.parser;
+        if (state instanceof StarLoopEntryState || state instanceof PlusLoopbackState) {
+            if (grammar.declarationLists?.includes(ruleNames[state.ruleIndex]!)) {
+                return true;
+            }
+        }
+        const wanted = atn.nextTokens(state);
+        const statement = atn.nextTokens(atn.ruleToStartState[this.parser.getRuleIndex(grammar.statement)]!);
+        return statement.toArray().every((type) => wanted.contains(type));
+    }
+
+    /** Passes over the rest of a statement: up to its separator, or to a word that surely begins or ends something. */
+    private skipStatement(parser: Parser, wanted: IntervalSet): void {
+        const { grammar, vocabulary } = this.parser;
+        const words = wanted.toArray().filter((type) => !/^'\W/.test(vocabulary.getLiteralName(type) ?? ""));
+        const landmarks = new IntervalSet();
+        [...grammar.separators, ...words].forEach((type) => landmarks.addOne(type));
+        this.consumeUntil(parser, landmarks);
     }
 
     public override recover(parser: Parser, error: RecognitionException): void {
@@ -36,6 +102,24 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         if (parser.tokenStream.LA(1) !== Token.EOF) {
             super.recover(parser, error);
         }
+    }
+
+    public override recoverInline(parser: Parser): Token {
+        const { separators } = this.parser.grammar;
+        if (!separators.some((type) => parser.getExpectedTokens().contains(type))) {
+            return super.recoverInline(parser);
+        }
+        // Where a separator is missing, the runtime would first try to do without the next token, and take away an END.
+        if (!this.singleTokenInsertion(parser)) {
+            this.reportError(parser, new InputMismatchException(parser));
+            const behind = parser.atn.states[parser.state]!.transitions[0]!.target;
+            this.skipStatement(parser, parser.atn.nextTokens(behind, parser.context ?? undefined));
+            if (this.isAtSeparator(parser)) {
+                this.reportMatch(parser);
+                return parser.consume();
+            }
+        }
+        return this.getMissingSymbol(parser);
     }
 
     public override consumeUntil(parser: Parser, wanted: IntervalSet): void {
@@ -50,12 +134,16 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     private isLandmark(type: number): boolean {
         const { atn, grammar, vocabulary } = this.parser;
         const names = atn.nextTokens(atn.ruleToStartState[this.parser.getRuleIndex(grammar.name)]!);
-        return grammar.separators.includes(type) || !(names.contains(type) || /^'[(.]'$/.test(vocabulary.getLiteralName(type) ?? ""));
+        const isUsual = names.contains(type) || /^'[(.]'$/.test(vocabulary.getLiteralName(type) ?? "");
+        return !isUsual || [...grammar.separators, ...grammar.landmarks ?? []].includes(type);
     }
 
     public override reportMatch(parser: Parser): void {
-        const separates = this.parser.grammar.separators.includes(parser.getCurrentToken().type);
-        this.tokensSinceError += separates ? tokensBetweenErrors : 1;
+        this.tokensSinceError += 1;
+        if (this.isAtSeparator(parser)) {
+            this.tokensSinceError += tokensBetweenErrors;
+            this.tokensNeeded = tokensBetweenErrors;
+        }
         super.reportMatch(parser);
     }
 
@@ -71,15 +159,22 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         this.report(parser.getCurrentToken(), null);
     }
 
-    private report(token: Token, error: RecognitionException | null): void {
+    /** Reports what no rule finds wrong about the first token of a statement. */
+    public complain(message: string): void {
+        this.tokensNeeded = tokensBetweenErrors;
+        this.report(this.parser.getCurrentToken(), null, message);
+    }
+
+    private report(token: Token, error: RecognitionException | null, message?: string): void {
         const { parser } = this;
         if (this.inErrorRecoveryMode(parser)) {
             return;
         }
         this.beginErrorCondition(parser);
-        if (this.tokensSinceError >= tokensBetweenErrors) {
+        if (this.tokensSinceError >= this.tokensNeeded) {
+            this.tokensNeeded *= 2;
             const culprit = parser.culpritOf(token);
-            parser.notifyErrorListeners(syntaxMessage(parser, culprit), culprit, error);
+            parser.notifyErrorListeners(message ?? syntaxMessage(parser, culprit), culprit, error);
         }
         this.tokensSinceError = 0;
     }

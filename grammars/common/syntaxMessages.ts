@@ -1,20 +1,30 @@
 import { Token } from "antlr4ng";
-import type { ScriptParser } from "./scriptParser.ts";
+import type { ScriptGrammar, ScriptParser } from "./scriptParser.ts";
 
 const mostIdeas = 5;
 
-/** The tokens that begin a rule, or the token of that name. */
-function tokensOf(parser: ScriptParser, name: string): number[] {
-    const rule = parser.atn.ruleToStartState[parser.getRuleIndex(name)];
-    return rule ? parser.atn.nextTokens(rule).toArray() : [parser.getTokenType(name)];
+/** What messages call which tokens, worked out once for each grammar. */
+const wordsOf = new WeakMap<ScriptGrammar, [tokens: number[], word: string][]>();
+
+function words(parser: ScriptParser): [tokens: number[], word: string][] {
+    const { atn, grammar } = parser;
+    let found = wordsOf.get(grammar);
+    if (!found) {
+        const tokensOf = (name: string): number[] => {
+            const rule = atn.ruleToStartState[parser.getRuleIndex(name)];
+            return rule ? atn.nextTokens(rule).toArray() : [parser.getTokenType(name)];
+        };
+        found = Object.entries(grammar.words).map(([names, word]) => [names.split(" ").flatMap(tokensOf), word]);
+        wordsOf.set(grammar, found);
+    }
+    return found;
 }
 
 /** What could stand in the place of a token; nothing where that would be a long list. */
 function ideas(parser: ScriptParser, token: Token): string[] {
     const expected = new Set((parser.predictor.expectedAt(token.tokenIndex) ?? parser.getExpectedTokens()).toArray());
     const found: string[] = [];
-    for (const [names, word] of Object.entries(parser.grammar.words)) {
-        const tokens = names.split(" ").flatMap((name) => tokensOf(parser, name));
+    for (const [tokens, word] of words(parser)) {
         if (tokens.every((type) => expected.has(type))) {
             found.push(word);
             tokens.forEach((type) => expected.delete(type));

@@ -14,7 +14,9 @@ import { PlSqlParserSupport } from "../plsqlParserSupport.ts";
 
 // What belongs to SQL*Plus ends with its line, so it needs no semicolon; a statement needs one before the next.
 sql_script
-    : sql_plus_command* unit_statement? (SEMICOLON SOLIDUS? sql_plus_command* unit_statement?)* SOLIDUS? EOF
+    : sql_plus_command* unit_statement? (
+        (SEMICOLON SOLIDUS? | SOLIDUS {this.endScript();}) sql_plus_command* unit_statement?
+    )* EOF
     ;
 
 // COMMIT and ROLLBACK may name a routine too, so what ends a transaction stands before the calls.

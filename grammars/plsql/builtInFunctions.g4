@@ -1,12 +1,13 @@
 // Functions with a syntax of their own, JSON and XML among them.
 parser grammar builtInFunctions;
 
+// Behind a comparison with a query, as in `a = (SELECT 1 ...) UNION SELECT 2 ...`, the UNION belongs to the query around it.
 atom
     : bind_variable
     | constant
     | inquiry_directive
     | general_element outer_join_sign?
-    | LEFT_PAREN subquery RIGHT_PAREN subquery_operation_part*
+    | LEFT_PAREN subquery RIGHT_PAREN subquery_operation_part*?
     | LEFT_PAREN expressions_ RIGHT_PAREN
     ;
 
@@ -34,7 +35,7 @@ standard_function
     : string_function
     | numeric_function_wrapper
     | json_function
-    | { this.IsNotNumericFunction() }? other_function
+    | {this.IsNotNumericFunction()}? other_function
     ;
 
 json_function
@@ -224,6 +225,10 @@ other_function
         (PERIOD general_element_part)?
     | TIME CHAR_STRING
     | xmltable
+    | (
+        COVAR_POP | COVAR_SAMP | REGR_AVGX | REGR_AVGY | REGR_COUNT | REGR_INTERCEPT | REGR_R2 | REGR_SLOPE | REGR_SXX
+        | REGR_SXY | REGR_SYY | STDDEV_POP | STDDEV_SAMP | VAR_SAMP
+    ) function_argument_analytic over_clause
     ;
 
 over_clause_keyword

@@ -188,7 +188,7 @@ lob_partition_storage
     ;
 
 period_definition
-    : { this.isVersion12() }? PERIOD_KEYWORD FOR column_name (LEFT_PAREN start_time_column COMMA end_time_column RIGHT_PAREN)?
+    : {this.isVersion12()}? PERIOD_KEYWORD FOR column_name (LEFT_PAREN start_time_column COMMA end_time_column RIGHT_PAREN)?
     ;
 
 start_time_column

@@ -136,7 +136,7 @@ dml_table_expression_clause
     | tableview_name hierarchies_clause? sample_clause?
     | json_table_clause (AS identifier)?
     | LATERAL LEFT_PAREN subquery subquery_restriction_clause? RIGHT_PAREN
-    | { this.isVersion11() }? RELATIONAL LEFT_PAREN tableview_name NOT XMLTYPE RIGHT_PAREN
+    | {this.isVersion11()}? RELATIONAL LEFT_PAREN tableview_name NOT XMLTYPE RIGHT_PAREN
     ;
 
 table_collection_expression

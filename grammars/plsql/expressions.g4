@@ -115,6 +115,7 @@ model_expression_element
     : (ANY | expression) (COMMA (ANY | expression))*
     | single_column_for_loop (COMMA single_column_for_loop)*
     | multi_column_for_loop
+    | (ANY | expression | single_column_for_loop) (COMMA (ANY | expression | single_column_for_loop))*
     ;
 
 single_column_for_loop
@@ -144,7 +145,7 @@ unary_expression
     )
     | quantified_expression
     | standard_function
-    | { this.IsNotNumericFunction() }? atom
+    | {this.IsNotNumericFunction()}? atom
     | implicit_cursor_expression
     ;
 

@@ -117,8 +117,7 @@ external_table_init_clause
 // In a position like `(1:4)` the second number reads as a numbered variable.
 external_table_condition_clause
     : LEFT_PAREN external_table_condition_clause RIGHT_PAREN
-    | external_table_condition_clause AND external_table_condition_clause
-    | external_table_condition_clause OR external_table_condition_clause
+    | external_table_condition_clause (AND | OR) external_table_condition_clause
     | (field_spec | LEFT_PAREN UNSIGNED_INTEGER (BINDVAR | bind_variable) RIGHT_PAREN) relational_operator
         (quoted_string | HEX_STRING_LIT | BLANKS)
     ;

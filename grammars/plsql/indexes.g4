@@ -51,7 +51,7 @@ cluster_name
 
 table_index_clause
     : tableview_name table_alias? LEFT_PAREN index_expr (ASC | DESC)? (COMMA index_expr (ASC | DESC)?)* RIGHT_PAREN
-        index_properties?
+        ONLINE? index_properties?
     ;
 
 bitmap_join_index_clause

@@ -97,7 +97,7 @@ create_materialized_view_log
         | (CACHE | NOCACHE)
     )* parallel_clause? (
         WITH (COMMA? (OBJECT ID | PRIMARY KEY | ROWID | SEQUENCE | COMMIT SCN))*
-            (LEFT_PAREN (COMMA? regular_id)+ RIGHT_PAREN new_values_clause?)? mv_log_purge_clause?
+            (LEFT_PAREN (COMMA? regular_id)+ RIGHT_PAREN)? new_values_clause? mv_log_purge_clause?
     )*
     ;
 

@@ -1,35 +1,82 @@
-import type { TokenStream } from "antlr4ng";
+import { PlusLoopbackState, StarLoopEntryState, Token, type DecisionState, type RecognitionException, type TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
+import { ScriptRecovery } from "../common/scriptRecovery.ts";
 import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
 
-/** What begins a join, in front of JOIN or of one of the words behind it. */
-const joinWords = new Set([
-    PlSqlLexer.PARTITION, PlSqlLexer.CROSS, PlSqlLexer.NATURAL, PlSqlLexer.INNER, PlSqlLexer.FULL, PlSqlLexer.LEFT,
-    PlSqlLexer.RIGHT, PlSqlLexer.OUTER,
+/** What may follow every value. */
+const operators = `AND OR NOT IN IS BETWEEN LIKE LIKEC LIKE2 LIKE4 MEMBER SUBMULTISET MULTISET AT DAY YEAR ON COLLATE MOD \
+BAR ASTERISK SOLIDUS PLUS_SIGN MINUS_SIGN DOUBLE_ASTERISK EQUALS_OP NOT_EQUAL_OP GREATER_THAN_OP LESS_THAN_OP \
+CARRET_OPERATOR_PART EXCLAMATION_OPERATOR_PART`;
+
+const grammar: ScriptGrammar = {
+    statement: "statement",
+    declarationLists: ["create_package", "create_package_body", "seq_of_declare_specs"],
+    name: "regular_id",
+    separators: [PlSqlLexer.SEMICOLON],
+    landmarks: [PlSqlLexer.PROCEDURE, PlSqlLexer.FUNCTION],
+    words: {
+        unit_statement: "a statement",
+        statement: "a statement",
+        "ALL PROMPT_MESSAGE START_CMD": "",
+        expression: "an expression",
+        concatenation: "an expression",
+        type_spec: "a type",
+        identifier: "a name",
+        id_expression: "a name",
+        regular_id: "a name",
+        DOLLAR_IF: "",
+        "CHAR_STRING NATIONAL_CHAR_STRING_LIT": "a string",
+        CHAR_STRING: "a string",
+        "UNSIGNED_INTEGER APPROXIMATE_NUM_LIT": "a number",
+        UNSIGNED_INTEGER: "a number",
+        "SEMICOLON SOLIDUS": "';'",
+        SEMICOLON: "';'",
+        [`${operators} USING`]: "",
+        [operators]: "",
+        "PERCENT_FOUND PERCENT_ISOPEN PERCENT_NOTFOUND PERCENT_ROWCOUNT": "",
+        "PERIOD LEFT_PAREN AT_SIGN LEFT_BRACKET": "",
+    },
+};
+
+const outerJoins = [PlSqlLexer.FULL, PlSqlLexer.LEFT, PlSqlLexer.RIGHT];
+const joins = [PlSqlLexer.JOIN, PlSqlLexer.INNER, ...outerJoins];
+
+/** The words that begin a join, each only in front of its own. Anywhere else it is an alias, as in `emp outer`. */
+const joinOpenings = new Map([
+    [PlSqlLexer.PARTITION, [PlSqlLexer.BY]],
+    [PlSqlLexer.CROSS, [PlSqlLexer.APPLY, ...joins]],
+    [PlSqlLexer.OUTER, [PlSqlLexer.APPLY]],
+    [PlSqlLexer.NATURAL, joins],
+    [PlSqlLexer.INNER, [PlSqlLexer.JOIN]],
+    ...outerJoins.map((word): [number, number[]] => [word, [PlSqlLexer.JOIN, PlSqlLexer.OUTER]]),
 ]);
-const furtherJoinWords = new Set([...joinWords, PlSqlLexer.JOIN, PlSqlLexer.APPLY, PlSqlLexer.BY]);
 
 const numericFunctions = new Set([
     PlSqlLexer.SUM, PlSqlLexer.COUNT, PlSqlLexer.ROUND, PlSqlLexer.AVG, PlSqlLexer.MIN, PlSqlLexer.MAX, PlSqlLexer.LEAST,
     PlSqlLexer.GREATEST,
 ]);
 
-const grammar: ScriptGrammar = {
-    statement: "statement",
-    name: "regular_id",
-    separators: [PlSqlLexer.SEMICOLON, PlSqlLexer.SOLIDUS],
-    words: {
-        statement: "a statement",
-        expression: "an expression",
-        identifier: "a name",
-        regular_id: "a name",
-        CHAR_STRING: "a string",
-        UNSIGNED_INTEGER: "a number",
-    },
-};
+/** SET followed by one of these is a statement. SQL*Plus has no settings with such names. */
+const statementSettings = new Set([PlSqlLexer.TRANSACTION, PlSqlLexer.CONSTRAINT, PlSqlLexer.CONSTRAINTS]);
 
-/** The questions that the PL/SQL grammar asks about the place it has reached. */
+/** Statements that hold others. */
+const units = new Set([
+    "anonymous_block", "create_function_body", "create_package", "create_package_body", "create_procedure_body",
+    "create_trigger", "create_type",
+]);
+
+/** What may follow a name that begins a statement. */
+const afterCalledName = new Set([
+    PlSqlLexer.SEMICOLON, PlSqlLexer.LEFT_PAREN, PlSqlLexer.PERIOD, PlSqlLexer.AT_SIGN, PlSqlLexer.ASSIGN_OP,
+]);
+
+/** What begins something that a rule had sometimes better leave out. */
+const skippedWords = new Set([PlSqlLexer.SET, PlSqlLexer.PROCEDURE, PlSqlLexer.FUNCTION, ...joinOpenings.keys()]);
+
+/** What the PL/SQL grammar asks about the place it has reached. */
 export abstract class PlSqlParserSupport extends ScriptParser {
+    private endOfBrokenUnit = 0;
+
     public constructor(input: TokenStream) {
         super(input, grammar);
     }
@@ -51,11 +98,82 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     /** Every word that begins a join could also be the alias of the table before it, and sometimes is. */
     public isNotStartOfJoin(): boolean {
         const next = this.tokenStream.LA(1);
-        return next !== PlSqlLexer.JOIN && !(joinWords.has(next) && furtherJoinWords.has(this.tokenStream.LA(2)));
+        return next !== PlSqlLexer.JOIN && !joinOpenings.get(next)?.includes(this.tokenStream.LA(2));
     }
 
-    /** Columns may be named like these functions, so the bracket behind the name counts too. */
+    /**
+     * Columns may be named like these functions, so the bracket behind the name counts too. CASE may be a name as well, but
+     * not in front of WHEN: else nobody could tell before the last END how many of them nested expressions have.
+     */
     public IsNotNumericFunction(): boolean {
-        return !(numericFunctions.has(this.tokenStream.LA(1)) && this.tokenStream.LA(2) === PlSqlLexer.LEFT_PAREN);
+        const next = this.tokenStream.LA(1);
+        return !(numericFunctions.has(next) && this.tokenStream.LA(2) === PlSqlLexer.LEFT_PAREN)
+            && !(next === PlSqlLexer.CASE && this.tokenStream.LA(2) === PlSqlLexer.WHEN);
+    }
+
+    /**
+     * A mistake may cut a package or a block short. Up to the slash behind it, the rest of it is then no script, and to say so
+     * for each of its statements would help nobody.
+     */
+    public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {
+        const index = token?.tokenIndex ?? 0;
+        if (index < this.endOfBrokenUnit && !this.context?.parent) {
+            return;
+        }
+        super.notifyErrorListeners(message, token, error);
+        if (index >= this.endOfBrokenUnit && this.isInUnit()) {
+            this.endOfBrokenUnit = this.endOfUnit(index);
+        }
+    }
+
+    private isInUnit(): boolean {
+        let rule = this.context;
+        while (rule && !units.has(this.ruleNames[rule.ruleIndex]!)) {
+            rule = rule.parent;
+        }
+        return rule !== null;
+    }
+
+    /** The slash that ends a unit stands behind a semicolon. */
+    private endOfUnit(index: number): number {
+        let previous = Token.EOF;
+        for (let next = this.tokenStream.get(index); next.type !== Token.EOF; next = this.tokenStream.get(next.tokenIndex + 1)) {
+            if (next.type === PlSqlLexer.SOLIDUS && previous === PlSqlLexer.SEMICOLON) {
+                return next.tokenIndex;
+            }
+            previous = next.channel === Token.DEFAULT_CHANNEL ? next.type : previous;
+        }
+        return Infinity;
+    }
+
+    /** Called behind a slash without a semicolon, which may only end the script or the text of a Java class. */
+    public endScript(): void {
+        const endsJava = this.tokenStream.LT(-2)?.type === PlSqlLexer.RIGHT_CURLY_PAREN;
+        if (!endsJava && this.tokenStream.LA(1) !== Token.EOF && this.errorHandler instanceof ScriptRecovery) {
+            this.errorHandler.complain("The statement in front of the '/' lacks its ';'.");
+        }
+    }
+
+    /**
+     * `SET TRANSACTION READ ONLY` could also be SQL*Plus setting TRANSACTION to READ, and then a call of ONLY. Behind a
+     * PIVOT, `LEFT JOIN` could also be an alias LEFT, and then a plain join. And where an END is missing, the PROCEDURE
+     * behind it is no statement, though a call may begin with that name.
+     */
+    public override skips(decision: DecisionState): boolean {
+        const next = this.tokenStream.LA(1);
+        if (!skippedWords.has(next)) {
+            return false;
+        }
+        const second = this.tokenStream.LA(2);
+        const rule = this.ruleNames[decision.ruleIndex]!;
+        switch (next) {
+            case PlSqlLexer.SET:
+                return rule === "sql_script" && decision instanceof StarLoopEntryState && statementSettings.has(second);
+            case PlSqlLexer.PROCEDURE:
+            case PlSqlLexer.FUNCTION:
+                return rule === "seq_of_statements" && decision instanceof PlusLoopbackState && !afterCalledName.has(second);
+            default:
+                return (rule === "pivot_clause" || rule === "unpivot_clause") && !this.isNotStartOfJoin();
+        }
     }
 }

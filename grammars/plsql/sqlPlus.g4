@@ -37,7 +37,7 @@ whenever_command
     ;
 
 set_command
-    : SET (regular_id (OFF | ON) (regular_id (OFF | ON))* | regular_id (CHAR_STRING | ON | OFF | numeric | regular_id))
+    : SET (regular_id (OFF | ON) | regular_id (CHAR_STRING | ON | OFF | numeric | regular_id)) (regular_id (OFF | ON | numeric))*
     ;
 
 timing_command

@@ -73,11 +73,11 @@ credential_name
     ;
 
 library_editionable
-    : { this.isVersion12() }? (EDITIONABLE | NONEDITIONABLE)
+    : {this.isVersion12()}? (EDITIONABLE | NONEDITIONABLE)
     ;
 
 library_debug
-    : { this.isVersion12() }? DEBUG
+    : {this.isVersion12()}? DEBUG
     ;
 
 compiler_parameters_clause
@@ -148,7 +148,7 @@ alter_view
     ;
 
 alter_view_editionable
-    : { this.isVersion12() }? (EDITIONABLE | NONEDITIONABLE)
+    : {this.isVersion12()}? (EDITIONABLE | NONEDITIONABLE)
     ;
 
 create_view

@@ -322,7 +322,8 @@ print_statement
 // The second alternative is the old form without parentheses: RAISERROR 50001 'text', 1.
 raiseerror_statement
     : RAISERROR LR_BRACKET msg=(DECIMAL | STRING | LOCAL_ID) COMMA severity=constant_LOCAL_ID COMMA state=constant_LOCAL_ID
-      (COMMA (constant_LOCAL_ID | NULL_))* RR_BRACKET (WITH (LOG | SETERROR | NOWAIT))? SEMI?
+        (COMMA (constant_LOCAL_ID | NULL_))* RR_BRACKET
+        (WITH (LOG | SETERROR | NOWAIT))? SEMI?
     | RAISERROR DECIMAL formatstring=(STRING | LOCAL_ID | DOUBLE_QUOTE_ID) (COMMA argument=(DECIMAL | STRING | LOCAL_ID))*
     ;
 

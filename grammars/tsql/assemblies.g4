@@ -3,9 +3,9 @@ parser grammar assemblies;
 
 alter_application_role
     : ALTER APPLICATION ROLE appliction_role=id_ WITH
-      (COMMA? NAME EQUAL new_application_role_name=id_)?
-      (COMMA? PASSWORD EQUAL application_role_password=STRING)?
-      (COMMA? DEFAULT_SCHEMA EQUAL app_role_default_schema=id_)?
+        (COMMA? NAME EQUAL new_application_role_name=id_)?
+        (COMMA? PASSWORD EQUAL application_role_password=STRING)?
+        (COMMA? DEFAULT_SCHEMA EQUAL app_role_default_schema=id_)?
     ;
 
 alter_xml_schema_collection
@@ -14,8 +14,8 @@ alter_xml_schema_collection
 
 create_application_role
     : CREATE APPLICATION ROLE appliction_role=id_ WITH
-      (COMMA? PASSWORD EQUAL application_role_password=STRING)?
-      (COMMA? DEFAULT_SCHEMA EQUAL app_role_default_schema=id_)?
+        (COMMA? PASSWORD EQUAL application_role_password=STRING)?
+        (COMMA? DEFAULT_SCHEMA EQUAL app_role_default_schema=id_)?
     ;
 
 drop_aggregate
@@ -146,9 +146,10 @@ multiple_local_file_start
 
 create_assembly
     : CREATE ASSEMBLY assembly_name=id_
-      (AUTHORIZATION owner_name=id_)?
-      FROM (COMMA? (STRING | BINARY))+
-      (WITH PERMISSION_SET EQUAL (SAFE | EXTERNAL_ACCESS | UNSAFE))?
+        (AUTHORIZATION owner_name=id_)?
+        FROM
+        (COMMA? (STRING | BINARY))+
+        (WITH PERMISSION_SET EQUAL (SAFE | EXTERNAL_ACCESS | UNSAFE))?
     ;
 
 drop_assembly

@@ -10,8 +10,8 @@ alter_asymmetric_key_start
     ;
 
 asymmetric_key_option
-    : asymmetric_key_option_start
-      asymmetric_key_password_change_option (COMMA asymmetric_key_password_change_option)? RR_BRACKET
+    : asymmetric_key_option_start asymmetric_key_password_change_option (COMMA asymmetric_key_password_change_option)?
+        RR_BRACKET
     ;
 
 asymmetric_key_option_start
@@ -25,21 +25,16 @@ asymmetric_key_password_change_option
 
 create_asymmetric_key
     : CREATE ASYMMETRIC KEY Asym_Key_Nam=id_
-      (AUTHORIZATION database_principal_name=id_)?
-      ( FROM
-        ( FILE EQUAL STRING
-        | EXECUTABLE_FILE EQUAL STRING
-        | ASSEMBLY Assembly_Name=id_
-        | PROVIDER Provider_Name=id_
-        )
-      )?
-      ( WITH
-        ( ALGORITHM EQUAL (RSA_512 | RSA_1024 | RSA_2048 | RSA_3072 | RSA_4096)
-        | PROVIDER_KEY_NAME EQUAL provider_key_name=STRING
-        | CREATION_DISPOSITION EQUAL (CREATE_NEW | OPEN_EXISTING)
-        )
-      )?
-      (ENCRYPTION BY PASSWORD EQUAL asymmetric_key_password=STRING)?
+        (AUTHORIZATION database_principal_name=id_)?
+        (FROM (FILE EQUAL STRING | EXECUTABLE_FILE EQUAL STRING | ASSEMBLY Assembly_Name=id_ | PROVIDER Provider_Name=id_))?
+        (
+            WITH (
+                ALGORITHM EQUAL (RSA_512 | RSA_1024 | RSA_2048 | RSA_3072 | RSA_4096)
+                | PROVIDER_KEY_NAME EQUAL provider_key_name=STRING
+                | CREATION_DISPOSITION EQUAL (CREATE_NEW | OPEN_EXISTING)
+            )
+        )?
+        (ENCRYPTION BY PASSWORD EQUAL asymmetric_key_password=STRING)?
     ;
 
 drop_asymmetric_key
@@ -68,18 +63,17 @@ alter_authorization_start
     ;
 
 alter_authorization_for_sql_database
-    : alter_authorization_start (class_type_for_sql_database colon_colon)? entity=entity_name
-      entity_to authorization_grantee
+    : alter_authorization_start (class_type_for_sql_database colon_colon)? entity=entity_name entity_to authorization_grantee
     ;
 
 alter_authorization_for_azure_dw
-    : alter_authorization_start (class_type_for_azure_dw colon_colon)? entity=entity_name_for_azure_dw
-      entity_to authorization_grantee
+    : alter_authorization_start (class_type_for_azure_dw colon_colon)? entity=entity_name_for_azure_dw entity_to
+        authorization_grantee
     ;
 
 alter_authorization_for_parallel_dw
-    : alter_authorization_start (class_type_for_parallel_dw colon_colon)? entity=entity_name_for_parallel_dw
-      entity_to authorization_grantee
+    : alter_authorization_start (class_type_for_parallel_dw colon_colon)? entity=entity_name_for_parallel_dw entity_to
+        authorization_grantee
     ;
 
 class_type
@@ -145,12 +139,7 @@ class_type_for_grant
     | CONTRACT
     | CREDENTIAL
     | CRYPTOGRAPHIC PROVIDER
-    | DATABASE
-      ( AUDIT SPECIFICATION
-      | ENCRYPTION KEY
-      | EVENT SESSION
-      | SCOPED (CONFIGURATION | CREDENTIAL | RESOURCE GOVERNOR)
-      )?
+    | DATABASE (AUDIT SPECIFICATION | ENCRYPTION KEY | EVENT SESSION | SCOPED (CONFIGURATION | CREDENTIAL | RESOURCE GOVERNOR))?
     | ENDPOINT
     | EVENT SESSION
     | NOTIFICATION (DATABASE | OBJECT | SERVER)

@@ -2,9 +2,10 @@
 parser grammar dataManipulation;
 
 merge_statement
-    : with_expression? MERGE (TOP LR_BRACKET expression RR_BRACKET PERCENT?)? INTO? ddl_object with_table_hints? as_table_alias?
-        USING table_sources ON search_condition
-        when_matches+ output_clause? option_clause? SEMI
+    : with_expression? MERGE
+        (TOP LR_BRACKET expression RR_BRACKET PERCENT?)?
+        INTO? ddl_object with_table_hints? as_table_alias? USING table_sources ON search_condition when_matches+ output_clause?
+        option_clause? SEMI
     ;
 
 // A run of WHEN MATCHED clauses, or of BY SOURCE clauses, is one group; each clause that inserts is one of its own.
@@ -24,7 +25,8 @@ merge_not_matched
     ;
 
 delete_statement
-    : with_expression? DELETE (TOP LR_BRACKET expression RR_BRACKET PERCENT? | TOP DECIMAL)?
+    : with_expression? DELETE
+        (TOP LR_BRACKET expression RR_BRACKET PERCENT? | TOP DECIMAL)?
         FROM? delete_statement_from with_table_hints? output_clause?
         (FROM table_sources)?
         (WHERE (search_condition | CURRENT OF GLOBAL? cursor_name))?
@@ -37,10 +39,11 @@ delete_statement_from
     ;
 
 insert_statement
-    : with_expression? INSERT (TOP LR_BRACKET expression RR_BRACKET PERCENT?)?
-        INTO? (ddl_object | rowset_function_limited) with_table_hints? (LR_BRACKET insert_column_name_list RR_BRACKET)?
-        output_clause? insert_statement_value
-        for_clause? option_clause? SEMI?
+    : with_expression? INSERT
+        (TOP LR_BRACKET expression RR_BRACKET PERCENT?)?
+        INTO? (ddl_object | rowset_function_limited) with_table_hints?
+        (LR_BRACKET insert_column_name_list RR_BRACKET)?
+        output_clause? insert_statement_value for_clause? option_clause? SEMI?
     ;
 
 // A derived table may be a VALUES list too, so the plain one comes first.
@@ -52,8 +55,10 @@ insert_statement_value
     ;
 
 receive_statement
-    : LR_BRACKET? RECEIVE (ALL | DISTINCT | top_clause | STAR) (LOCAL_ID EQUAL expression COMMA?)*
-        FROM full_table_name (INTO table_variable=id_ WHERE where=search_condition)? RR_BRACKET?
+    : LR_BRACKET? RECEIVE (ALL | DISTINCT | top_clause | STAR)
+        (LOCAL_ID EQUAL expression COMMA?)*
+        FROM full_table_name
+        (INTO table_variable=id_ WHERE where=search_condition)? RR_BRACKET?
     ;
 
 select_statement_standalone
@@ -69,9 +74,9 @@ time
     ;
 
 update_statement
-    : with_expression? UPDATE (TOP LR_BRACKET expression RR_BRACKET PERCENT?)?
-        (ddl_object | rowset_function_limited) with_table_hints?
-        SET update_elem (COMMA update_elem)* output_clause?
+    : with_expression? UPDATE
+        (TOP LR_BRACKET expression RR_BRACKET PERCENT?)?
+        (ddl_object | rowset_function_limited) with_table_hints? SET update_elem (COMMA update_elem)* output_clause?
         (FROM table_sources)?
         (WHERE (search_condition | CURRENT OF GLOBAL? cursor_name))?
         option_clause? SEMI?

@@ -25,7 +25,7 @@ window_frame_following
 // The settings of FILESTREAM come in either order, each at most once on the server.
 create_database_option
     : FILESTREAM LR_BRACKET (NON_TRANSACTED_ACCESS EQUAL (FULL | OFF | READ_ONLY) | DIRECTORY_NAME EQUAL STRING)
-      (COMMA (NON_TRANSACTED_ACCESS EQUAL (FULL | OFF | READ_ONLY) | DIRECTORY_NAME EQUAL STRING))* RR_BRACKET
+        (COMMA (NON_TRANSACTED_ACCESS EQUAL (FULL | OFF | READ_ONLY) | DIRECTORY_NAME EQUAL STRING))* RR_BRACKET
     | external_access_option
     | ID EQUAL (ON | OFF | id_) (LR_BRACKET DIRECTORY_NAME EQUAL STRING RR_BRACKET)?
     ;
@@ -46,8 +46,7 @@ file_group
 
 file_spec
     : LR_BRACKET NAME EQUAL (id_ | STRING) COMMA? FILENAME EQUAL file=STRING COMMA?
-      (SIZE EQUAL file_size COMMA?)?
-      (MAXSIZE EQUAL (file_size | UNLIMITED) COMMA?)?
-      (FILEGROWTH EQUAL file_size COMMA?)?
-      RR_BRACKET
+        (SIZE EQUAL file_size COMMA?)?
+        (MAXSIZE EQUAL (file_size | UNLIMITED) COMMA?)?
+        (FILEGROWTH EQUAL file_size COMMA?)? RR_BRACKET
     ;

@@ -3,14 +3,13 @@ parser grammar databases;
 
 alter_database
     : ALTER DATABASE (database=id_ | CURRENT)
-      (
-          MODIFY NAME EQUAL new_name=id_
-        | COLLATE collation=id_
-        | SET database_optionspec (WITH termination)?
-        | add_or_modify_files
-        | add_or_modify_filegroups
-      )
-      SEMI?
+        (
+            MODIFY NAME EQUAL new_name=id_
+            | COLLATE collation=id_
+            | SET database_optionspec (WITH termination)?
+            | add_or_modify_files
+            | add_or_modify_filegroups
+        ) SEMI?
     ;
 
 add_or_modify_files
@@ -21,27 +20,22 @@ add_or_modify_files
     ;
 
 filespec
-    : LR_BRACKET NAME EQUAL name=id_or_string
-      (COMMA NEWNAME EQUAL new_name=id_or_string)?
-      (COMMA FILENAME EQUAL file_name=STRING)?
-      (COMMA SIZE EQUAL size=file_size)?
-      (COMMA MAXSIZE EQUAL (max_size=file_size | UNLIMITED))?
-      (COMMA FILEGROWTH EQUAL growth_increment=file_size)?
-      (COMMA OFFLINE)?
-      RR_BRACKET
+    : LR_BRACKET NAME EQUAL name=id_or_string (COMMA NEWNAME EQUAL new_name=id_or_string)?
+        (COMMA FILENAME EQUAL file_name=STRING)? (COMMA SIZE EQUAL size=file_size)?
+        (COMMA MAXSIZE EQUAL (max_size=file_size | UNLIMITED))? (COMMA FILEGROWTH EQUAL growth_increment=file_size)?
+        (COMMA OFFLINE)? RR_BRACKET
     ;
 
 add_or_modify_filegroups
     : ADD FILEGROUP filegroup_name=id_ (CONTAINS FILESTREAM | CONTAINS MEMORY_OPTIMIZED_DATA)?
     | REMOVE FILEGROUP filegrou_name=id_
-    | MODIFY FILEGROUP filegrou_name=id_
-      (
-          filegroup_updatability_option
-        | DEFAULT
-        | NAME EQUAL new_filegroup_name=id_
-        | AUTOGROW_SINGLE_FILE
-        | AUTOGROW_ALL_FILES
-      )
+    | MODIFY FILEGROUP filegrou_name=id_ (
+            filegroup_updatability_option
+            | DEFAULT
+            | NAME EQUAL new_filegroup_name=id_
+            | AUTOGROW_SINGLE_FILE
+            | AUTOGROW_ALL_FILES
+        )
     ;
 
 filegroup_updatability_option
@@ -85,8 +79,7 @@ auto_option
     ;
 
 change_tracking_option
-    : CHANGE_TRACKING EQUAL
-      (OFF | ON LR_BRACKET (change_tracking_option_list (COMMA change_tracking_option_list)*)* RR_BRACKET)
+    : CHANGE_TRACKING EQUAL (OFF | ON LR_BRACKET (change_tracking_option_list (COMMA change_tracking_option_list)*)* RR_BRACKET)
     ;
 
 change_tracking_option_list
@@ -104,20 +97,20 @@ cursor_option
     ;
 
 alter_endpoint
-    : ALTER ENDPOINT endpointname=id_ (AUTHORIZATION login=id_)? (STATE EQUAL state=(STARTED | STOPPED | DISABLED))?
-      AS TCP LR_BRACKET endpoint_listener_clause RR_BRACKET
-      (
-          FOR TSQL LR_BRACKET RR_BRACKET
-        | FOR SERVICE_BROKER LR_BRACKET endpoint_authentication_clause
-          (COMMA? endpoint_encryption_alogorithm_clause)?
-          (COMMA? MESSAGE_FORWARDING EQUAL (ENABLED | DISABLED))?
-          (COMMA? MESSAGE_FORWARD_SIZE EQUAL DECIMAL)?
-          RR_BRACKET
-        | FOR DATABASE_MIRRORING LR_BRACKET endpoint_authentication_clause
-          (COMMA? endpoint_encryption_alogorithm_clause)?
-          COMMA? ROLE EQUAL (WITNESS | PARTNER | ALL)
-          RR_BRACKET
-      )?
+    : ALTER ENDPOINT endpointname=id_
+        (AUTHORIZATION login=id_)?
+        (STATE EQUAL state=(STARTED | STOPPED | DISABLED))?
+        AS TCP LR_BRACKET endpoint_listener_clause RR_BRACKET
+        (
+            FOR TSQL LR_BRACKET RR_BRACKET
+            | FOR SERVICE_BROKER LR_BRACKET endpoint_authentication_clause
+                (COMMA? endpoint_encryption_alogorithm_clause)?
+                (COMMA? MESSAGE_FORWARDING EQUAL (ENABLED | DISABLED))?
+                (COMMA? MESSAGE_FORWARD_SIZE EQUAL DECIMAL)? RR_BRACKET
+            | FOR DATABASE_MIRRORING LR_BRACKET endpoint_authentication_clause
+                (COMMA? endpoint_encryption_alogorithm_clause)?
+                COMMA? ROLE EQUAL (WITNESS | PARTNER | ALL) RR_BRACKET
+        )?
     ;
 
 database_mirroring_option

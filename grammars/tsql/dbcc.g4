@@ -10,17 +10,14 @@ dbcc_checkalloc_option
 
 dbcc_checkalloc
     : name=CHECKALLOC (
-        LR_BRACKET (database=id_ | databaseid=STRING | DECIMAL) (
-            COMMA NOINDEX
-            | COMMA (REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD)
-        )? RR_BRACKET (WITH dbcc_option=dbcc_checkalloc_option (COMMA dbcc_option=dbcc_checkalloc_option)*)?
-    )?
+            LR_BRACKET (database=id_ | databaseid=STRING | DECIMAL)
+                (COMMA NOINDEX | COMMA (REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD))? RR_BRACKET
+                (WITH dbcc_option=dbcc_checkalloc_option (COMMA dbcc_option=dbcc_checkalloc_option)*)?
+        )?
     ;
 
 dbcc_checkcatalog
-    : name=CHECKCATALOG (LR_BRACKET (database=id_ | databasename=STRING | DECIMAL) RR_BRACKET)? (
-        WITH dbcc_option=NO_INFOMSGS
-    )?
+    : name=CHECKCATALOG (LR_BRACKET (database=id_ | databasename=STRING | DECIMAL) RR_BRACKET)? (WITH dbcc_option=NO_INFOMSGS)?
     ;
 
 dbcc_checkconstraints_option
@@ -30,9 +27,9 @@ dbcc_checkconstraints_option
     ;
 
 dbcc_checkconstraints
-    : name=CHECKCONSTRAINTS (LR_BRACKET (table_or_constraint=id_ | table_or_constraint_name=STRING) RR_BRACKET)? (
-        WITH dbcc_option=dbcc_checkconstraints_option (COMMA dbcc_option=dbcc_checkconstraints_option)*
-    )?
+    : name=CHECKCONSTRAINTS
+        (LR_BRACKET (table_or_constraint=id_ | table_or_constraint_name=STRING) RR_BRACKET)?
+        (WITH dbcc_option=dbcc_checkconstraints_option (COMMA dbcc_option=dbcc_checkconstraints_option)*)?
     ;
 
 dbcc_checkdb_table_option
@@ -48,10 +45,10 @@ dbcc_checkdb_table_option
 
 dbcc_checkdb
     : name=CHECKDB (
-        LR_BRACKET (database=id_ | databasename=STRING | DECIMAL) (
-            COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD)
-        )? RR_BRACKET
-    )? (WITH dbcc_option=dbcc_checkdb_table_option (COMMA dbcc_option=dbcc_checkdb_table_option)*)?
+            LR_BRACKET (database=id_ | databasename=STRING | DECIMAL)
+                (COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD))? RR_BRACKET
+        )?
+        (WITH dbcc_option=dbcc_checkdb_table_option (COMMA dbcc_option=dbcc_checkdb_table_option)*)?
     ;
 
 dbcc_checkfilegroup_option
@@ -65,23 +62,22 @@ dbcc_checkfilegroup_option
 
 dbcc_checkfilegroup
     : name=CHECKFILEGROUP (
-        LR_BRACKET (filegroup_id=DECIMAL | filegroup_name=STRING) (
-            COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD)
-        )? RR_BRACKET
-    )? (WITH dbcc_option=dbcc_checkfilegroup_option (COMMA dbcc_option=dbcc_checkfilegroup_option)*)?
+            LR_BRACKET (filegroup_id=DECIMAL | filegroup_name=STRING)
+                (COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD))? RR_BRACKET
+        )?
+        (WITH dbcc_option=dbcc_checkfilegroup_option (COMMA dbcc_option=dbcc_checkfilegroup_option)*)?
     ;
 
 dbcc_checktable
-    : name=CHECKTABLE LR_BRACKET table_or_view_name=STRING (
-        COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD | index_id=expression)
-    )? RR_BRACKET (WITH dbcc_option=dbcc_checkdb_table_option (COMMA dbcc_option=dbcc_checkdb_table_option)*)?
+    : name=CHECKTABLE LR_BRACKET table_or_view_name=STRING
+        (COMMA (NOINDEX | REPAIR_ALLOW_DATA_LOSS | REPAIR_FAST | REPAIR_REBUILD | index_id=expression))? RR_BRACKET
+        (WITH dbcc_option=dbcc_checkdb_table_option (COMMA dbcc_option=dbcc_checkdb_table_option)*)?
     ;
 
 dbcc_cleantable
-    : name=CLEANTABLE LR_BRACKET (database=id_ | databasename=STRING | DECIMAL) COMMA (
-        table_or_view=id_
-        | table_or_view_name=STRING
-    ) (COMMA batch_size=DECIMAL)? RR_BRACKET (WITH dbcc_option=NO_INFOMSGS)?
+    : name=CLEANTABLE LR_BRACKET (database=id_ | databasename=STRING | DECIMAL) COMMA
+        (table_or_view=id_ | table_or_view_name=STRING) (COMMA batch_size=DECIMAL)? RR_BRACKET
+        (WITH dbcc_option=NO_INFOMSGS)?
     ;
 
 dbcc_clonedatabase_option
@@ -93,9 +89,8 @@ dbcc_clonedatabase_option
     ;
 
 dbcc_clonedatabase
-    : name=CLONEDATABASE LR_BRACKET source_database=id_ COMMA target_database=id_ RR_BRACKET (
-        WITH dbcc_option=dbcc_clonedatabase_option (COMMA dbcc_option=dbcc_clonedatabase_option)*
-    )?
+    : name=CLONEDATABASE LR_BRACKET source_database=id_ COMMA target_database=id_ RR_BRACKET
+        (WITH dbcc_option=dbcc_clonedatabase_option (COMMA dbcc_option=dbcc_clonedatabase_option)*)?
     ;
 
 dbcc_pdw_showspaceused
@@ -115,9 +110,9 @@ dbcc_showcontig_option
     ;
 
 dbcc_showcontig
-    : name=SHOWCONTIG (LR_BRACKET table_or_view=expression (COMMA index=expression)? RR_BRACKET)? (
-        WITH dbcc_option=dbcc_showcontig_option (COMMA dbcc_showcontig_option)*
-    )?
+    : name=SHOWCONTIG
+        (LR_BRACKET table_or_view=expression (COMMA index=expression)? RR_BRACKET)?
+        (WITH dbcc_option=dbcc_showcontig_option (COMMA dbcc_showcontig_option)*)?
     ;
 
 dbcc_shrinklog
@@ -125,9 +120,8 @@ dbcc_shrinklog
     ;
 
 dbcc_dbreindex
-    : name=DBREINDEX LR_BRACKET table=id_or_string (COMMA index_name=id_or_string (COMMA fillfactor=expression)?)? RR_BRACKET (
-        WITH dbcc_option=NO_INFOMSGS
-    )?
+    : name=DBREINDEX LR_BRACKET table=id_or_string (COMMA index_name=id_or_string (COMMA fillfactor=expression)?)? RR_BRACKET
+        (WITH dbcc_option=NO_INFOMSGS)?
     ;
 
 dbcc_dll_free
@@ -141,20 +135,20 @@ dbcc_dropcleanbuffers
 // Every command word is a name too: DBCC PROCCACHE (FREE) unloads a DLL of that name.
 dbcc_clause
     : DBCC (
-        dbcc_checkalloc
-        | dbcc_checkcatalog
-        | dbcc_checkconstraints
-        | dbcc_checkdb
-        | dbcc_checkfilegroup
-        | dbcc_checktable
-        | dbcc_cleantable
-        | dbcc_clonedatabase
-        | dbcc_dbreindex
-        | dbcc_dll_free
-        | dbcc_dropcleanbuffers
-        | dbcc_pdw_showspaceused
-        | dbcc_proccache
-        | dbcc_showcontig
-        | dbcc_shrinklog
-    )
+            dbcc_checkalloc
+            | dbcc_checkcatalog
+            | dbcc_checkconstraints
+            | dbcc_checkdb
+            | dbcc_checkfilegroup
+            | dbcc_checktable
+            | dbcc_cleantable
+            | dbcc_clonedatabase
+            | dbcc_dbreindex
+            | dbcc_dll_free
+            | dbcc_dropcleanbuffers
+            | dbcc_pdw_showspaceused
+            | dbcc_proccache
+            | dbcc_showcontig
+            | dbcc_shrinklog
+        )
     ;

@@ -51,22 +51,21 @@ column_definition_element
     | NOT FOR REPLICATION
     | GENERATED ALWAYS AS (ROW | SEQUENCE_NUMBER | TRANSACTION_ID) (END | START) HIDDEN_KEYWORD?
     | ROWGUIDCOL
-    | ENCRYPTED WITH LR_BRACKET COLUMN_ENCRYPTION_KEY EQUAL key_name=STRING COMMA
-      ENCRYPTION_TYPE EQUAL (DETERMINISTIC | RANDOMIZED) COMMA
-      ALGORITHM EQUAL algo=STRING RR_BRACKET
+    | ENCRYPTED WITH LR_BRACKET COLUMN_ENCRYPTION_KEY EQUAL key_name=STRING COMMA ENCRYPTION_TYPE EQUAL
+        (DETERMINISTIC | RANDOMIZED) COMMA ALGORITHM EQUAL algo=STRING RR_BRACKET
     | column_constraint
     ;
 
 column_modifier
     : id_ (ADD | DROP)
-      (
-          ROWGUIDCOL
-        | PERSISTED
-        | NOT FOR REPLICATION
-        | SPARSE
-        | HIDDEN_KEYWORD
-        | MASKED (WITH (FUNCTION EQUAL STRING | LR_BRACKET FUNCTION EQUAL STRING RR_BRACKET))?
-      )
+        (
+            ROWGUIDCOL
+            | PERSISTED
+            | NOT FOR REPLICATION
+            | SPARSE
+            | HIDDEN_KEYWORD
+            | MASKED (WITH (FUNCTION EQUAL STRING | LR_BRACKET FUNCTION EQUAL STRING RR_BRACKET))?
+        )
     ;
 
 materialized_column_definition
@@ -75,37 +74,32 @@ materialized_column_definition
 
 column_constraint
     : (CONSTRAINT constraint=id_)?
-      (
-          null_notnull
-        | (PRIMARY KEY | UNIQUE) clustered? primary_key_options
-        | (FOREIGN KEY)? foreign_key_options
-        | check_constraint
-      )
+        (
+            null_notnull
+            | (PRIMARY KEY | UNIQUE) clustered? primary_key_options
+            | (FOREIGN KEY)? foreign_key_options
+            | check_constraint
+        )
     ;
 
 column_index
     : INDEX index_name=id_ clustered? create_table_index_options? on_partition_or_filegroup?
-      (FILESTREAM_ON (filestream_filegroup_or_partition_schema_name=id_ | NULL_DOUBLE_QUOTE))?
+        (FILESTREAM_ON (filestream_filegroup_or_partition_schema_name=id_ | NULL_DOUBLE_QUOTE))?
     ;
 
 on_partition_or_filegroup
-    : ON
-      (
-          partition_scheme_name=id_ LR_BRACKET partition_column_name=id_ RR_BRACKET
-        | filegroup=id_
-        | DEFAULT_DOUBLE_QUOTE
-      )
+    : ON (partition_scheme_name=id_ LR_BRACKET partition_column_name=id_ RR_BRACKET | filegroup=id_ | DEFAULT_DOUBLE_QUOTE)
     ;
 
 table_constraint
     : (CONSTRAINT constraint=id_)?
-      (
-          (PRIMARY KEY | UNIQUE) clustered? LR_BRACKET column_name_list_with_order RR_BRACKET primary_key_options
-        | FOREIGN KEY LR_BRACKET fk=column_name_list RR_BRACKET foreign_key_options
-        | CONNECTION LR_BRACKET connection_node (COMMA connection_node)* RR_BRACKET
-        | DEFAULT constant_expr=expression FOR column=id_ (WITH VALUES)?
-        | check_constraint
-      )
+        (
+            (PRIMARY KEY | UNIQUE) clustered? LR_BRACKET column_name_list_with_order RR_BRACKET primary_key_options
+            | FOREIGN KEY LR_BRACKET fk=column_name_list RR_BRACKET foreign_key_options
+            | CONNECTION LR_BRACKET connection_node (COMMA connection_node)* RR_BRACKET
+            | DEFAULT constant_expr=expression FOR column=id_ (WITH VALUES)?
+            | check_constraint
+        )
     ;
 
 connection_node
@@ -159,11 +153,10 @@ alter_table_index_option
 // Options stand after CURSOR, or, in the ISO form, before it.
 declare_cursor
     : DECLARE cursor_name (
-        CURSOR (declare_set_cursor_common (FOR UPDATE (OF column_name_list)?)?)?
-        | (INSENSITIVE | SEMI_SENSITIVE)? SCROLL? CURSOR FOR select_statement_standalone (
-            FOR (READ ONLY | UPDATE | OF column_name_list)
-        )?
-    ) SEMI?
+            CURSOR (declare_set_cursor_common (FOR UPDATE (OF column_name_list)?)?)?
+            | (INSENSITIVE | SEMI_SENSITIVE)? SCROLL? CURSOR FOR select_statement_standalone
+                (FOR (READ ONLY | UPDATE | OF column_name_list))?
+        ) SEMI?
     ;
 
 declare_set_cursor_common
@@ -179,9 +172,10 @@ declare_set_cursor_common_partial
     ;
 
 fetch_cursor
-    : FETCH ((NEXT | PRIOR | FIRST | LAST | (ABSOLUTE | RELATIVE) expression)? FROM)? GLOBAL? cursor_name (
-        INTO LOCAL_ID (COMMA LOCAL_ID)*
-    )? SEMI?
+    : FETCH
+        ((NEXT | PRIOR | FIRST | LAST | (ABSOLUTE | RELATIVE) expression)? FROM)?
+        GLOBAL? cursor_name
+        (INTO LOCAL_ID (COMMA LOCAL_ID)*)? SEMI?
     ;
 
 set_special
@@ -189,14 +183,8 @@ set_special
     | SET STATISTICS (IO | PROFILE | TIME | XML) on_off SEMI?
     | SET ROWCOUNT (LOCAL_ID | DECIMAL) SEMI?
     | SET TEXTSIZE DECIMAL SEMI?
-    | SET TRANSACTION ISOLATION LEVEL (
-        READ UNCOMMITTED
-        | READ COMMITTED
-        | REPEATABLE READ
-        | SNAPSHOT
-        | SERIALIZABLE
-        | DECIMAL
-    ) SEMI?
+    | SET TRANSACTION ISOLATION LEVEL (READ UNCOMMITTED | READ COMMITTED | REPEATABLE READ | SNAPSHOT | SERIALIZABLE | DECIMAL)
+        SEMI?
     | SET IDENTITY_INSERT table_name on_off SEMI?
     | SET special_list (COMMA special_list)* on_off
     | SET modify_method

@@ -169,7 +169,7 @@ drop_service
 
 drop_signature
     : DROP COUNTER? SIGNATURE FROM (schema_name=id_ DOT)? module_name=id_ BY
-      ((COMMA? CERTIFICATE cert_name=id_ | COMMA? ASYMMETRIC KEY Asym_key_name=id_))+
+        ((COMMA? CERTIFICATE cert_name=id_ | COMMA? ASYMMETRIC KEY Asym_key_name=id_))+
     ;
 
 drop_statistics_name_azure_dw_and_pdw
@@ -197,13 +197,13 @@ drop_xml_schema_collection
     ;
 
 disable_trigger
-    : DISABLE TRIGGER ((schema_name=id_ DOT)? trigger_name=id_ (COMMA (schema_name=id_ DOT)? trigger_name=id_)* | ALL)
-      ON ((object_schema_name=id_ DOT)? object_name=id_ | DATABASE | ALL SERVER)
+    : DISABLE TRIGGER ((schema_name=id_ DOT)? trigger_name=id_ (COMMA (schema_name=id_ DOT)? trigger_name=id_)* | ALL) ON
+        ((object_schema_name=id_ DOT)? object_name=id_ | DATABASE | ALL SERVER)
     ;
 
 enable_trigger
-    : ENABLE TRIGGER ((schema_name=id_ DOT)? trigger_name=id_ (COMMA (schema_name=id_ DOT)? trigger_name=id_)* | ALL)
-      ON ((object_schema_name=id_ DOT)? object_name=id_ | DATABASE | ALL SERVER)
+    : ENABLE TRIGGER ((schema_name=id_ DOT)? trigger_name=id_ (COMMA (schema_name=id_ DOT)? trigger_name=id_)* | ALL) ON
+        ((object_schema_name=id_ DOT)? object_name=id_ | DATABASE | ALL SERVER)
     ;
 
 lock_table
@@ -212,5 +212,5 @@ lock_table
 
 truncate_table
     : TRUNCATE TABLE table_name
-      (WITH LR_BRACKET PARTITIONS LR_BRACKET (COMMA? (DECIMAL | DECIMAL TO DECIMAL))+ RR_BRACKET RR_BRACKET)?
+        (WITH LR_BRACKET PARTITIONS LR_BRACKET (COMMA? (DECIMAL | DECIMAL TO DECIMAL))+ RR_BRACKET RR_BRACKET)?
     ;

@@ -2,12 +2,12 @@
 parser grammar dropsOfTables;
 
 drop_index
-    : DROP INDEX (IF EXISTS)?
-      (
-          drop_relational_or_xml_or_spatial_index (COMMA drop_relational_or_xml_or_spatial_index)*
-        | drop_backward_compatible_index (COMMA drop_backward_compatible_index)*
-      )
-      SEMI?
+    : DROP INDEX
+        (IF EXISTS)?
+        (
+            drop_relational_or_xml_or_spatial_index (COMMA drop_relational_or_xml_or_spatial_index)*
+            | drop_backward_compatible_index (COMMA drop_backward_compatible_index)*
+        ) SEMI?
     ;
 
 drop_relational_or_xml_or_spatial_index
@@ -54,8 +54,8 @@ drop_view
 
 create_type
     : CREATE TYPE name=simple_name
-      (FROM data_type null_notnull?)?
-      (AS TABLE LR_BRACKET column_def_table_constraints RR_BRACKET)?
+        (FROM data_type null_notnull?)?
+        (AS TABLE LR_BRACKET column_def_table_constraints RR_BRACKET)?
     ;
 
 drop_type

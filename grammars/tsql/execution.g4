@@ -22,87 +22,88 @@ cursor_statement
     ;
 
 backup_database
-    : BACKUP DATABASE (database_name=id_ | LOCAL_ID) (
-        (READ_WRITE_FILEGROUPS | (FILE | FILEGROUP) EQUAL (id_or_string | LOCAL_ID)) (
-            COMMA (FILE | FILEGROUP) EQUAL (id_or_string | LOCAL_ID)
-        )*
-    )? TO ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID) (
-        (COMMA | MIRROR TO) ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID)
-    )* (
-        WITH (
-            COMMA? DIFFERENTIAL
-            | COMMA? COPY_ONLY
-            | COMMA? (COMPRESSION | NO_COMPRESSION)
-            | COMMA? DESCRIPTION EQUAL (STRING | LOCAL_ID)
-            | COMMA? NAME EQUAL (id_or_string | LOCAL_ID)
-            | COMMA? CREDENTIAL (EQUAL (id_or_string | LOCAL_ID))?
-            | COMMA? FILE_SNAPSHOT
-            | COMMA? (EXPIREDATE EQUAL (STRING | LOCAL_ID) | RETAINDAYS EQUAL (DECIMAL | LOCAL_ID))
-            | COMMA? (INIT | NOINIT)
-            | COMMA? (NOSKIP | SKIP_KEYWORD)
-            | COMMA? (FORMAT | NOFORMAT)
-            | COMMA? MEDIADESCRIPTION EQUAL (STRING | id_)
-            | COMMA? MEDIANAME EQUAL medianame=STRING
-            | COMMA? BLOCKSIZE EQUAL (DECIMAL | id_)
-            | COMMA? BUFFERCOUNT EQUAL (DECIMAL | id_)
-            | COMMA? MAXTRANSFER EQUAL (DECIMAL | id_)
-            | COMMA? (CHECKSUM | NO_CHECKSUM)
-            | COMMA? (CONTINUE_AFTER_ERROR | STOP_ON_ERROR)
-            | COMMA? RESTART
-            | COMMA? STATS (EQUAL stats_percent=DECIMAL)?
-            | COMMA? (NOREWIND | REWIND)
-            | COMMA? (LOAD | NOUNLOAD)
-            | COMMA? ENCRYPTION LR_BRACKET ALGORITHM EQUAL (AES_128 | AES_192 | AES_256 | TRIPLE_DES_3KEY) COMMA
-                SERVER CERTIFICATE EQUAL (encryptor_name=id_ | SERVER ASYMMETRIC KEY EQUAL encryptor_name=id_) RR_BRACKET
-        )*
-    )?
+    : BACKUP DATABASE (database_name=id_ | LOCAL_ID)
+        (
+            (READ_WRITE_FILEGROUPS | (FILE | FILEGROUP) EQUAL (id_or_string | LOCAL_ID))
+                (COMMA (FILE | FILEGROUP) EQUAL (id_or_string | LOCAL_ID))*
+        )?
+        TO ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID)
+        ((COMMA | MIRROR TO) ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID))*
+        (
+            WITH (
+                COMMA? DIFFERENTIAL
+                | COMMA? COPY_ONLY
+                | COMMA? (COMPRESSION | NO_COMPRESSION)
+                | COMMA? DESCRIPTION EQUAL (STRING | LOCAL_ID)
+                | COMMA? NAME EQUAL (id_or_string | LOCAL_ID)
+                | COMMA? CREDENTIAL (EQUAL (id_or_string | LOCAL_ID))?
+                | COMMA? FILE_SNAPSHOT
+                | COMMA? (EXPIREDATE EQUAL (STRING | LOCAL_ID) | RETAINDAYS EQUAL (DECIMAL | LOCAL_ID))
+                | COMMA? (INIT | NOINIT)
+                | COMMA? (NOSKIP | SKIP_KEYWORD)
+                | COMMA? (FORMAT | NOFORMAT)
+                | COMMA? MEDIADESCRIPTION EQUAL (STRING | id_)
+                | COMMA? MEDIANAME EQUAL medianame=STRING
+                | COMMA? BLOCKSIZE EQUAL (DECIMAL | id_)
+                | COMMA? BUFFERCOUNT EQUAL (DECIMAL | id_)
+                | COMMA? MAXTRANSFER EQUAL (DECIMAL | id_)
+                | COMMA? (CHECKSUM | NO_CHECKSUM)
+                | COMMA? (CONTINUE_AFTER_ERROR | STOP_ON_ERROR)
+                | COMMA? RESTART
+                | COMMA? STATS (EQUAL stats_percent=DECIMAL)?
+                | COMMA? (NOREWIND | REWIND)
+                | COMMA? (LOAD | NOUNLOAD)
+                | COMMA? ENCRYPTION LR_BRACKET ALGORITHM EQUAL (AES_128 | AES_192 | AES_256 | TRIPLE_DES_3KEY) COMMA SERVER
+                    CERTIFICATE EQUAL (encryptor_name=id_ | SERVER ASYMMETRIC KEY EQUAL encryptor_name=id_) RR_BRACKET
+            )*
+        )?
     ;
 
 backup_log
-    : BACKUP LOG (database_name=id_ | LOCAL_ID) TO (
-        (DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID)
-        | logical_device_name=id_
-        | LOCAL_ID
-    ) ((COMMA | MIRROR TO) ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID))* (
-        WITH (
-            COMMA? COPY_ONLY
-            | COMMA? (COMPRESSION | NO_COMPRESSION)
-            | COMMA? DESCRIPTION EQUAL (STRING | LOCAL_ID)
-            | COMMA? NAME EQUAL (id_or_string | LOCAL_ID)
-            | COMMA? CREDENTIAL (EQUAL (id_or_string | LOCAL_ID))?
-            | COMMA? FILE_SNAPSHOT
-            | COMMA? EXPIREDATE EQUAL (STRING | LOCAL_ID)
-            | COMMA? RETAINDAYS EQUAL (DECIMAL | LOCAL_ID)
-            | COMMA? (INIT | NOINIT)
-            | COMMA? (NOSKIP | SKIP_KEYWORD)
-            | COMMA? (FORMAT | NOFORMAT)
-            | COMMA? MEDIADESCRIPTION EQUAL (STRING | id_)
-            | COMMA? MEDIANAME EQUAL medianame=STRING
-            | COMMA? BLOCKSIZE EQUAL (DECIMAL | id_)
-            | COMMA? BUFFERCOUNT EQUAL (DECIMAL | id_)
-            | COMMA? MAXTRANSFER EQUAL (DECIMAL | id_)
-            | COMMA? (CHECKSUM | NO_CHECKSUM)
-            | COMMA? (CONTINUE_AFTER_ERROR | STOP_ON_ERROR)
-            | COMMA? RESTART
-            | COMMA? STATS (EQUAL stats_percent=DECIMAL)?
-            | COMMA? (NOREWIND | REWIND)
-            | COMMA? (LOAD | NOUNLOAD)
-            | COMMA? (NORECOVERY | STANDBY EQUAL undo_file_name=STRING)
-            | COMMA? NO_TRUNCATE
-            | COMMA? ENCRYPTION LR_BRACKET ALGORITHM EQUAL (AES_128 | AES_192 | AES_256 | TRIPLE_DES_3KEY) COMMA
-                SERVER CERTIFICATE EQUAL (encryptor_name=id_ | SERVER ASYMMETRIC KEY EQUAL encryptor_name=id_) RR_BRACKET
-        )*
-    )?
+    : BACKUP LOG (database_name=id_ | LOCAL_ID) TO
+        ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID)
+        ((COMMA | MIRROR TO) ((DISK | TAPE | URL) EQUAL (STRING | LOCAL_ID) | logical_device_name=id_ | LOCAL_ID))*
+        (
+            WITH (
+                COMMA? COPY_ONLY
+                | COMMA? (COMPRESSION | NO_COMPRESSION)
+                | COMMA? DESCRIPTION EQUAL (STRING | LOCAL_ID)
+                | COMMA? NAME EQUAL (id_or_string | LOCAL_ID)
+                | COMMA? CREDENTIAL (EQUAL (id_or_string | LOCAL_ID))?
+                | COMMA? FILE_SNAPSHOT
+                | COMMA? EXPIREDATE EQUAL (STRING | LOCAL_ID)
+                | COMMA? RETAINDAYS EQUAL (DECIMAL | LOCAL_ID)
+                | COMMA? (INIT | NOINIT)
+                | COMMA? (NOSKIP | SKIP_KEYWORD)
+                | COMMA? (FORMAT | NOFORMAT)
+                | COMMA? MEDIADESCRIPTION EQUAL (STRING | id_)
+                | COMMA? MEDIANAME EQUAL medianame=STRING
+                | COMMA? BLOCKSIZE EQUAL (DECIMAL | id_)
+                | COMMA? BUFFERCOUNT EQUAL (DECIMAL | id_)
+                | COMMA? MAXTRANSFER EQUAL (DECIMAL | id_)
+                | COMMA? (CHECKSUM | NO_CHECKSUM)
+                | COMMA? (CONTINUE_AFTER_ERROR | STOP_ON_ERROR)
+                | COMMA? RESTART
+                | COMMA? STATS (EQUAL stats_percent=DECIMAL)?
+                | COMMA? (NOREWIND | REWIND)
+                | COMMA? (LOAD | NOUNLOAD)
+                | COMMA? (NORECOVERY | STANDBY EQUAL undo_file_name=STRING)
+                | COMMA? NO_TRUNCATE
+                | COMMA? ENCRYPTION LR_BRACKET ALGORITHM EQUAL (AES_128 | AES_192 | AES_256 | TRIPLE_DES_3KEY) COMMA SERVER
+                    CERTIFICATE EQUAL (encryptor_name=id_ | SERVER ASYMMETRIC KEY EQUAL encryptor_name=id_) RR_BRACKET
+            )*
+        )?
     ;
 
 backup_certificate
-    : BACKUP CERTIFICATE certname=id_ TO FILE EQUAL cert_file=STRING (
-        WITH PRIVATE KEY LR_BRACKET (
-            COMMA? FILE EQUAL private_key_file=STRING
-            | COMMA? ENCRYPTION BY PASSWORD EQUAL encryption_password=STRING
-            | COMMA? DECRYPTION BY PASSWORD EQUAL decryption_pasword=STRING
-        )+ RR_BRACKET
-    )?
+    : BACKUP CERTIFICATE certname=id_ TO FILE EQUAL cert_file=STRING
+        (
+            WITH PRIVATE KEY LR_BRACKET (
+                COMMA? FILE EQUAL private_key_file=STRING
+                | COMMA? ENCRYPTION BY PASSWORD EQUAL encryption_password=STRING
+                | COMMA? DECRYPTION BY PASSWORD EQUAL decryption_pasword=STRING
+            )+ RR_BRACKET
+        )?
     ;
 
 backup_master_key
@@ -110,8 +111,8 @@ backup_master_key
     ;
 
 backup_service_master_key
-    : BACKUP SERVICE MASTER KEY TO FILE EQUAL service_master_key_backup_file=STRING
-        ENCRYPTION BY PASSWORD EQUAL encryption_password=STRING
+    : BACKUP SERVICE MASTER KEY TO FILE EQUAL service_master_key_backup_file=STRING ENCRYPTION BY PASSWORD EQUAL
+        encryption_password=STRING
     ;
 
 kill_statement
@@ -141,9 +142,9 @@ execute_body_batch
 
 execute_body
     : (return_status=LOCAL_ID EQUAL)? (func_proc_name_server_database_schema | execute_var_string) execute_statement_arg?
-    | LR_BRACKET execute_var_string (COMMA execute_var_string)* RR_BRACKET (AS (LOGIN | USER) EQUAL STRING)? (
-        AT_KEYWORD linkedServer=id_
-    )?
+    | LR_BRACKET execute_var_string (COMMA execute_var_string)* RR_BRACKET
+        (AS (LOGIN | USER) EQUAL STRING)?
+        (AT_KEYWORD linkedServer=id_)?
     | AS ((LOGIN | USER) EQUAL STRING | CALLER)
     ;
 

@@ -19,18 +19,17 @@ partition_function
 
 freetext_function
     : (CONTAINSTABLE | FREETEXTTABLE) LR_BRACKET table_name COMMA
-        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR)
-        COMMA expression (COMMA LANGUAGE expression)? (COMMA expression)? RR_BRACKET
+        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR) COMMA expression
+        (COMMA LANGUAGE expression)? (COMMA expression)? RR_BRACKET
     | (SEMANTICSIMILARITYTABLE | SEMANTICKEYPHRASETABLE) LR_BRACKET table_name COMMA
-        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR)
-        (COMMA expression)? RR_BRACKET
-    | SEMANTICSIMILARITYDETAILSTABLE LR_BRACKET table_name COMMA full_column_name COMMA expression
-        COMMA full_column_name COMMA expression RR_BRACKET
+        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR) (COMMA expression)?
+        RR_BRACKET
+    | SEMANTICSIMILARITYDETAILSTABLE LR_BRACKET table_name COMMA full_column_name COMMA expression COMMA full_column_name COMMA
+        expression RR_BRACKET
     ;
 
 freetext_predicate
-    : CONTAINS LR_BRACKET
-        (
+    : CONTAINS LR_BRACKET (
             full_column_name
             | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET
             | STAR
@@ -38,8 +37,8 @@ freetext_predicate
         )
         COMMA expression RR_BRACKET
     | FREETEXT LR_BRACKET table_name COMMA
-        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR)
-        COMMA expression (COMMA LANGUAGE expression)? RR_BRACKET
+        (full_column_name | LR_BRACKET full_column_name (COMMA full_column_name)* RR_BRACKET | STAR) COMMA expression
+        (COMMA LANGUAGE expression)? RR_BRACKET
     ;
 
 json_key_value
@@ -55,8 +54,8 @@ built_in_functions
     : APP_NAME LR_BRACKET RR_BRACKET # APP_NAME
     | APPLOCK_MODE LR_BRACKET database_principal=expression COMMA resource_name=expression COMMA lock_owner=expression
         RR_BRACKET # APPLOCK_MODE
-    | APPLOCK_TEST LR_BRACKET database_principal=expression COMMA resource_name=expression COMMA lock_mode=expression
-        COMMA lock_owner=expression RR_BRACKET # APPLOCK_TEST
+    | APPLOCK_TEST LR_BRACKET database_principal=expression COMMA resource_name=expression COMMA lock_mode=expression COMMA
+        lock_owner=expression RR_BRACKET # APPLOCK_TEST
     | ASSEMBLYPROPERTY LR_BRACKET assembly_name=expression COMMA property_name=expression RR_BRACKET # ASSEMBLYPROPERTY
     | COL_LENGTH LR_BRACKET table=expression COMMA column=expression RR_BRACKET # COL_LENGTH
     | COL_NAME LR_BRACKET table_id=expression COMMA column_id=expression RR_BRACKET # COL_NAME
@@ -72,15 +71,14 @@ built_in_functions
     | FILEGROUPPROPERTY LR_BRACKET filegroup_name=expression COMMA property=expression RR_BRACKET # FILEGROUPPROPERTY
     | FILEPROPERTY LR_BRACKET file_name=expression COMMA property=expression RR_BRACKET # FILEPROPERTY
     | FILEPROPERTYEX LR_BRACKET name=expression COMMA property=expression RR_BRACKET # FILEPROPERTYEX
-    | FULLTEXTCATALOGPROPERTY LR_BRACKET catalog_name=expression COMMA property=expression
-        RR_BRACKET # FULLTEXTCATALOGPROPERTY
+    | FULLTEXTCATALOGPROPERTY LR_BRACKET catalog_name=expression COMMA property=expression RR_BRACKET # FULLTEXTCATALOGPROPERTY
     | FULLTEXTSERVICEPROPERTY LR_BRACKET property=expression RR_BRACKET # FULLTEXTSERVICEPROPERTY
-    | INDEX_COL LR_BRACKET table_or_view_name=expression COMMA index_id=expression COMMA key_id=expression
-        RR_BRACKET # INDEX_COL
-    | INDEXKEY_PROPERTY LR_BRACKET object_id=expression COMMA index_id=expression COMMA key_id=expression
-        COMMA property=expression RR_BRACKET # INDEXKEY_PROPERTY
-    | INDEXPROPERTY LR_BRACKET object_id=expression COMMA index_or_statistics_name=expression
-        COMMA property=expression RR_BRACKET # INDEXPROPERTY
+    | INDEX_COL LR_BRACKET table_or_view_name=expression COMMA index_id=expression COMMA key_id=expression RR_BRACKET
+        # INDEX_COL
+    | INDEXKEY_PROPERTY LR_BRACKET object_id=expression COMMA index_id=expression COMMA key_id=expression COMMA
+        property=expression RR_BRACKET # INDEXKEY_PROPERTY
+    | INDEXPROPERTY LR_BRACKET object_id=expression COMMA index_or_statistics_name=expression COMMA property=expression
+        RR_BRACKET # INDEXPROPERTY
     | NEXT VALUE FOR sequence_name=table_name (OVER LR_BRACKET order_by_clause RR_BRACKET)? # NEXT_VALUE_FOR
     | OBJECT_DEFINITION LR_BRACKET object_id=expression RR_BRACKET # OBJECT_DEFINITION
     | OBJECT_ID LR_BRACKET object_name=expression (COMMA object_type=expression)? RR_BRACKET # OBJECT_ID
@@ -100,10 +98,10 @@ built_in_functions
     | TYPEPROPERTY LR_BRACKET type_=expression COMMA property=expression RR_BRACKET # TYPEPROPERTY
     | ASCII LR_BRACKET character_expression=expression RR_BRACKET # ASCII
     | CHAR LR_BRACKET integer_expression=expression RR_BRACKET # CHAR
-    | CHARINDEX LR_BRACKET expressionToFind=expression COMMA expressionToSearch=expression
-        (COMMA start_location=expression)? RR_BRACKET # CHARINDEX
-    | CONCAT LR_BRACKET string_value_1=expression COMMA string_value_2=expression (COMMA string_value_n+=expression)*
-        RR_BRACKET # CONCAT
+    | CHARINDEX LR_BRACKET expressionToFind=expression COMMA expressionToSearch=expression (COMMA start_location=expression)?
+        RR_BRACKET # CHARINDEX
+    | CONCAT LR_BRACKET string_value_1=expression COMMA string_value_2=expression (COMMA string_value_n+=expression)* RR_BRACKET
+        # CONCAT
     | CONCAT_WS LR_BRACKET separator=expression COMMA argument_1=expression COMMA argument_2=expression
         (COMMA argument_n+=expression)* RR_BRACKET # CONCAT_WS
     | DIFFERENCE LR_BRACKET character_expression_1=expression COMMA character_expression_2=expression RR_BRACKET # DIFFERENCE
@@ -126,11 +124,11 @@ built_in_functions
     | STRING_AGG LR_BRACKET expr=expression COMMA separator=expression RR_BRACKET
         (WITHIN GROUP LR_BRACKET order_by_clause RR_BRACKET)? # STRINGAGG
     | STRING_ESCAPE LR_BRACKET text=expression COMMA type=expression RR_BRACKET # STRING_ESCAPE
-    | STUFF LR_BRACKET character_expression=expression COMMA first=expression COMMA length=expression
-        COMMA replacement=expression RR_BRACKET # STUFF
+    | STUFF LR_BRACKET character_expression=expression COMMA first=expression COMMA length=expression COMMA
+        replacement=expression RR_BRACKET # STUFF
     | SUBSTRING LR_BRACKET expr=expression COMMA first=expression (COMMA length=expression)? RR_BRACKET # SUBSTRING
-    | TRANSLATE LR_BRACKET character_expression=expression COMMA characters=expression COMMA translations=expression
-        RR_BRACKET # TRANSLATE
+    | TRANSLATE LR_BRACKET character_expression=expression COMMA characters=expression COMMA translations=expression RR_BRACKET
+        # TRANSLATE
     | TRIM LR_BRACKET (expression | ID (primitive_expression | full_column_name)) (FROM expression)? RR_BRACKET # TRIM
     | UNICODE LR_BRACKET character_expression=expression RR_BRACKET # UNICODE
     | UPPER LR_BRACKET character_expression=expression RR_BRACKET # UPPER
@@ -164,8 +162,8 @@ built_in_functions
     | XACT_STATE LR_BRACKET RR_BRACKET # XACT_STATE
     | CAST LR_BRACKET expression AS data_type RR_BRACKET # CAST
     | TRY_CAST LR_BRACKET expression AS data_type RR_BRACKET # TRY_CAST
-    | CONVERT LR_BRACKET convert_data_type=data_type COMMA convert_expression=expression (COMMA style=expression)?
-        RR_BRACKET # CONVERT
+    | CONVERT LR_BRACKET convert_data_type=data_type COMMA convert_expression=expression (COMMA style=expression)? RR_BRACKET
+        # CONVERT
     | COALESCE LR_BRACKET expression_list_ RR_BRACKET # COALESCE
     | CURSOR_ROWS # CURSOR_ROWS
     | FETCH_STATUS # FETCH_STATUS
@@ -181,24 +179,23 @@ built_in_functions
     | CURRENT_TIMESTAMP # CURRENT_TIMESTAMP
     | CURRENT_TIMEZONE LR_BRACKET RR_BRACKET # CURRENT_TIMEZONE
     | CURRENT_TIMEZONE_ID LR_BRACKET RR_BRACKET # CURRENT_TIMEZONE_ID
-    | DATE_BUCKET LR_BRACKET datepart=dateparts_9 COMMA number_=expression COMMA date=expression
-        (COMMA origin=expression)? RR_BRACKET # DATE_BUCKET
+    | DATE_BUCKET LR_BRACKET datepart=dateparts_9 COMMA number_=expression COMMA date=expression (COMMA origin=expression)?
+        RR_BRACKET # DATE_BUCKET
     | DATEADD LR_BRACKET datepart=dateparts_12 COMMA number_=expression COMMA date=expression RR_BRACKET # DATEADD
     | DATEDIFF LR_BRACKET datepart=dateparts_12 COMMA date_first=expression COMMA date_second=expression RR_BRACKET # DATEDIFF
-    | DATEDIFF_BIG LR_BRACKET datepart=dateparts_12 COMMA startdate=expression COMMA enddate=expression
-        RR_BRACKET # DATEDIFF_BIG
+    | DATEDIFF_BIG LR_BRACKET datepart=dateparts_12 COMMA startdate=expression COMMA enddate=expression RR_BRACKET
+        # DATEDIFF_BIG
     | DATEFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression RR_BRACKET # DATEFROMPARTS
     | DATENAME LR_BRACKET datepart=dateparts_15 COMMA date=expression RR_BRACKET # DATENAME
     | DATEPART LR_BRACKET datepart=dateparts_15 COMMA date=expression RR_BRACKET # DATEPART
-    | DATETIME2FROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression
-        COMMA minute=expression COMMA seconds=expression COMMA fractions=expression COMMA precision=expression
-        RR_BRACKET # DATETIME2FROMPARTS
-    | DATETIMEFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression
-        COMMA minute=expression COMMA seconds=expression COMMA milliseconds=expression RR_BRACKET # DATETIMEFROMPARTS
-    | DATETIMEOFFSETFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression
-        COMMA hour=expression COMMA minute=expression COMMA seconds=expression COMMA fractions=expression
-        COMMA hour_offset=expression COMMA minute_offset=expression COMMA precision=DECIMAL
-        RR_BRACKET # DATETIMEOFFSETFROMPARTS
+    | DATETIME2FROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression COMMA
+        minute=expression COMMA seconds=expression COMMA fractions=expression COMMA precision=expression RR_BRACKET
+        # DATETIME2FROMPARTS
+    | DATETIMEFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression COMMA
+        minute=expression COMMA seconds=expression COMMA milliseconds=expression RR_BRACKET # DATETIMEFROMPARTS
+    | DATETIMEOFFSETFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression COMMA
+        minute=expression COMMA seconds=expression COMMA fractions=expression COMMA hour_offset=expression COMMA
+        minute_offset=expression COMMA precision=DECIMAL RR_BRACKET # DATETIMEOFFSETFROMPARTS
     | DATETRUNC LR_BRACKET datepart=dateparts_datetrunc COMMA date=expression RR_BRACKET # DATETRUNC
     | DAY LR_BRACKET date=expression RR_BRACKET # DAY
     | EOMONTH LR_BRACKET start_date=expression (COMMA month_to_add=expression)? RR_BRACKET # EOMONTH
@@ -206,17 +203,17 @@ built_in_functions
     | GETUTCDATE LR_BRACKET RR_BRACKET # GETUTCDATE
     | ISDATE LR_BRACKET expression RR_BRACKET # ISDATE
     | MONTH LR_BRACKET date=expression RR_BRACKET # MONTH
-    | SMALLDATETIMEFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression
-        COMMA hour=expression COMMA minute=expression RR_BRACKET # SMALLDATETIMEFROMPARTS
-    | SWITCHOFFSET LR_BRACKET datetimeoffset_expression=expression COMMA timezoneoffset_expression=expression
-        RR_BRACKET # SWITCHOFFSET
+    | SMALLDATETIMEFROMPARTS LR_BRACKET year=expression COMMA month=expression COMMA day=expression COMMA hour=expression COMMA
+        minute=expression RR_BRACKET # SMALLDATETIMEFROMPARTS
+    | SWITCHOFFSET LR_BRACKET datetimeoffset_expression=expression COMMA timezoneoffset_expression=expression RR_BRACKET
+        # SWITCHOFFSET
     | SYSDATETIME LR_BRACKET RR_BRACKET # SYSDATETIME
     | SYSDATETIMEOFFSET LR_BRACKET RR_BRACKET # SYSDATETIMEOFFSET
     | SYSUTCDATETIME LR_BRACKET RR_BRACKET # SYSUTCDATETIME
-    | TIMEFROMPARTS LR_BRACKET hour=expression COMMA minute=expression COMMA seconds=expression
-        COMMA fractions=expression COMMA precision=DECIMAL RR_BRACKET # TIMEFROMPARTS
-    | TODATETIMEOFFSET LR_BRACKET datetime_expression=expression COMMA timezoneoffset_expression=expression
-        RR_BRACKET # TODATETIMEOFFSET
+    | TIMEFROMPARTS LR_BRACKET hour=expression COMMA minute=expression COMMA seconds=expression COMMA fractions=expression COMMA
+        precision=DECIMAL RR_BRACKET # TIMEFROMPARTS
+    | TODATETIMEOFFSET LR_BRACKET datetime_expression=expression COMMA timezoneoffset_expression=expression RR_BRACKET
+        # TODATETIMEOFFSET
     | YEAR LR_BRACKET date=expression RR_BRACKET # YEAR
     | IDENTITY LR_BRACKET data_type COMMA seed=DECIMAL RR_BRACKET # IDENTITY
     | MIN_ACTIVE_ROWVERSION LR_BRACKET RR_BRACKET # MIN_ACTIVE_ROWVERSION
@@ -225,8 +222,8 @@ built_in_functions
     | xml_data_type_methods # XML_DATA_TYPE_FUNC
     | IIF LR_BRACKET cond=search_condition COMMA left=expression COMMA right=expression RR_BRACKET # IIF
     | ISJSON LR_BRACKET json_expr=expression (COMMA json_type_constraint=expression)? RR_BRACKET # ISJSON
-    | JSON_OBJECT LR_BRACKET (key_value=json_key_value (COMMA key_value=json_key_value)*)? json_null_clause?
-        RR_BRACKET # JSON_OBJECT
+    | JSON_OBJECT LR_BRACKET (key_value=json_key_value (COMMA key_value=json_key_value)*)? json_null_clause? RR_BRACKET
+        # JSON_OBJECT
     | JSON_ARRAY LR_BRACKET expression_list_? json_null_clause? RR_BRACKET # JSON_ARRAY
     | JSON_VALUE LR_BRACKET expr=expression COMMA path=expression RR_BRACKET # JSON_VALUE
     | JSON_QUERY LR_BRACKET expr=expression (COMMA path=expression)? RR_BRACKET # JSON_QUERY
@@ -258,8 +255,8 @@ built_in_functions
     | GREATEST LR_BRACKET expression_list_ RR_BRACKET # GREATEST
     | LEAST LR_BRACKET expression_list_ RR_BRACKET # LEAST
     | CERTENCODED LR_BRACKET certid=expression RR_BRACKET # CERTENCODED
-    | CERTPRIVATEKEY LR_BRACKET certid=expression COMMA encryption_password=expression
-        (COMMA decryption_pasword=expression)? RR_BRACKET # CERTPRIVATEKEY
+    | CERTPRIVATEKEY LR_BRACKET certid=expression COMMA encryption_password=expression (COMMA decryption_pasword=expression)?
+        RR_BRACKET # CERTPRIVATEKEY
     | CURRENT_USER # CURRENT_USER
     | DATABASE_PRINCIPAL_ID LR_BRACKET principal_name=expression? RR_BRACKET # DATABASE_PRINCIPAL_ID
     | HAS_DBACCESS LR_BRACKET database_name=expression RR_BRACKET # HAS_DBACCESS
@@ -272,8 +269,8 @@ built_in_functions
     | ORIGINAL_LOGIN LR_BRACKET RR_BRACKET # ORIGINAL_LOGIN
     | PERMISSIONS LR_BRACKET (object_id=expression (COMMA column=expression)?)? RR_BRACKET # PERMISSIONS
     | PWDENCRYPT LR_BRACKET password=expression RR_BRACKET # PWDENCRYPT
-    | PWDCOMPARE LR_BRACKET clear_text_password=expression COMMA password_hash=expression (COMMA version=expression)?
-        RR_BRACKET # PWDCOMPARE
+    | PWDCOMPARE LR_BRACKET clear_text_password=expression COMMA password_hash=expression (COMMA version=expression)? RR_BRACKET
+        # PWDCOMPARE
     | SESSION_USER # SESSION_USER
     | SESSIONPROPERTY LR_BRACKET option_name=expression RR_BRACKET # SESSIONPROPERTY
     | SUSER_ID LR_BRACKET login=expression? RR_BRACKET # SUSER_ID
@@ -295,8 +292,24 @@ xml_data_type_methods
 
 dateparts_9
     : (
-        YEAR | YEAR_ABBR | QUARTER | QUARTER_ABBR | MONTH | MONTH_ABBR | DAY | DAY_ABBR | WEEK | WEEK_ABBR
-        | HOUR | HOUR_ABBR | MINUTE | MINUTE_ABBR | SECOND | SECOND_ABBR | MILLISECOND | MILLISECOND_ABBR
+        YEAR
+        | YEAR_ABBR
+        | QUARTER
+        | QUARTER_ABBR
+        | MONTH
+        | MONTH_ABBR
+        | DAY
+        | DAY_ABBR
+        | WEEK
+        | WEEK_ABBR
+        | HOUR
+        | HOUR_ABBR
+        | MINUTE
+        | MINUTE_ABBR
+        | SECOND
+        | SECOND_ABBR
+        | MILLISECOND
+        | MILLISECOND_ABBR
     )
     ;
 
@@ -337,7 +350,8 @@ value_method
         | eventdata=EVENTDATA LR_BRACKET RR_BRACKET
         | query=query_method
         | LR_BRACKET subquery RR_BRACKET
-    ) DOT call=value_call
+    )
+        DOT call=value_call
     ;
 
 value_call
@@ -382,8 +396,8 @@ hierarchyid_static_method
     ;
 
 nodes_method
-    : (loc_id=LOCAL_ID | value_id=full_column_name | LR_BRACKET subquery RR_BRACKET)
-        DOT NODES LR_BRACKET xquery=STRING RR_BRACKET
+    : (loc_id=LOCAL_ID | value_id=full_column_name | LR_BRACKET subquery RR_BRACKET) DOT NODES LR_BRACKET xquery=STRING
+        RR_BRACKET
     ;
 
 switch_section

@@ -2,20 +2,20 @@
 parser grammar indexes;
 
 create_database
-    : CREATE DATABASE database=id_ (CONTAINMENT EQUAL (NONE | PARTIAL))?
-      (ON PRIMARY? database_file_spec (COMMA database_file_spec)*)?
-      (LOG ON database_file_spec (COMMA database_file_spec)*)?
-      (COLLATE collation_name=id_)?
-      (WITH create_database_option (COMMA create_database_option)*)?
+    : CREATE DATABASE database=id_
+        (CONTAINMENT EQUAL (NONE | PARTIAL))?
+        (ON PRIMARY? database_file_spec (COMMA database_file_spec)*)?
+        (LOG ON database_file_spec (COMMA database_file_spec)*)?
+        (COLLATE collation_name=id_)?
+        (WITH create_database_option (COMMA create_database_option)*)?
     ;
 
 create_index
     : CREATE UNIQUE? clustered? INDEX id_ ON table_name LR_BRACKET column_name_list_with_order RR_BRACKET
-      (INCLUDE LR_BRACKET column_name_list RR_BRACKET)?
-      (WHERE where=search_condition)?
-      create_index_options?
-      (ON id_)?
-      SEMI?
+        (INCLUDE LR_BRACKET column_name_list RR_BRACKET)?
+        (WHERE where=search_condition)?
+        create_index_options?
+        (ON id_)? SEMI?
     ;
 
 create_index_options
@@ -30,15 +30,15 @@ relational_index_option
 
 alter_index
     : ALTER INDEX (id_ | ALL) ON table_name
-      (
-          DISABLE
-        | PAUSE
-        | ABORT
-        | RESUME resumable_index_options?
-        | reorganize_partition
-        | set_index_options
-        | rebuild_partition
-      )
+        (
+            DISABLE
+            | PAUSE
+            | ABORT
+            | RESUME resumable_index_options?
+            | reorganize_partition
+            | set_index_options
+            | rebuild_partition
+        )
     ;
 
 resumable_index_options
@@ -117,8 +117,9 @@ single_partition_rebuild_index_option
     ;
 
 on_partitions
-    : ON PARTITIONS LR_BRACKET partition_number=DECIMAL (TO to_partition_number=DECIMAL)?
-      (COMMA partition_number=DECIMAL (TO to_partition_number=DECIMAL)?)* RR_BRACKET
+    : ON PARTITIONS LR_BRACKET partition_number=DECIMAL
+        (TO to_partition_number=DECIMAL)?
+        (COMMA partition_number=DECIMAL (TO to_partition_number=DECIMAL)?)* RR_BRACKET
     ;
 
 create_columnstore_index
@@ -139,17 +140,15 @@ columnstore_index_option
 
 create_nonclustered_columnstore_index
     : CREATE NONCLUSTERED? COLUMNSTORE INDEX id_ ON table_name LR_BRACKET column_name_list_with_order RR_BRACKET
-      (WHERE search_condition)?
-      create_columnstore_index_options?
-      (ON id_)?
-      SEMI?
+        (WHERE search_condition)?
+        create_columnstore_index_options?
+        (ON id_)? SEMI?
     ;
 
 create_xml_index
     : CREATE PRIMARY? XML INDEX id_ ON table_name LR_BRACKET id_ RR_BRACKET
-      (USING XML INDEX id_ (FOR (VALUE | PATH | PROPERTY)?)?)?
-      xml_index_options?
-      SEMI?
+        (USING XML INDEX id_ (FOR (VALUE | PATH | PROPERTY)?)?)?
+        xml_index_options? SEMI?
     ;
 
 xml_index_options

@@ -2,11 +2,7 @@
 parser grammar names;
 
 entity_name
-    : (
-          server=id_ DOT database=id_ DOT schema=id_ DOT
-        | database=id_ DOT schema=id_? DOT
-        | schema=id_ DOT
-      )? table=id_
+    : (server=id_ DOT database=id_ DOT schema=id_ DOT | database=id_ DOT schema=id_? DOT | schema=id_ DOT)? table=id_
     ;
 
 entity_name_for_azure_dw
@@ -21,11 +17,11 @@ entity_name_for_parallel_dw
 
 full_table_name
     : (
-          linkedServer=id_ DOT DOT schema=id_ DOT
+        linkedServer=id_ DOT DOT schema=id_ DOT
         | server=id_ DOT database=id_ DOT schema=id_ DOT
         | database=id_ DOT schema=id_? DOT
         | schema=id_ DOT
-      )? table=id_
+    )? table=id_
     ;
 
 table_name
@@ -106,12 +102,14 @@ begin_conversation_timer
     ;
 
 begin_conversation_dialog
-    : BEGIN DIALOG CONVERSATION? dialog_handle=LOCAL_ID FROM SERVICE initiator_service_name=service_name
-        TO SERVICE target_service_name=service_name (COMMA service_broker_guid=STRING)? ON CONTRACT contract_name (
-        WITH ((RELATED_CONVERSATION | RELATED_CONVERSATION_GROUP) EQUAL LOCAL_ID COMMA?)? (
-            LIFETIME EQUAL (DECIMAL | LOCAL_ID) COMMA?
-        )? (ENCRYPTION EQUAL on_off)?
-    )? SEMI?
+    : BEGIN DIALOG CONVERSATION? dialog_handle=LOCAL_ID FROM SERVICE initiator_service_name=service_name TO SERVICE
+        target_service_name=service_name (COMMA service_broker_guid=STRING)? ON CONTRACT contract_name
+        (
+            WITH
+                ((RELATED_CONVERSATION | RELATED_CONVERSATION_GROUP) EQUAL LOCAL_ID COMMA?)?
+                (LIFETIME EQUAL (DECIMAL | LOCAL_ID) COMMA?)?
+                (ENCRYPTION EQUAL on_off)?
+        )? SEMI?
     ;
 
 contract_name
@@ -123,11 +121,8 @@ service_name
     ;
 
 end_conversation
-    : END CONVERSATION conversation_handle=LOCAL_ID SEMI? (
-        WITH (
-            ERROR EQUAL faliure_code=(LOCAL_ID | STRING) DESCRIPTION EQUAL failure_text=(LOCAL_ID | STRING)
-        )? CLEANUP?
-    )?
+    : END CONVERSATION conversation_handle=LOCAL_ID SEMI?
+        (WITH (ERROR EQUAL faliure_code=(LOCAL_ID | STRING) DESCRIPTION EQUAL failure_text=(LOCAL_ID | STRING))? CLEANUP?)?
     ;
 
 waitfor_conversation
@@ -144,9 +139,8 @@ queue_id
     ;
 
 send_conversation
-    : SEND ON CONVERSATION conversation_handle=(LOCAL_ID | STRING) MESSAGE TYPE message_type_name=expression (
-        LR_BRACKET message_body_expression=(LOCAL_ID | STRING) RR_BRACKET
-    )? SEMI?
+    : SEND ON CONVERSATION conversation_handle=(LOCAL_ID | STRING) MESSAGE TYPE message_type_name=expression
+        (LR_BRACKET message_body_expression=(LOCAL_ID | STRING) RR_BRACKET)? SEMI?
     ;
 
 data_type
@@ -349,9 +343,9 @@ file_size
 
 column_qualifier
     : (
-          linkedServer=id_ DOT DOT schema=id_ DOT
+        linkedServer=id_ DOT DOT schema=id_ DOT
         | server=id_ DOT database=id_ DOT schema=id_ DOT
         | database=id_ DOT schema=id_? DOT
         | schema=id_ DOT
-      )? table=id_
+    )? table=id_
     ;

@@ -2,8 +2,8 @@
 parser grammar queues;
 
 create_partition_function
-    : CREATE PARTITION FUNCTION partition_function_name=id_ LR_BRACKET input_parameter_type=data_type RR_BRACKET
-        AS RANGE (LEFT | RIGHT)? FOR VALUES LR_BRACKET boundary_values=expression_list_ RR_BRACKET
+    : CREATE PARTITION FUNCTION partition_function_name=id_ LR_BRACKET input_parameter_type=data_type RR_BRACKET AS RANGE
+        (LEFT | RIGHT)? FOR VALUES LR_BRACKET boundary_values=expression_list_ RR_BRACKET
     ;
 
 create_partition_scheme
@@ -16,14 +16,20 @@ create_queue
     ;
 
 queue_settings
-    : WITH (STATUS EQUAL on_off COMMA?)? (RETENTION EQUAL on_off COMMA?)? (
-        ACTIVATION LR_BRACKET (
-            (STATUS EQUAL on_off COMMA?)? (PROCEDURE_NAME EQUAL func_proc_name_database_schema COMMA?)? (
-                MAX_QUEUE_READERS EQUAL max_readers=DECIMAL COMMA?
-            )? (EXECUTE AS (SELF | user_name=STRING | OWNER) COMMA?)?
-            | DROP
-        ) RR_BRACKET COMMA?
-    )? (POISON_MESSAGE_HANDLING LR_BRACKET STATUS EQUAL on_off RR_BRACKET)?
+    : WITH
+        (STATUS EQUAL on_off COMMA?)?
+        (RETENTION EQUAL on_off COMMA?)?
+        (
+            ACTIVATION LR_BRACKET (
+                (STATUS EQUAL on_off COMMA?)?
+                    (PROCEDURE_NAME EQUAL func_proc_name_database_schema COMMA?)?
+                    (MAX_QUEUE_READERS EQUAL max_readers=DECIMAL COMMA?)?
+                    (EXECUTE AS (SELF | user_name=STRING | OWNER) COMMA?)?
+                | DROP
+            )
+                RR_BRACKET COMMA?
+        )?
+        (POISON_MESSAGE_HANDLING LR_BRACKET STATUS EQUAL on_off RR_BRACKET)?
     ;
 
 alter_queue
@@ -41,9 +47,10 @@ queue_rebuild_options
     ;
 
 create_contract
-    : CREATE CONTRACT contract_name (AUTHORIZATION owner_name=id_)? LR_BRACKET (
-        (message_type_name=id_ | DEFAULT) SENT BY (ANY | INITIATOR | TARGET) COMMA?
-    )+ RR_BRACKET
+    : CREATE CONTRACT contract_name
+        (AUTHORIZATION owner_name=id_)?
+        LR_BRACKET
+        ((message_type_name=id_ | DEFAULT) SENT BY (ANY | INITIATOR | TARGET) COMMA?)+ RR_BRACKET
     ;
 
 conversation_statement
@@ -56,10 +63,7 @@ conversation_statement
     ;
 
 message_statement
-    : CREATE MESSAGE TYPE message_type_name=id_ (AUTHORIZATION owner_name=id_)? VALIDATION EQUAL (
-        NONE
-        | EMPTY
-        | WELL_FORMED_XML
-        | VALID_XML WITH SCHEMA COLLECTION schema_collection_name=id_
-    )
+    : CREATE MESSAGE TYPE message_type_name=id_
+        (AUTHORIZATION owner_name=id_)?
+        VALIDATION EQUAL (NONE | EMPTY | WELL_FORMED_XML | VALID_XML WITH SCHEMA COLLECTION schema_collection_name=id_)
     ;

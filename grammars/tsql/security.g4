@@ -3,11 +3,11 @@ parser grammar security;
 
 security_statement
     : execute_clause SEMI?
-    | GRANT (ALL PRIVILEGES? | grant_permission (LR_BRACKET column_name_list RR_BRACKET)?) (
-        ON (class_type_for_grant DOUBLE_COLON)? on_id=table_name
-    )? TO to_principal+=principal_id (COMMA to_principal+=principal_id)* (WITH GRANT OPTION)? (
-        AS as_principal=principal_id
-    )? SEMI?
+    | GRANT (ALL PRIVILEGES? | grant_permission (LR_BRACKET column_name_list RR_BRACKET)?)
+        (ON (class_type_for_grant DOUBLE_COLON)? on_id=table_name)?
+        TO to_principal+=principal_id (COMMA to_principal+=principal_id)*
+        (WITH GRANT OPTION)?
+        (AS as_principal=principal_id)? SEMI?
     | REVERT (WITH COOKIE EQUAL LOCAL_ID)? SEMI?
     | open_key
     | close_key
@@ -21,9 +21,10 @@ principal_id
     ;
 
 create_certificate
-    : CREATE CERTIFICATE certificate_name=id_ (AUTHORIZATION user_name=id_)? (FROM existing_keys | generate_new_keys) (
-        ACTIVE FOR BEGIN DIALOG EQUAL on_off
-    )?
+    : CREATE CERTIFICATE certificate_name=id_
+        (AUTHORIZATION user_name=id_)?
+        (FROM existing_keys | generate_new_keys)
+        (ACTIVE FOR BEGIN DIALOG EQUAL on_off)?
     ;
 
 existing_keys
@@ -36,9 +37,7 @@ private_key_options
     ;
 
 generate_new_keys
-    : (ENCRYPTION BY PASSWORD EQUAL password=STRING)? WITH SUBJECT EQUAL certificate_subject_name=STRING (
-        COMMA date_options
-    )*
+    : (ENCRYPTION BY PASSWORD EQUAL password=STRING)? WITH SUBJECT EQUAL certificate_subject_name=STRING (COMMA date_options)*
     ;
 
 date_options
@@ -58,9 +57,11 @@ close_key
 
 create_key
     : CREATE MASTER KEY ENCRYPTION BY PASSWORD EQUAL password=STRING
-    | CREATE SYMMETRIC KEY key_name=id_ (AUTHORIZATION user_name=id_)? (FROM PROVIDER provider_name=id_)? WITH (
-        (key_options | ENCRYPTION BY encryption_mechanism) COMMA?
-    )+
+    | CREATE SYMMETRIC KEY key_name=id_
+        (AUTHORIZATION user_name=id_)?
+        (FROM PROVIDER provider_name=id_)?
+        WITH
+        ((key_options | ENCRYPTION BY encryption_mechanism) COMMA?)+
     ;
 
 key_options
@@ -92,80 +93,80 @@ decryption_mechanism
 grant_permission
     : ADMINISTER (BULK OPERATIONS | DATABASE BULK OPERATIONS)
     | ALTER (
-        ANY (
-            APPLICATION ROLE
-            | ASSEMBLY
-            | ASYMMETRIC KEY
-            | AVAILABILITY GROUP
-            | CERTIFICATE
-            | COLUMN (ENCRYPTION KEY | MASTER KEY)
-            | CONNECTION
-            | CONTRACT
-            | CREDENTIAL
-            | DATABASE (AUDIT | DDL TRIGGER | EVENT (NOTIFICATION | SESSION) | SCOPED CONFIGURATION)?
-            | DATASPACE
-            | ENDPOINT
-            | EVENT (NOTIFICATION | SESSION)
-            | EXTERNAL (DATA SOURCE | FILE FORMAT | LIBRARY)
-            | FULLTEXT CATALOG
-            | LINKED SERVER
-            | LOGIN
-            | MASK
-            | MESSAGE TYPE
-            | REMOTE SERVICE BINDING
-            | ROLE
-            | ROUTE
-            | SCHEMA
-            | SECURITY POLICY
-            | SERVER (AUDIT | ROLE)
-            | SERVICE
-            | SYMMETRIC KEY
-            | USER
-        )
-        | RESOURCES
-        | SERVER STATE
-        | SETTINGS
-        | TRACE
-    )?
+            ANY (
+                APPLICATION ROLE
+                | ASSEMBLY
+                | ASYMMETRIC KEY
+                | AVAILABILITY GROUP
+                | CERTIFICATE
+                | COLUMN (ENCRYPTION KEY | MASTER KEY)
+                | CONNECTION
+                | CONTRACT
+                | CREDENTIAL
+                | DATABASE (AUDIT | DDL TRIGGER | EVENT (NOTIFICATION | SESSION) | SCOPED CONFIGURATION)?
+                | DATASPACE
+                | ENDPOINT
+                | EVENT (NOTIFICATION | SESSION)
+                | EXTERNAL (DATA SOURCE | FILE FORMAT | LIBRARY)
+                | FULLTEXT CATALOG
+                | LINKED SERVER
+                | LOGIN
+                | MASK
+                | MESSAGE TYPE
+                | REMOTE SERVICE BINDING
+                | ROLE
+                | ROUTE
+                | SCHEMA
+                | SECURITY POLICY
+                | SERVER (AUDIT | ROLE)
+                | SERVICE
+                | SYMMETRIC KEY
+                | USER
+            )
+            | RESOURCES
+            | SERVER STATE
+            | SETTINGS
+            | TRACE
+        )?
     | AUTHENTICATE SERVER?
     | BACKUP (DATABASE | LOG)
     | CHECKPOINT
     | CONNECT (ANY DATABASE | REPLICATION | SQL)?
     | CONTROL SERVER?
     | CREATE (
-        AGGREGATE
-        | ANY DATABASE
-        | ASSEMBLY
-        | ASYMMETRIC KEY
-        | AVAILABILITY GROUP
-        | CERTIFICATE
-        | CONTRACT
-        | DATABASE (DDL EVENT NOTIFICATION)?
-        | DDL EVENT NOTIFICATION
-        | DEFAULT
-        | ENDPOINT
-        | EXTERNAL LIBRARY
-        | FULLTEXT CATALOG
-        | FUNCTION
-        | MESSAGE TYPE
-        | PROCEDURE
-        | QUEUE
-        | REMOTE SERVICE BINDING
-        | ROLE
-        | ROUTE
-        | RULE
-        | SCHEMA
-        | SEQUENCE
-        | SERVER ROLE
-        | SERVICE
-        | SYMMETRIC KEY
-        | SYNONYM
-        | TABLE
-        | TRACE EVENT NOTIFICATION
-        | TYPE
-        | VIEW
-        | XML SCHEMA COLLECTION
-    )
+            AGGREGATE
+            | ANY DATABASE
+            | ASSEMBLY
+            | ASYMMETRIC KEY
+            | AVAILABILITY GROUP
+            | CERTIFICATE
+            | CONTRACT
+            | DATABASE (DDL EVENT NOTIFICATION)?
+            | DDL EVENT NOTIFICATION
+            | DEFAULT
+            | ENDPOINT
+            | EXTERNAL LIBRARY
+            | FULLTEXT CATALOG
+            | FUNCTION
+            | MESSAGE TYPE
+            | PROCEDURE
+            | QUEUE
+            | REMOTE SERVICE BINDING
+            | ROLE
+            | ROUTE
+            | RULE
+            | SCHEMA
+            | SEQUENCE
+            | SERVER ROLE
+            | SERVICE
+            | SYMMETRIC KEY
+            | SYNONYM
+            | TABLE
+            | TRACE EVENT NOTIFICATION
+            | TYPE
+            | VIEW
+            | XML SCHEMA COLLECTION
+        )
     | DELETE
     | EXECUTE (ANY EXTERNAL SCRIPT)?
     | EXTERNAL ACCESS ASSEMBLY
@@ -184,12 +185,12 @@ grant_permission
     | UNSAFE ASSEMBLY
     | UPDATE
     | VIEW (
-        ANY (DATABASE | DEFINITION | COLUMN (ENCRYPTION | MASTER) KEY DEFINITION)
-        | CHANGE TRACKING
-        | DATABASE STATE
-        | DEFINITION
-        | SERVER STATE
-    )
+            ANY (DATABASE | DEFINITION | COLUMN (ENCRYPTION | MASTER) KEY DEFINITION)
+            | CHANGE TRACKING
+            | DATABASE STATE
+            | DEFINITION
+            | SERVER STATE
+        )
     ;
 
 set_statement
@@ -201,9 +202,7 @@ set_statement
 
 transaction_statement
     : BEGIN DISTRIBUTED? (TRAN | TRANSACTION) ((id_ | LOCAL_ID) (WITH MARK STRING?)?)?
-    | COMMIT (WORK | (TRAN | TRANSACTION) (id_ | LOCAL_ID)?)? (
-        WITH LR_BRACKET DELAYED_DURABILITY EQUAL on_off RR_BRACKET
-    )?
+    | COMMIT (WORK | (TRAN | TRANSACTION) (id_ | LOCAL_ID)?)? (WITH LR_BRACKET DELAYED_DURABILITY EQUAL on_off RR_BRACKET)?
     | ROLLBACK (WORK | (TRAN | TRANSACTION) (id_ | LOCAL_ID)?)?
     | SAVE (TRAN | TRANSACTION) (id_ | LOCAL_ID)
     ;

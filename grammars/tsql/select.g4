@@ -61,7 +61,7 @@ select_order_by_clause
     : (order_by_clause | ORDER BY orderByAll=ALL (ASC | DESC)?)
         (
             OFFSET offset_exp=expression offset_rows=(ROW | ROWS)
-            (FETCH fetch_offset=(FIRST | NEXT) fetch_exp=expression fetch_rows=(ROW | ROWS) ONLY)?
+                (FETCH fetch_offset=(FIRST | NEXT) fetch_exp=expression fetch_rows=(ROW | ROWS) ONLY)?
         )?
     ;
 
@@ -218,8 +218,8 @@ change_table_changes
     ;
 
 change_table_version
-    : CHANGETABLE LR_BRACKET VERSION versiontable=table_name COMMA pk_columns=full_column_name_list
-        COMMA pk_values=select_list RR_BRACKET
+    : CHANGETABLE LR_BRACKET VERSION versiontable=table_name COMMA pk_columns=full_column_name_list COMMA pk_values=select_list
+        RR_BRACKET
     ;
 
 join_part
@@ -231,8 +231,8 @@ join_part
     ;
 
 join_on
-    : (inner=INNER? | join_type=(LEFT | RIGHT | FULL) outer=OUTER?) join_hint=(LOOP | HASH | MERGE | REMOTE)?
-        JOIN source=table_source ON cond=search_condition
+    : (inner=INNER? | join_type=(LEFT | RIGHT | FULL) outer=OUTER?) join_hint=(LOOP | HASH | MERGE | REMOTE)? JOIN
+        source=table_source ON cond=search_condition
     ;
 
 cross_join

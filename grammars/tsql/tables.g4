@@ -3,12 +3,10 @@ parser grammar tables;
 
 create_statistics
     : CREATE STATISTICS id_ ON table_name LR_BRACKET column_name_list RR_BRACKET
-      (
-          WITH (FULLSCAN | SAMPLE DECIMAL (PERCENT | ROWS) | STATS_STREAM)
-          (COMMA NORECOMPUTE)?
-          (COMMA INCREMENTAL EQUAL on_off)?
-      )?
-      SEMI?
+        (
+            WITH (FULLSCAN | SAMPLE DECIMAL (PERCENT | ROWS) | STATS_STREAM) (COMMA NORECOMPUTE)?
+                (COMMA INCREMENTAL EQUAL on_off)?
+        )? SEMI?
     ;
 
 update_statistics
@@ -36,12 +34,13 @@ update_statistics_option
     ;
 
 create_table
-    : CREATE TABLE table_name LR_BRACKET column_def_table_constraints (COMMA? table_indices)* COMMA? RR_BRACKET
-      (LOCK simple_id)?
-      table_options*
-      (ON id_ | DEFAULT | on_partition_or_filegroup)?
-      (TEXTIMAGE_ON id_ | DEFAULT)?
-      SEMI?
+    : CREATE TABLE table_name LR_BRACKET column_def_table_constraints
+        (COMMA? table_indices)*
+        COMMA? RR_BRACKET
+        (LOCK simple_id)?
+        table_options*
+        (ON id_ | DEFAULT | on_partition_or_filegroup)?
+        (TEXTIMAGE_ON id_ | DEFAULT)? SEMI?
     ;
 
 table_indices
@@ -62,12 +61,11 @@ table_option
     | CLUSTERED COLUMNSTORE INDEX (ORDER LR_BRACKET column_name_list RR_BRACKET)?
     | DISTRIBUTION EQUAL HASH LR_BRACKET column_name_list RR_BRACKET
     | PARTITION LR_BRACKET id_ RANGE (LEFT | RIGHT)? FOR VALUES LR_BRACKET (expression (COMMA expression)*)? RR_BRACKET
-      RR_BRACKET
+        RR_BRACKET
     | FILLFACTOR EQUAL DECIMAL
     | low_priority_lock_wait
     | (simple_id | keyword) EQUAL (on_off | DECIMAL (ID | DAY | DAYS | WEEK | MONTH | YEAR | MINUTES)? | STRING | table_name)
-      (LR_BRACKET table_option (COMMA table_option)* RR_BRACKET)?
-      on_partitions?
+        (LR_BRACKET table_option (COMMA table_option)* RR_BRACKET)? on_partitions?
     ;
 
 create_table_index_options
@@ -88,11 +86,11 @@ create_table_index_option
     ;
 
 create_view
-    : (CREATE (OR ALTER)? | ALTER) VIEW simple_name (LR_BRACKET column_name_list RR_BRACKET)?
-      (WITH view_attribute (COMMA view_attribute)*)?
-      AS select_statement_standalone
-      (WITH CHECK OPTION)?
-      SEMI?
+    : (CREATE (OR ALTER)? | ALTER) VIEW simple_name
+        (LR_BRACKET column_name_list RR_BRACKET)?
+        (WITH view_attribute (COMMA view_attribute)*)?
+        AS select_statement_standalone
+        (WITH CHECK OPTION)? SEMI?
     ;
 
 view_attribute
@@ -103,34 +101,35 @@ view_attribute
 
 // ALTER COLUMN c ADD SPARSE reads as a column of the type ADD, since a column definition is tried first.
 alter_table
-    : ALTER TABLE table_name
-      (
-          SET LR_BRACKET LOCK_ESCALATION EQUAL (AUTO | TABLE | DISABLE) RR_BRACKET
-        | ADD column_def_table_constraints
-        | ALTER COLUMN (column_definition | column_modifier)
-        | DROP COLUMN id_ (COMMA id_)*
-        | DROP CONSTRAINT constraint=id_
-        | WITH (CHECK | NOCHECK) ADD (CONSTRAINT constraint=id_)?
-          (
-              FOREIGN KEY LR_BRACKET fk=column_name_list RR_BRACKET REFERENCES table_name
-              (LR_BRACKET pk=column_name_list RR_BRACKET)? (on_delete | on_update)*
-            | CHECK LR_BRACKET search_condition RR_BRACKET
-          )
-        | (CHECK | NOCHECK) CONSTRAINT constraint=id_
-        | (ENABLE | DISABLE) TRIGGER id_?
-        | REBUILD table_options
-        | SWITCH switch_partition
-      )
-      SEMI?
+    : ALTER TABLE table_name (
+            SET LR_BRACKET LOCK_ESCALATION EQUAL (AUTO | TABLE | DISABLE) RR_BRACKET
+            | ADD column_def_table_constraints
+            | ALTER COLUMN (column_definition | column_modifier)
+            | DROP COLUMN id_ (COMMA id_)*
+            | DROP CONSTRAINT constraint=id_
+            | WITH (CHECK | NOCHECK) ADD
+                (CONSTRAINT constraint=id_)?
+                (
+                    FOREIGN KEY LR_BRACKET fk=column_name_list RR_BRACKET REFERENCES table_name
+                        (LR_BRACKET pk=column_name_list RR_BRACKET)?
+                        (on_delete | on_update)*
+                    | CHECK LR_BRACKET search_condition RR_BRACKET
+                )
+            | (CHECK | NOCHECK) CONSTRAINT constraint=id_
+            | (ENABLE | DISABLE) TRIGGER id_?
+            | REBUILD table_options
+            | SWITCH switch_partition
+        ) SEMI?
     ;
 
 switch_partition
-    : (PARTITION? source_partition_number_expression=expression)? TO target_table=table_name
-      (PARTITION target_partition_number_expression=expression)?
-      (WITH low_priority_lock_wait)?
+    : (PARTITION? source_partition_number_expression=expression)?
+        TO target_table=table_name
+        (PARTITION target_partition_number_expression=expression)?
+        (WITH low_priority_lock_wait)?
     ;
 
 low_priority_lock_wait
-    : WAIT_AT_LOW_PRIORITY LR_BRACKET MAX_DURATION EQUAL max_duration=time MINUTES? COMMA
-      ABORT_AFTER_WAIT EQUAL abort_after_wait=(NONE | SELF | BLOCKERS) RR_BRACKET
+    : WAIT_AT_LOW_PRIORITY LR_BRACKET MAX_DURATION EQUAL max_duration=time MINUTES? COMMA ABORT_AFTER_WAIT EQUAL
+        abort_after_wait=(NONE | SELF | BLOCKERS) RR_BRACKET
     ;

@@ -32,11 +32,8 @@ sybase_legacy_hint
 
 table_hint
     : NOEXPAND
-    | INDEX (
-        LR_BRACKET index_value (COMMA index_value)* RR_BRACKET
-        | EQUAL LR_BRACKET index_value RR_BRACKET
-        | EQUAL index_value
-    )
+    | INDEX
+        (LR_BRACKET index_value (COMMA index_value)* RR_BRACKET | EQUAL LR_BRACKET index_value RR_BRACKET | EQUAL index_value)
     | FORCESEEK (LR_BRACKET index_value LR_BRACKET column_name_list RR_BRACKET RR_BRACKET)?
     | FORCESCAN
     | HOLDLOCK
@@ -90,14 +87,13 @@ ranking_windowed_function
     ;
 
 aggregate_windowed_function
-    : agg_func=(AVG | MAX | MIN | SUM | STDEV | STDEVP | VAR | VARP)
-        LR_BRACKET all_distinct_expression RR_BRACKET over_clause?
+    : agg_func=(AVG | MAX | MIN | SUM | STDEV | STDEVP | VAR | VARP) LR_BRACKET all_distinct_expression RR_BRACKET over_clause?
     | cnt=(COUNT | COUNT_BIG) LR_BRACKET (STAR | all_distinct_expression) RR_BRACKET over_clause?
     | CHECKSUM_AGG LR_BRACKET all_distinct_expression RR_BRACKET
     | GROUPING LR_BRACKET expression RR_BRACKET
     | GROUPING_ID LR_BRACKET expression_list_ RR_BRACKET
-    | (APPROX_PERCENTILE_CONT | APPROX_PERCENTILE_DISC) LR_BRACKET expression RR_BRACKET
-        WITHIN GROUP LR_BRACKET order_by_clause RR_BRACKET
+    | (APPROX_PERCENTILE_CONT | APPROX_PERCENTILE_DISC) LR_BRACKET expression RR_BRACKET WITHIN GROUP LR_BRACKET order_by_clause
+        RR_BRACKET
     | ANY_VALUE LR_BRACKET all_distinct_expression RR_BRACKET over_clause?
     | (APPROX_MEDIAN | MEDIAN) LR_BRACKET expression RR_BRACKET over_clause?
     | (APPROX_QUANTILE | QUANTILE) LR_BRACKET expression COMMA expression RR_BRACKET over_clause?
@@ -106,10 +102,12 @@ aggregate_windowed_function
 analytic_windowed_function
     : (FIRST_VALUE | LAST_VALUE) LR_BRACKET expression RR_BRACKET over_clause
     | (LAG | LEAD) LR_BRACKET expression (COMMA expression (COMMA expression)?)? RR_BRACKET over_clause
-    | (CUME_DIST | PERCENT_RANK) LR_BRACKET RR_BRACKET
-        OVER LR_BRACKET (PARTITION BY expression_list_)? order_by_clause RR_BRACKET
+    | (CUME_DIST | PERCENT_RANK) LR_BRACKET RR_BRACKET OVER LR_BRACKET
+        (PARTITION BY expression_list_)?
+        order_by_clause RR_BRACKET
     | (PERCENTILE_CONT | PERCENTILE_DISC) LR_BRACKET expression RR_BRACKET WITHIN GROUP LR_BRACKET order_by_clause RR_BRACKET
-        OVER LR_BRACKET (PARTITION BY expression_list_)? RR_BRACKET
+        OVER LR_BRACKET
+        (PARTITION BY expression_list_)? RR_BRACKET
     ;
 
 all_distinct_expression

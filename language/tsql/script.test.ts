@@ -78,9 +78,9 @@ test.each<[string, CursorDeclRecord["options"]]>([
 });
 
 test("errors stand where they are in the whole script", () => {
-    const text = "SELECT 1;\nGO\nPRINT '🐘' )\nGO 2\r\n\r\n  DROP 'x';";
+    const text = "SELECT 1;\nGO\nPRINT '🐘' )\nGO 2\r\n\r\n  DROP 'x';\nPRINT 'y";
     const found = errorsOf(new TSqlScript(text)).map(({ start, end, line, column }) => [text.slice(start, end), line, column]);
-    expect(found).toEqual([[")", 3, 11], ["'x'", 6, 7]]);
+    expect(found).toEqual([[")", 3, 11], ["'x'", 6, 7], ["'", 7, 6]]);
 });
 
 test("a script that was edited answers like a new one", () => {

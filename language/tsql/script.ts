@@ -1,5 +1,6 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
 import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
+import { placedErrors } from "../placedErrors.ts";
 import { batchSpans } from "./batchSpans.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
@@ -50,15 +51,7 @@ export class TSqlScript {
             factsOf(batch);
             yield;
         }
-        const lineStarts = [0, ...Array.from(this.text.matchAll(/\n/g), ({ index }) => index + 1)];
-        let line = 0;
-        return this.batches.flatMap((batch) => factsOf(batch).errors.map(({ message, start, end }) => {
-            const at = batch.start + start;
-            while (lineStarts[line + 1]! <= at) {
-                line++;
-            }
-            return { message, start: at, end: batch.start + end, line: line + 1, column: at - lineStarts[line]! };
-        }));
+        return placedErrors(this.text, this.batches.map((batch) => ({ start: batch.start, errors: factsOf(batch).errors })));
     }
 
     /** What is in scope at an offset. Inside the word GO nothing is. */

@@ -49,7 +49,8 @@ function markOf(model: Model, { message, start, end }: ErrorInText): monaco.edit
 export function checkScripts(languageId: string, errorsOf: (model: Model) => Promise<ErrorInText[] | null>): void {
     async function check(model: Model): Promise<void> {
         const version = model.getVersionId();
-        const takingLong = setTimeout(setResult, longCheck, model, "checking");
+        const isOurs = (): boolean => !model.isDisposed() && model.getLanguageId() === languageId;
+        const takingLong = setTimeout(() => isOurs() && setResult(model, "checking"), longCheck);
         let errors: ErrorInText[] | null = [];
         let failure: string | undefined;
         try {
@@ -59,7 +60,7 @@ export function checkScripts(languageId: string, errorsOf: (model: Model) => Pro
         }
         clearTimeout(takingLong);
         // A text that has changed meanwhile is about to be checked again.
-        if (errors && !model.isDisposed() && model.getVersionId() === version && model.getLanguageId() === languageId) {
+        if (errors && isOurs() && model.getVersionId() === version) {
             monaco.editor.setModelMarkers(model, languageId, errors.slice(0, mostMarks).map((error) => markOf(model, error)));
             setResult(model, failure === undefined ? { errors: errors.length } : { failure });
         }

@@ -1,6 +1,7 @@
 import type { languages } from "monaco-editor/editor";
 import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
 import type { Dialect } from "../../language/incremental/treeClient.ts";
+import type { DialectId } from "../../language/parseClient.ts";
 
 type Definition = Promise<{ conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage }>;
 
@@ -12,8 +13,10 @@ export interface ScriptLanguage {
     start?: (languageId: string) => Promise<void>;
 }
 
-/** A SQL dialect, with the colours and folds that the syntax tree of a script tells. */
-function sql(name: string, dialect: Dialect, loadGrammar: () => Promise<Grammar>): ScriptLanguage & { start: (languageId: string) => Promise<void> } {
+/** A SQL dialect, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
+function sql(
+    name: string, dialect: Dialect, loadGrammar: () => Promise<Grammar>, parser?: DialectId,
+): ScriptLanguage & { start: (languageId: string) => Promise<void> } {
     return {
         name,
         async definition() {
@@ -23,6 +26,10 @@ function sql(name: string, dialect: Dialect, loadGrammar: () => Promise<Grammar>
         async start(languageId) {
             const { showStructure } = await import("./sql/structure.ts");
             showStructure(languageId, dialect);
+            if (parser) {
+                const { startParser } = await import("./sql/parser.ts");
+                startParser(languageId, parser);
+            }
         },
     };
 }
@@ -37,9 +44,9 @@ export const scriptLanguages = {
             await Promise.all([tsql.start(id), import("./tsql/index.ts").then(({ startTsql }) => startTsql(id))]);
         },
     },
-    plsql: sql("PL/SQL", "oracle", async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle),
-    postgresql: sql("PostgreSQL", "postgres", async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres),
-    mysql: sql("MySQL", "mysql", async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql),
+    plsql: sql("PL/SQL", "oracle", async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle, "plsql"),
+    postgresql: sql("PostgreSQL", "postgres", async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres, "plpgsql"),
+    mysql: sql("MySQL", "mysql", async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql, "mysql"),
     sqlite: sql("SQLite", "sqlite", async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite),
     kusto: {
         name: "Kusto",

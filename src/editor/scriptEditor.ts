@@ -31,29 +31,47 @@ export const editor = monaco.editor.create(place, {
     guides: { indentation: false },
     scrollbar: { useShadows: false, verticalScrollbarSize: 10, horizontalScrollbarSize: 10 },
     find: { addExtraSpaceOnTop: false },
-    // Enter ends a line; it takes a suggestion only when that changes the text.
-    acceptSuggestionOnEnter: "smart",
-    suggest: { showStatusBar: false, preview: false },
+    // None is chosen until the arrow keys choose one: Enter ends the line behind `FROM customers c`.
+    suggest: { showStatusBar: false, preview: false, selectionMode: "never" },
     // Letters of any script may stand in a literal; an invisible one is still worth a mark.
     unicodeHighlight: { ambiguousCharacters: false },
 });
 
+monaco.editor.addKeybindingRule({
+    keybinding: monaco.KeyCode.Tab, command: "focusAndAcceptSuggestion", when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
+});
+
 performance.mark("editor");
 
-const views = new WeakMap<Model, monaco.editor.ICodeEditorViewState>();
+const VIEWS_KEY = "pelquin-script-views";
 
-/** Shows a script in the given element until the returned function is called. */
-export function showScript(host: HTMLElement, model: Model): () => void {
+/** Where each tab's script was left, its cursors and how far it was scrolled. A reload of the window keeps it. */
+const views = new Map(JSON.parse(sessionStorage.getItem(VIEWS_KEY) ?? "[]") as [tabId: string, view: monaco.editor.ICodeEditorViewState][]);
+let shownTab: string | undefined;
+
+function keepView(): void {
+    const view = editor.saveViewState();
+    if (shownTab !== undefined && view) {
+        views.set(shownTab, view);
+    }
+}
+
+addEventListener("pagehide", () => {
+    keepView();
+    sessionStorage.setItem(VIEWS_KEY, JSON.stringify([...views]));
+});
+
+/** Shows a tab's script in the given element until the returned function is called. */
+export function showScript(host: HTMLElement, tabId: string, model: Model): () => void {
     host.append(place);
+    shownTab = tabId;
     editor.setModel(model);
-    editor.restoreViewState(views.get(model) ?? null);
+    editor.restoreViewState(views.get(tabId) ?? null);
     editor.layout();
     editor.focus();
     return () => {
-        const view = editor.saveViewState();
-        if (view) {
-            views.set(model, view);
-        }
+        keepView();
+        shownTab = undefined;
         editor.setModel(null);
         place.remove();
     };

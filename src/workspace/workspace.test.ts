@@ -35,6 +35,15 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     expect(await tabs()).toEqual(["Script 1", "Script 3", "Script 2"]);
 });
 
+test("after a reload in the middle of typing the keys go on where they were", async () => {
+    await window.page.keyboard.type("SELECT a;");
+    await window.page.keyboard.press("ArrowLeft");
+    await window.page.reload();
+    await window.page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    await window.page.keyboard.type("b");
+    await expect.poll(scriptText).toBe("SELECT ab;");
+});
+
 test("the keys go where the eye is", async () => {
     const { keyboard } = window.page;
     await keyboard.press("Control+T");

@@ -29,3 +29,14 @@ test("the syntax tree corrects the colours that were guessed", async () => {
     });
     await expect.poll(colours).toEqual(["SELECTFROM", "t", "$$it's$$"]);
 });
+
+test("each dialect's parser marks the errors of its scripts", async () => {
+    const scripts = { "PL/SQL": "BEGIN\n  NULL;\nEND;\n/\nSELECT FROM dual;", "PostgreSQL": "DO $$ BEGIN END $$;\nSELECT FROM WHERE;", "MySQL": "SELECT `a`;\nSELECT FROM;" };
+    for (const [language, text] of Object.entries(scripts)) {
+        await window.page.getByLabel("Language").selectOption(language);
+        await window.page.keyboard.press("Control+A");
+        await window.page.keyboard.insertText(text);
+        await window.page.getByRole("button", { name: "1 error" }).click();
+        await window.page.getByText(`Line ${text.split("\n").length}, column`).waitFor();
+    }
+});

@@ -1,7 +1,5 @@
-import { createParseClient } from "../../../language/parseClient.ts";
-import { checkScripts } from "../checks.ts";
 import { monaco } from "../monaco.ts";
-import { createTextKeeper } from "../textKeeper.ts";
+import { startParser } from "../sql/parser.ts";
 import { suggestionsFor } from "./suggestions.ts";
 
 /** The variable, cursor or column name that ends at the cursor, its at sign included. */
@@ -9,10 +7,7 @@ const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 
 /** Checks T-SQL scripts and offers what their declarations bring into scope at the cursor. */
 export async function startTsql(languageId: string): Promise<void> {
-    const parser = createParseClient();
-    const bringUpToDate = createTextKeeper(parser);
-
-    checkScripts(languageId, (model) => parser.errorsOf(bringUpToDate(model)));
+    const { parser, bringUpToDate } = startParser(languageId, "tsql");
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@"],
         async provideCompletionItems(model, position) {

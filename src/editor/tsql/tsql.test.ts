@@ -9,14 +9,16 @@ const suggestions = (): Promise<string[]> => window.page.locator(".suggest-widge
 
 test("an error is counted, marked and told", async () => {
     const { keyboard } = window.page;
-    await keyboard.type("SELECT '🐘';\nSELECT FROM WHERE;\n");
+    await keyboard.type("SELECT '🐘';\nSELECT a, FROM b;\n");
     const errors = window.page.getByRole("button", { name: /^\d+ errors?$/ });
     await errors.waitFor();
     expect(await window.page.locator(".squiggly-error").count()).toBeGreaterThan(0);
 
     await keyboard.press("F8");
     await window.page.getByText(/^Line 2, column/).waitFor();
-    await window.page.locator(".monaco-hover:visible .marker").waitFor();
+    const message = window.page.locator(".monaco-hover:visible .monaco-hover-content");
+    await message.getByText("expected").waitFor();
+    expect(await message.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
 
     await keyboard.press("Control+A");
     await keyboard.type("SELECT 1;");
@@ -25,15 +27,19 @@ test("an error is counted, marked and told", async () => {
 
 test("a script is checked in the language that it is in", async () => {
     const language = window.page.getByLabel("Language");
-    await language.selectOption("PL/SQL");
+    await language.selectOption("SQLite");
     await window.page.locator(".script-editor").click();
-    await window.page.keyboard.type("SELECT FROM");
-    await language.selectOption("T-SQL");
+    await window.page.keyboard.type("SELECT TOP 1 a FROM b;");
+    await language.selectOption("MySQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
-    await language.selectOption("PL/SQL");
+    await language.selectOption("T-SQL");
+    await window.page.getByText("No errors").waitFor();
+    await language.selectOption("PostgreSQL");
+    await window.page.getByRole("button", { name: "1 error" }).waitFor();
+    await language.selectOption("SQLite");
     await expect.poll(() => window.page.locator(".squiggly-error").count()).toBe(0);
     await window.page.reload();
-    expect(await language.inputValue()).toBe("plsql");
+    expect(await language.inputValue()).toBe("sqlite");
 });
 
 test("what is in scope is offered, in the batch that declares it", async () => {
@@ -46,6 +52,18 @@ test("what is in scope is offered, in the batch that declares it", async () => {
     await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @");
     await expect.poll(suggestions).toEqual(["@other INT"]);
     expect(await window.scriptText()).toContain("SELECT '🐘', @total;");
+});
+
+test("Enter ends a line unless a suggestion was chosen", async () => {
+    const { keyboard } = window.page;
+    await keyboard.type("DECLARE @total INT;\nSELECT @t");
+    await expect.poll(suggestions).toEqual(["@total INT"]);
+    await keyboard.press("Enter");
+    await keyboard.type("+ @t");
+    await expect.poll(suggestions).toEqual(["@total INT"]);
+    await keyboard.press("ArrowDown");
+    await keyboard.press("Enter");
+    await expect.poll(window.scriptText).toBe("DECLARE @total INT;\nSELECT @t\n+ @total");
 });
 
 test("a table variable brings its columns", async () => {

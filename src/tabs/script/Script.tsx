@@ -7,9 +7,9 @@ import type { ScriptState } from "./scriptTab.tsx";
 
 type Props = TabProps<ScriptState>;
 
-function LoadedScript({ model, state, setState }: Props & { model: Model }): ReactNode {
+function LoadedScript({ id, model, state, setState }: Props & { model: Model }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
-    useLayoutEffect(() => showScript(host.current!, model), [model]);
+    useLayoutEffect(() => showScript(host.current!, id, model), [id, model]);
     return (
         <div className="script">
             <div className="script-host" ref={host} />

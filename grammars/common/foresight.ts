@@ -1,0 +1,198 @@
+import { IntervalSet, Token, type ATN } from "antlr4ng";
+import { bottom, type CallStacks, type Frame } from "./callStacks.ts";
+import { GrammarSteps } from "./grammarSteps.ts";
+
+/** The alternatives of a decision that fit so far, each with what it has come to. */
+export class Choice {
+    public readonly alternatives: readonly number[];
+    public readonly stacks: readonly CallStacks[];
+    /** What the next token leaves: again a choice, the number of one alternative, or `noneFits`. */
+    public readonly next = new Map<number, Choice | number>();
+    /** Whether it depends on the caller of the rule which alternatives fit. */
+    public readonly needsCaller: boolean;
+
+    public constructor(alternatives: readonly number[], stacks: readonly CallStacks[]) {
+        this.alternatives = alternatives;
+        this.stacks = stacks;
+        this.needsCaller = stacks.some(({ frames }) => frames.some(({ state }) => state === bottom.callerWentOn));
+    }
+}
+
+export const noneFits = 0;
+
+/** What people write comes nowhere near this, about 200 MB. Thousands of nested brackets do. */
+export const mostStacks = 400_000;
+
+/** What predictions have found out so far. All parsers of a grammar share it. */
+export class Foresight {
+    public readonly grammar: GrammarSteps;
+    private readonly atn: ATN;
+    private readonly starts = new Map<CallStacks, Map<number, Choice>>();
+    private readonly choices = new Map<string, Choice>();
+    private readonly covered = new Map<number, boolean>();
+
+    public constructor(atn: ATN, statementRule: number) {
+        this.atn = atn;
+        this.grammar = new GrammarSteps(atn, statementRule);
+    }
+
+    public get size(): number {
+        return this.grammar.stacks.size;
+    }
+
+    /** All alternatives of a decision in a rule with that precedence and those callers. */
+    public start(decision: number, precedence: number, callers: CallStacks): Choice {
+        let starts = this.starts.get(callers);
+        if (!starts) {
+            starts = new Map();
+            this.starts.set(callers, starts);
+        }
+        const key = precedence * this.atn.decisionToState.length + decision;
+        let start = starts.get(key);
+        if (!start) {
+            const { stacks } = this.grammar;
+            const openings = this.grammar.openings(decision, precedence)
+                .map((states) => stacks.of(states.flatMap((state) => stacks.top(state, callers))));
+            start = new Choice(openings.map((_, index) => index + 1), openings);
+            starts.set(key, start);
+        }
+        return start;
+    }
+
+    public next(choice: Choice, signal: number): Choice | number {
+        let result = choice.next.get(signal);
+        if (result === undefined) {
+            const alternatives: number[] = [];
+            const stacks: CallStacks[] = [];
+            for (const [index, alternative] of choice.alternatives.entries()) {
+                const frames = this.after(choice.stacks[index]!, signal).frames
+                    .filter((frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)));
+                if (frames.length > 0) {
+                    alternatives.push(alternative);
+                    stacks.push(this.grammar.stacks.of(frames));
+                }
+            }
+            result = alternatives.length > 1 ? this.choiceOf(alternatives, stacks) : alternatives[0] ?? noneFits;
+            choice.next.set(signal, result);
+        }
+        return result;
+    }
+
+    private choiceOf(alternatives: readonly number[], stacks: readonly CallStacks[]): Choice {
+        const name = `${alternatives.join()} ${stacks.map(({ id }) => id).join()}`;
+        let result = this.choices.get(name);
+        if (!result) {
+            result = new Choice(alternatives, stacks);
+            this.choices.set(name, result);
+        }
+        return result;
+    }
+
+    private after(stacks: CallStacks, signal: number): CallStacks {
+        stacks.after ??= new Map();
+        let result = stacks.after.get(signal);
+        if (!result) {
+            result = this.grammar.stacks.of(stacks.frames.flatMap((frame) => this.afterFrame(frame, signal)));
+            stacks.after.set(signal, result);
+        }
+        return result;
+    }
+
+    private afterFrame(frame: Frame, signal: number): readonly Frame[] {
+        const { grammar } = this;
+        const { state, below } = frame;
+        if (state === bottom.caller) {
+            return grammar.stacks.callerWentOn.frames;
+        }
+        if (state === bottom.nobody) {
+            return grammar.tokenOf(signal) === Token.EOF ? [frame] : [];
+        }
+        if (state <= bottom.anyCaller) {
+            const places = grammar.placesBehind(bottom.anyCaller - state);
+            return places.flatMap((place) => (place.state < 0 ? this.afterFrame(place, signal) : this.taken(place, signal)));
+        }
+        const frames = this.taken(frame, signal);
+        return grammar.canEnd(state) ? [...frames, ...this.after(below, signal).frames] : frames;
+    }
+
+    /** What comes of a frame whose own rule takes the token. */
+    private taken({ state, below }: Frame, signal: number): readonly Frame[] {
+        return this.grammar.stacks.onto(this.grammar.step(this.atn.states[state]!, signal), below).frames;
+    }
+
+    /** Whether everything that fits on top of a frame fits the stacks too. Then its alternative cannot win any more. */
+    private covers(stacks: CallStacks, other: Frame, waits: boolean): boolean {
+        const { grammar } = this;
+        return stacks.frames.some((frame) =>
+            (frame.state === other.state && this.coversAll(frame.below, other.below))
+            // Both are in the same place of a statement, and only the lists differ that it may belong to.
+            || (waits && grammar.awaitsStatement(frame.state) && grammar.awaitsStatement(other.state) && this.goesOnLike(frame, other))
+            || (grammar.canEnd(frame.state) && this.covers(frame.below, other, waits)));
+    }
+
+    private coversAll(stacks: CallStacks, others: CallStacks): boolean {
+        if (stacks === others) {
+            return true;
+        }
+        const key = stacks.id * 2 ** 26 + others.id;
+        let result = this.covered.get(key);
+        if (result === undefined) {
+            result = others.frames.every((frame) => this.covers(stacks, frame, true));
+            this.covered.set(key, result);
+        }
+        return result;
+    }
+
+    /** Whether a list of statements can go on and end in every way in which another can. */
+    private goesOnLike(list: Frame, other: Frame): boolean {
+        const { stacks } = this.grammar;
+        const compared = new Set<string>();
+        const follows = (own: CallStacks, others: CallStacks): boolean => {
+            const pair = `${own.id} ${others.id}`;
+            if (own === others || compared.has(pair)) {
+                return true;
+            }
+            compared.add(pair);
+            const ways = this.waysFrom(own);
+            return [...this.waysFrom(others)].every(([label, frames]) => ways.has(label) && follows(stacks.of(ways.get(label)!), stacks.of(frames)));
+        };
+        return follows(stacks.of([list]), stacks.of([other]));
+    }
+
+    private waysFrom({ frames }: CallStacks): Map<string, Frame[]> {
+        const ways = new Map<string, Frame[]>();
+        const places = new Set(frames);
+        for (const place of places) {
+            const { state, below } = place;
+            if (state <= bottom.anyCaller) {
+                this.grammar.placesBehind(bottom.anyCaller - state).forEach((other) => places.add(other));
+            } else if (state < 0) {
+                ways.set(`bottom ${state}`, []);
+            } else {
+                for (const { label, to } of this.grammar.waysFrom(this.atn.states[state]!)) {
+                    ways.set(label, [...ways.get(label) ?? [], ...this.grammar.stacks.top(to, below)]);
+                }
+                if (this.grammar.canEnd(state)) {
+                    below.frames.forEach((other) => places.add(other));
+                }
+            }
+        }
+        return ways;
+    }
+
+    /** The tokens with which any alternative would go on. */
+    public expected({ stacks }: Choice): IntervalSet {
+        const tokens = new IntervalSet();
+        const waiting = [...stacks];
+        for (let next = waiting.pop(); next; next = waiting.pop()) {
+            for (const { state, below } of next.frames.filter(({ state }) => state >= 0)) {
+                tokens.addSet(this.atn.nextTokens(this.atn.states[state]!));
+                if (this.grammar.canEnd(state)) {
+                    waiting.push(below);
+                }
+            }
+        }
+        tokens.removeOne(Token.EPSILON);
+        return tokens;
+    }
+}
