@@ -3,12 +3,10 @@ import { join } from "node:path";
 import { createIpc } from "../desktop/ipc.ts";
 import { startShell } from "../desktop/shell.ts";
 import { userDataFolder } from "../desktop/userData.ts";
-import { setUserDataDirectory } from "./userData.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
 
 const ipc = createIpc();
 const userData = userDataFolder();
-setUserDataDirectory(userData);
 registerWorkspaceIpcHandlers(ipc, userData);
 
 const started = await startShell({ ipc, userData, page: join(import.meta.dirname, "../window"), openWindow: !process.argv.includes("--no-window") });

@@ -1,16 +1,14 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { readSavedConnectionEngine } from "./savedConnections.ts";
-import { setUserDataDirectory } from "./userData.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "pelquin-"));
 afterAll(() => rmSync(directory, { recursive: true }));
 
 test("the engine of a saved connection, or nothing whatever is wrong with the file", () => {
-    expect(readSavedConnectionEngine("a")).toBeUndefined();
-    setUserDataDirectory(directory);
+    vi.stubEnv("PELQUIN_DATA", directory);
     expect(readSavedConnectionEngine("a")).toBeUndefined();
     const engineIn = (file: string): string | undefined => {
         writeFileSync(join(directory, "connections.json"), file);

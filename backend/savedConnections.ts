@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
-import { userDataPath } from "./userData.ts";
+import { join } from "node:path";
+import { userDataFolder } from "../desktop/userData.ts";
 
 /** An entry of `connections.json`, as far as it is read here. */
 interface SavedConnection {
@@ -11,7 +12,7 @@ interface SavedConnection {
 export function readSavedConnectionEngine(connectionId: string): string | undefined {
     let connections: unknown;
     try {
-        connections = JSON.parse(readFileSync(userDataPath("connections.json"), "utf8"));
+        connections = JSON.parse(readFileSync(join(userDataFolder(), "connections.json"), "utf8"));
     } catch {
         return undefined;
     }

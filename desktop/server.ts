@@ -94,6 +94,8 @@ export async function startServer({ port, key, page, onWindow, onShow }: ServerO
     });
 
     server.on("upgrade", (request, socket, head) => {
+        // One that is gone before it has its answer must not end the process.
+        socket.on("error", () => socket.destroy());
         // Only a page sends an Origin; a socket without one comes from some other program.
         if (isOwn(request) && request.headers.origin !== undefined && hasKey(request)) {
             sockets.handleUpgrade(request, socket, head, onWindow);

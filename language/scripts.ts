@@ -1,3 +1,4 @@
+import { Token } from "antlr4ng";
 import type { ParsedScript, ScriptError } from "../grammars/common/parse.ts";
 import { dialects, type Dialect, type DialectId } from "../grammars/dialects.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
@@ -16,16 +17,25 @@ export interface Script {
 /** Makes a script of a text; what it was before the last change saves work. */
 export type MakeScript = (text: string, before?: Script) => Script;
 
-/** Without a semicolon at its end, perhaps with a slash behind, the last statement may go on. */
-function isOpen({ tokens }: ParsedScript): boolean {
-    const visible = tokens.getTokens().filter(({ channel }) => channel === 0);
-    return !/;\/?$/.test(visible.slice(-3, -1).map(({ text }) => text).join(""));
+/**
+ * Whether the last statement may go on behind the text: it lacks its semicolon, or the slash behind that. What follows a
+ * `COPY ... FROM STDIN;` are rows up to a line with `\.`, unless they are here already.
+ */
+function isOpen(text: string, { tokens, offsetOf }: ParsedScript): boolean {
+    const visible = tokens.getTokens().filter(({ channel, type }) => channel === 0 && type !== Token.EOF);
+    const end = visible.findLastIndex((token) => token.text === ";");
+    if (end < 0 || visible.slice(end + 1).some((token) => token.text !== "/")) {
+        return true;
+    }
+    const [first, ...others] = visible.slice(visible.slice(0, end).findLastIndex((token) => token.text === ";") + 1, end);
+    const takesRows = /^copy$/i.test(first?.text ?? "") && others.some((token) => /^stdin$/i.test(token.text ?? ""));
+    return takesRows && !/^\\\./m.test(text.slice(offsetOf(visible[end]!.stop + 1)));
 }
 
 /** What a parser says of a text. */
 export const readWith = ({ parse }: Dialect) => (text: string): Reading => {
     const parsed = parse(text);
-    return { errors: parsed.errors, isOpen: isOpen(parsed) };
+    return { errors: parsed.errors, isOpen: isOpen(text, parsed) };
 };
 
 /** The parser asks for a semicolon behind the last statement too, where people leave it out. */

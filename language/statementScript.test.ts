@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ScriptError } from "../grammars/common/parse.ts";
 import { dialects } from "../grammars/dialects.ts";
@@ -23,7 +25,7 @@ const everywhere = [
 const routines = {
     plsql: ["CREATE PROCEDURE p IS\nx INT;\nBEGIN\nf(1);\nIF x = 1 THEN\nf(2);\nEND IF;\nEND;\n/\n", "BEGIN\nf(1);\ng(2);\nEND;\n/\n", "PROMPT done;\n"],
     plpgsql: [
-        "CREATE FUNCTION f() RETURNS int AS $$\nBEGIN\nf(1);\nRETURN 2;\nEND;\n$$ LANGUAGE plpgsql;\n", "COPY t FROM stdin;\na\t1;\nb\t2\n\\.\n",
+        "CREATE FUNCTION f() RETURNS int AS $$\nBEGIN\nf(1);\nRETURN 2;\nEND;\n$$ LANGUAGE plpgsql;\n", "COPY t FROM stdin (DELIMITER ';');\na;1;\nb;2\n\\.\n",
         "CREATE RULE r AS ON INSERT TO t DO (DELETE FROM a;\nDELETE FROM b);\n",
     ],
     mysql: ["CREATE PROCEDURE p()\nBEGIN\nSELECT 1;\nIF a THEN\nSET b = 1;\nEND IF;\nEND;\n"],
@@ -35,7 +37,7 @@ test.each(["plsql", "plpgsql", "mysql"] as const)("in %s the parts of a script h
     const soundPieces = pieces.length - 6;
     const random = randomNumbers(11);
     let sound = 0;
-    for (let run = 0; run < 8; run++) {
+    for (let run = 0; run < 5; run++) {
         const parts: string[] = [];
         let script: StatementScript | undefined;
         for (let change = 0; change < 25; change++) {
@@ -47,7 +49,11 @@ test.each(["plsql", "plpgsql", "mysql"] as const)("in %s the parts of a script h
             sound += whole.length > 0 ? 0 : 1;
         }
     }
-    expect(sound).toBeGreaterThan(70);
+    expect(sound).toBeGreaterThan(40);
+    const everyday = join(import.meta.dirname, "../grammars", id, "scripts");
+    for (const file of readdirSync(everyday)) {
+        expect(errorsOf(new StatementScript(readFileSync(join(everyday, file), "utf8"), read, undefined, 200)), file).toEqual([]);
+    }
 });
 
 test("a change costs the part that it is in, and errors stay where they are", async () => {

@@ -11,11 +11,8 @@ export interface Reading {
 /** In characters; some tens of milliseconds' work for a parser. */
 const usualPart = 32_000;
 
-/**
- * Most likely the end of a statement: a semicolon ends its line, perhaps a slash stands in the next one, and then something
- * begins at the edge of the text. What follows a COPY may be data.
- */
-const likelyEnd = /(?<!^copy\b[^;]*);[^\S\n]*\n(?:\/?[^\S\n]*\n)*(?!end\b)(?=[a-z-]|\/\*)/gim;
+/** Most likely the end of a statement: a semicolon ends its line, perhaps a slash stands in the next one, and then a line begins without a blank. */
+const likelyEnd = /;[^\S\n]*\n(?:\/?[^\S\n]*\n)*(?!end\b)(?=[a-z-]|\/\*)/gi;
 
 /** A mark that opens a string or a comment. Where it is a mistake alone, its other end may come much later. */
 const opening = /['"`]|\$\w*\$|\/\*|(?<=\/)\*/y;

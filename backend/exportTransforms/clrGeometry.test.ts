@@ -90,7 +90,7 @@ describe("SQL Server's bytes", () => {
         ["Unsupported MS-SSCLRT shape type 11", { ...line, shapes: [[-1, -1, 11]] }],
         ["MS-SSCLRT: shape figureOffset 2 out of range (0..1)", { ...line, shapes: [[-1, 2, 2]] }],
         ["MS-SSCLRT: figure pointOffset -1 out of range (0..5)", { ...line, figures: [[1, -1]] }],
-        ["MS-SSCLRT: figure pointOffset 6 out of range (0..5)", { ...line, figures: [[1, 6]] }],
+        ["MS-SSCLRT: figure pointOffset 6 out of range (0..5)", { ...line, figures: [[1, 1], [1, 6]] }],
         // Else every other figure could claim all points again.
         [
             "MS-SSCLRT: figure pointOffset 0 out of range (5..5)",

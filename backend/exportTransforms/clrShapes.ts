@@ -1,5 +1,5 @@
 import { linearizeCurvedGeometry, type CompoundSegment, type CurvedGeometry, type CurveMember } from "./curves.ts";
-import { checkNesting, GeometryError, type Geometry, type Position } from "./geometry.ts";
+import { checkNesting, GeometryError, makeMultiPoint, type Geometry, type Position } from "./geometry.ts";
 
 export interface ClrFigure {
     /** What a ring of a curve polygon is made of: 1 line, 2 arc, 3 composite curve. */
@@ -152,10 +152,8 @@ class ClrShapeTree {
                 return { geojson: { type: "LineString", coordinates: this.line(index) } };
             case 3:
                 return { geojson: { type: "Polygon", coordinates: this.rings(index) } };
-            case 4: {
-                const points = this.members(index, 1).map((child) => this.point(child));
-                return { geojson: { type: "MultiPoint", coordinates: points.filter((point) => point.length > 0) } };
-            }
+            case 4:
+                return { geojson: makeMultiPoint(this.members(index, 1).map((child) => this.point(child))) };
             case 5: {
                 const lines = this.members(index, 2).map((child) => this.line(child));
                 return { geojson: { type: "MultiLineString", coordinates: lines } };
@@ -285,10 +283,11 @@ function rangeEnds<T>(items: readonly T[], startOf: (item: T) => number, total: 
 
 /** Offsets only rise. Were they free, a few bytes could claim the same points again and again. */
 function checkRange(what: string, start: number, end: number, total: number): void {
-    if (start < 0 || start > total) {
-        throw new GeometryError(`MS-SSCLRT: ${what} ${start} out of range (0..${total})`);
+    const outside = [start, end].find((offset) => offset < 0 || offset > total);
+    if (outside !== undefined) {
+        throw new GeometryError(`MS-SSCLRT: ${what} ${outside} out of range (0..${total})`);
     }
-    if (end < start || end > total) {
+    if (end < start) {
         throw new GeometryError(`MS-SSCLRT: ${what} ${end} out of range (${start}..${total})`);
     }
 }

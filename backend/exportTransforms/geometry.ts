@@ -49,6 +49,11 @@ export function makePosition(x: number, y: number, third?: number, fourth?: numb
     return fourth === undefined ? [x, y, third] : [x, y, third, fourth];
 }
 
+/** GeoJSON has no position for an empty member: it is left out. */
+export function makeMultiPoint(points: readonly Position[]): Geometry {
+    return { type: "MultiPoint", coordinates: points.filter((point) => point.length > 0) };
+}
+
 export function countGeometryPoints(geometry: Geometry): number {
     switch (geometry.type) {
         case "Point":

@@ -14,6 +14,7 @@ import {
     sdoElementPositions,
     sdoRectangle,
     sdoRefusal,
+    spatialDimensions,
     unsupportedElement,
     type SdoElement,
     type SdoOrdinates,
@@ -104,7 +105,7 @@ export function sdoCurveMembers(elements: SdoElement[], ordinates: SdoOrdinates,
             curves.push(curveElement({ kind: "compound", segments }, element.etype === compoundInteriorRing));
         } else {
             const positions = sdoElementPositions(element, elements[i + 1]?.offset, ordinates, dims, lrs);
-            curves.push(sdoCurveMember(element, positions, lrs === 0 ? dims : dims - 1));
+            curves.push(sdoCurveMember(element, positions, spatialDimensions(dims, lrs)));
         }
     }
     return curves;

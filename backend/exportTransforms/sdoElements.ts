@@ -26,6 +26,9 @@ export function interiorRingFirst(): GeometryError {
     return new GeometryError("SDO interior ring (2005) appears before any exterior ring");
 }
 
+/** Without the measure. */
+export const spatialDimensions = (dims: number, lrs: number): number => (lrs === 0 ? dims : dims - 1);
+
 /** The positions from the element's offset up to `nextOffset`, or to the last one. */
 export function sdoElementPositions(
     { offset }: SdoElement,

@@ -9,6 +9,7 @@ import {
     sdoPosition,
     sdoRectangle,
     sdoRefusal,
+    spatialDimensions,
     unsupportedElement,
     type SdoElement,
     type SdoOrdinates,
@@ -34,7 +35,7 @@ export function decodeSdoGeometry({ gtype, point, elemInfo, ordinates }: SdoGeom
     const dims = Math.floor(gtype / 1000);
     const lrs = Math.floor(gtype / 100) % 10;
     const tt = gtype % 100;
-    const hasZ = dims - (lrs === 0 ? 0 : 1) >= 3;
+    const hasZ = spatialDimensions(dims, lrs) >= 3;
     if (tt === 1 && point) {
         return { geojson: { type: "Point", coordinates: optimizedPoint(point, hasZ) } };
     }
@@ -83,7 +84,7 @@ export function sdoLinearElement(
         case interiorRing: {
             const interior = etype === interiorRing;
             if (interp === 3) {
-                return { kind: "ring", positions: sdoRectangle(positions(), lrs === 0 ? dims : dims - 1, interior), interior };
+                return { kind: "ring", positions: sdoRectangle(positions(), spatialDimensions(dims, lrs), interior), interior };
             }
             if (interp !== 1) {
                 throw unsupportedElement(element);

@@ -2,6 +2,7 @@ import {
     checkNesting,
     decodedGeometry,
     GeometryError,
+    makeMultiPoint,
     type DecodedGeometry,
     type Dimensions,
     type Geometry,
@@ -40,10 +41,8 @@ export function readSpatiaLiteBody(reader: GeometryByteReader, gaiaClass: Spatia
             return { type: "LineString", coordinates: readLine(reader, gaiaClass) };
         case 3:
             return { type: "Polygon", coordinates: readRings(reader, gaiaClass) };
-        case 4: {
-            const points = reader.readList(() => reader.readPoint(readMemberClass(reader, "MultiPoint", 1)));
-            return { type: "MultiPoint", coordinates: points.filter((point) => point.length > 0) };
-        }
+        case 4:
+            return makeMultiPoint(reader.readList(() => reader.readPoint(readMemberClass(reader, "MultiPoint", 1))));
         case 5:
             return {
                 type: "MultiLineString",

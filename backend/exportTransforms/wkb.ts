@@ -10,6 +10,7 @@ import {
     checkNesting,
     decodedGeometry,
     GeometryError,
+    makeMultiPoint,
     type DecodedGeometry,
     type Dimensions,
     type Geometry,
@@ -83,10 +84,8 @@ export function readLinearWkbBody(reader: GeometryByteReader, header: WkbHeader)
             return { type: "LineString", coordinates: reader.readPositions(header) };
         case 3:
             return { type: "Polygon", coordinates: reader.readList(() => reader.readPositions(header)) };
-        case 4: {
-            const points = reader.readList(() => readWkbMember(reader, header, "Point", "MultiPoint").coordinates);
-            return { type: "MultiPoint", coordinates: points.filter((point) => point.length > 0) };
-        }
+        case 4:
+            return makeMultiPoint(reader.readList(() => readWkbMember(reader, header, "Point", "MultiPoint").coordinates));
         case 5:
             return {
                 type: "MultiLineString",

@@ -1,15 +1,6 @@
 import { buildAppPage } from "./appPage.ts";
 
-/** What a tool gives as structured content for its page to show. */
-export interface RowsContent {
-    columns: string[];
-    rows: unknown[][];
-}
-
-export interface TableSchemaContent {
-    columns: { name: string; type: string; nullable: boolean; isPrimaryKey: boolean }[];
-}
-
+// Each page shows the structured content of a tool's result: here the names of the columns and the rows of values.
 const rowsScript = `
 startApp(({ columns, rows }) => showTable(columns, rows, "row"));
 `;

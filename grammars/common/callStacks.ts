@@ -48,11 +48,12 @@ export class CallStackTable {
     public readonly callerWentOn = this.single({ state: bottom.callerWentOn, below: this.nothing });
     public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
     private readonly sets = new Map<string, CallStacks>();
-    private readonly isLastLoop: (state: number) => boolean;
+    private readonly addsNothing: (state: number, above: number) => boolean;
     private readonly canEnd: (state: number) => boolean;
 
-    public constructor(isLastLoop: (state: number) => boolean, canEnd: (state: number) => boolean) {
-        this.isLastLoop = isLastLoop;
+    /** @param addsNothing whether a rule could go on only in ways that one above it has had before. */
+    public constructor(addsNothing: (state: number, above: number) => boolean, canEnd: (state: number) => boolean) {
+        this.addsNothing = addsNothing;
         this.canEnd = canEnd;
     }
 
@@ -67,9 +68,15 @@ export class CallStackTable {
 
     /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */
     public top(state: number | undefined, below: CallStacks): readonly Frame[] {
-        // Where a rule may end with more of the same, such as an expression with an operator, a second chance adds nothing.
-        const repeats = below.frames.length === 1 && below.frames[0]!.state === state && this.isLastLoop(state);
-        return state === undefined || repeats ? below.frames : [{ state, below }];
+        return state === undefined ? below.frames : [{ state, below: this.neededUnder(state, below) }];
+    }
+
+    private neededUnder(above: number, stacks: CallStacks): CallStacks {
+        if (stacks.frames.every(({ state }) => !this.addsNothing(state, above))) {
+            return stacks;
+        }
+        return this.of(stacks.frames.flatMap((frame) =>
+            (this.addsNothing(frame.state, above) ? this.neededUnder(above, frame.below).frames : frame)));
     }
 
     /** The set of all stacks that have one of these frames on top. */

@@ -31,9 +31,9 @@ export class Foresight {
     private readonly choices = new Map<string, Choice>();
     private readonly covered = new Map<number, boolean>();
 
-    public constructor(atn: ATN, statementRule: number) {
+    public constructor(atn: ATN, statementRule: number, operatorRules: readonly number[]) {
         this.atn = atn;
-        this.grammar = new GrammarSteps(atn, statementRule);
+        this.grammar = new GrammarSteps(atn, statementRule, operatorRules);
     }
 
     public get size(): number {
@@ -76,6 +76,21 @@ export class Foresight {
             choice.next.set(signal, result);
         }
         return result;
+    }
+
+    /** What is left of a choice at the end of the brackets that hold a mistake. */
+    public behindBracket({ alternatives, stacks }: Choice, signal: number): Choice | number {
+        const closed = stacks.map((own) => this.grammar.stacks.of(this.close(own, signal)));
+        const fitting = alternatives.filter((_, index) => closed[index]!.frames.length > 0);
+        return fitting.length > 1 ? this.choiceOf(fitting, closed.filter(({ frames }) => frames.length > 0)) : fitting[0] ?? noneFits;
+    }
+
+    /** Gives up what is open inside the brackets. */
+    private close(stacks: CallStacks, signal: number): Frame[] {
+        return stacks.frames.filter(({ state }) => state >= 0).flatMap((frame) => {
+            const frames = this.taken(frame, signal);
+            return frames.length > 0 ? frames : this.close(frame.below, signal);
+        });
     }
 
     private choiceOf(alternatives: readonly number[], stacks: readonly CallStacks[]): Choice {

@@ -29,6 +29,8 @@ export class GrammarSteps {
     public readonly returns: Landing[] = [];
     private readonly atn: ATN;
     private readonly statementRule: number;
+    /** How tightly the operators bind that may follow, by state. Only where an expression has a rule for each kind. */
+    private readonly levels: (number | undefined)[];
     private readonly calls: RuleTransition[] = [];
     private readonly hooks: PredicateTransition[] = [];
     private readonly hooksBefore: (readonly Hook[])[] = [];
@@ -39,10 +41,10 @@ export class GrammarSteps {
     private readonly places: (readonly Frame[])[] = [];
     private readonly ways: (readonly Way[])[] = [];
 
-    public constructor(atn: ATN, statementRule: number) {
+    public constructor(atn: ATN, statementRule: number, operatorRules: readonly number[]) {
         this.atn = atn;
         this.statementRule = statementRule;
-        this.stacks = new CallStackTable((state) => this.isLastLoop(atn.states[state]), (state) => this.canEnd(state));
+        this.stacks = new CallStackTable((state, above) => this.addsNothing(state, above), (state) => this.canEnd(state));
         this.isRecursive = atn.decisionToState.map(({ ruleIndex }) => atn.ruleToStartState[ruleIndex]!.isLeftRecursiveRule);
         const states = atn.states as ATNState[];
         for (const { stateNumber, transitions } of states) {
@@ -61,6 +63,8 @@ export class GrammarSteps {
             throw new Error(`The grammar asks ${this.hooks.length} hooks. That is too many to answer in one number.`);
         }
         this.findEnds(states.toReversed());
+        this.levels = states.map(({ stateNumber, ruleIndex }) =>
+            (this.canEnd(stateNumber) && operatorRules.includes(ruleIndex) ? operatorRules.indexOf(ruleIndex) : undefined));
     }
 
     private findEnds(states: readonly ATNState[]): void {
@@ -98,6 +102,15 @@ export class GrammarSteps {
             }
         }
         return places;
+    }
+
+    /**
+     * Where a rule may end with more of the same, such as an expression with an operator, a second chance adds nothing. There
+     * is one, too, behind an operand that is a whole expression: in `a AT TIME ZONE b = c` the zone has taken the `=`.
+     */
+    private addsNothing(state: number, above: number): boolean {
+        const level = this.levels[state];
+        return level === undefined ? state === above && this.isLastLoop(this.atn.states[state]) : level >= (this.levels[above] ?? Infinity);
     }
 
     /** Whether the state is a loop's and the rule is over behind it. */

@@ -1,16 +1,20 @@
-import { Parser, type DecisionState, type ParserATNSimulator, type Token, type TokenStream } from "antlr4ng";
-import { ScriptPredictor } from "./scriptPredictor.ts";
+import { Parser, type DecisionState, type Token, type TokenStream } from "antlr4ng";
+import { ScriptPredictor, type Network } from "./scriptPredictor.ts";
 
 /** Where a dialect's grammar has what every dialect has. */
 export interface ScriptGrammar {
     /** The rule for one statement of any kind. */
     readonly statement: string;
-    /** Rules that hold a list of declarations, each with a separator at its end. */
+    /** Rules that hold a list of declarations, or of statements, with separators. */
     readonly declarationLists?: readonly string[];
+    /** Matches the rules of an expression if each kind of operator has its own, from the loosest to the tightest. */
+    readonly operators?: RegExp;
     /** The rule for a name. */
     readonly name: string;
     /** Tokens that part statements, also those that may be names too. */
     readonly separators: readonly number[];
+    /** Whether one stands between any two statements. */
+    readonly needsSeparators?: boolean;
     /** Words that may be names and still tell where a mistake is over. */
     readonly landmarks?: readonly number[];
     /**
@@ -30,11 +34,16 @@ export abstract class ScriptParser extends Parser {
         // The generated constructor, which runs after this one, sets a predictor of the runtime. Ours takes its place.
         Object.defineProperty(this, "interpreter", {
             configurable: true,
-            set: (runtimes: ParserATNSimulator) => {
-                const value = new ScriptPredictor(this, runtimes, grammar.statement);
+            set: (runtimes: Network) => {
+                const value = new ScriptPredictor(this, this.adapt(runtimes), grammar.statement);
                 Object.defineProperty(this, "interpreter", { value, writable: true });
             },
         });
+    }
+
+    /** Gives the network that predictions follow, where that is not the whole grammar's. */
+    protected adapt(network: Network): Network {
+        return network;
     }
 
     /** Whether to leave out what a rule may repeat or take at most once, though it would fit. */

@@ -5,7 +5,13 @@ import type { CallStacks } from "./callStacks.ts";
 import { Foresight, mostStacks, noneFits, type Choice } from "./foresight.ts";
 import type { ScriptParser } from "./scriptParser.ts";
 
+/** The states and ways that the generator made of a grammar, and what the runtime notes about them. */
+export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA" | "sharedContextCache">;
+
 const foresights = new WeakMap<ATN, Foresight>();
+
+/** So many callers answer nearly every question. Where they do not, the text is nested deeply, and all are asked at once. */
+const mostCallers = 8;
 
 /** A visible token, what it says to predictions, and the one behind it. */
 interface Place {
@@ -26,10 +32,12 @@ export class ScriptPredictor extends ParserATNSimulator {
     private readonly statementRule: number;
     private foresight: Foresight;
     private places: Place[] = [];
+    /** All callers of a rule, as far as somebody asked. */
+    private callers = new WeakMap<ParserRuleContext, CallStacks>();
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
 
-    public constructor(parser: ScriptParser, { atn, decisionToDFA, sharedContextCache }: ParserATNSimulator, statementRule: string) {
+    public constructor(parser: ScriptParser, { atn, decisionToDFA, sharedContextCache }: Network, statementRule: string) {
         super(parser, atn, decisionToDFA, sharedContextCache);
         this.statementRule = parser.getRuleIndex(statementRule);
         this.foresight = this.learnt();
@@ -38,7 +46,9 @@ export class ScriptPredictor extends ParserATNSimulator {
     private learnt(): Foresight {
         let foresight = foresights.get(this.atn);
         if (!foresight || foresight.size > mostStacks) {
-            foresight = new Foresight(this.atn, this.statementRule);
+            const { grammar, ruleNames } = this.parser;
+            const operatorRules = ruleNames.flatMap((name, rule) => (grammar.operators?.test(name) ? rule : []));
+            foresight = new Foresight(this.atn, this.statementRule, operatorRules);
             foresights.set(this.atn, foresight);
         }
         return foresight;
@@ -52,6 +62,7 @@ export class ScriptPredictor extends ParserATNSimulator {
     public override adaptivePredict(input: TokenStream, decision: number, context: ParserRuleContext): number {
         if (this.foresight.size > mostStacks) {
             this.foresight = this.learnt();
+            this.callers = new WeakMap();
         }
         const state = this.atn.decisionToState[decision]!;
         if (this.parser.skips(state)) {
@@ -59,7 +70,7 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
         const precedence = this.foresight.grammar.isRecursive[decision] ? this.parser.getPrecedence() : 0;
         const place = this.placeAt(input);
-        for (let count = 0; ; count = count * 2 || 1) {
+        for (let count = 0; ; count = count < mostCallers ? count * 2 || 1 : Infinity) {
             const start = this.foresight.start(decision, precedence, this.callersOf(context, count));
             const alternative = this.predict(start, place);
             if (alternative === noneFits) {
@@ -80,17 +91,27 @@ export class ScriptPredictor extends ParserATNSimulator {
         // A prediction that fills the memory alone would do so again at the next token.
         const room = this.foresight.size + mostStacks / 2;
         let choice = start;
+        let isBehindMistake = false;
         for (let place = from; ; place = place.next ??= this.behind(place)) {
             const next = this.foresight.next(choice, place.signal);
             if (this.foresight.size > room) {
                 throw new RangeError("A prediction looks into too many rules inside one another.");
             }
             if (next === noneFits) {
-                if (this.deadEnd?.index !== place.index) {
+                if (!isBehindMistake && this.deadEnd?.index !== place.index) {
                     this.deadEnd = { index: place.index, choice };
                 }
-                // When an error lies further ahead, the alternative that came so far will find it.
-                return choice === start ? noneFits : choice.alternatives[0];
+                // When an error lies further ahead, the alternative that came so far will find it. If it lies in brackets, what
+                // follows them may still tell: a mistake in a WITH clause says nothing about the query behind.
+                const closing = choice === start ? undefined : this.closingBracket(place);
+                const rest = closing && this.foresight.behindBracket(choice, closing.signal);
+                if (typeof rest !== "object") {
+                    return choice === start ? noneFits : rest || choice.alternatives[0];
+                }
+                isBehindMistake = true;
+                choice = rest;
+                place = closing!;
+                continue;
             }
             if (typeof next === "number") {
                 return next;
@@ -99,6 +120,27 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return undefined;
             }
             choice = next;
+        }
+    }
+
+    /** The end of the brackets around a place, if the statement has one. */
+    private closingBracket(from: Place): Place | undefined {
+        const { grammar, vocabulary } = this.parser;
+        let depth = 0;
+        for (let place = from; ; place = place.next ??= this.behind(place)) {
+            const type = this.foresight.grammar.tokenOf(place.signal);
+            const text = vocabulary.getLiteralName(type);
+            if (type === Token.EOF || grammar.separators.includes(type)) {
+                return undefined;
+            }
+            if (text === "'('") {
+                depth += 1;
+            } else if (text === "')'") {
+                if (depth === 0) {
+                    return place;
+                }
+                depth -= 1;
+            }
         }
     }
 
@@ -122,23 +164,30 @@ export class ScriptPredictor extends ParserATNSimulator {
     private callersOf(context: ParserRuleContext, count: number): CallStacks {
         const { grammar } = this.foresight;
         const { stacks } = grammar;
-        const states: number[] = [];
-        let lowest = stacks.caller;
-        for (let rule = context; states.length < count; rule = rule.parent) {
-            if (!rule.parent) {
-                lowest = stacks.nobody;
+        const rules: ParserRuleContext[] = [];
+        let result = stacks.caller;
+        for (let rule = context; rules.length < count; rule = rule.parent) {
+            const known = count === Infinity ? this.callers.get(rule) : undefined;
+            if (known || !rule.parent) {
+                result = known ?? stacks.nobody;
                 break;
             }
             const state = grammar.returns[rule.invokingState];
             if (state !== undefined && grammar.awaitsStatement(state)) {
-                lowest = stacks.anyCallerOf(this.statementRule);
+                result = stacks.anyCallerOf(this.statementRule);
                 break;
             }
             if (state !== undefined) {
-                states.push(state);
+                rules.push(rule);
             }
         }
-        return states.reduceRight((below, state) => stacks.of(stacks.top(state, below)), lowest);
+        for (const rule of rules.toReversed()) {
+            result = stacks.of(stacks.top(grammar.returns[rule.invokingState], result));
+            if (count === Infinity) {
+                this.callers.set(rule, result);
+            }
+        }
+        return result;
     }
 
     /** Whether the rule can take the next token from where the parser stands. */

@@ -1,6 +1,6 @@
 import {
-    DefaultErrorStrategy, InputMismatchException, IntervalSet, PlusLoopbackState, StarLoopEntryState, Token, type ATN,
-    type ATNState, type Parser, type RecognitionException, type RuleTransition,
+    DefaultErrorStrategy, InputMismatchException, IntervalSet, PlusLoopbackState, StarLoopbackState, StarLoopEntryState,
+    Token, type ATN, type ATNState, type Parser, type RecognitionException, type RuleTransition,
 } from "antlr4ng";
 import type { ScriptParser } from "./scriptParser.ts";
 import { syntaxMessage } from "./syntaxMessages.ts";
@@ -39,13 +39,15 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             return;
         }
         // The runtime would give up the whole list of statements, and with it the rest of a block or of the text.
-        if (!parser.isExpectedToken(parser.tokenStream.LA(1)) && !this.isAwaited(parser)) {
+        const wants = () => parser.isExpectedToken(parser.tokenStream.LA(1));
+        while (!wants() && !this.isAwaited(parser)) {
             this.reportError(parser, new InputMismatchException(parser));
-            this.skipStatement(parser, parser.getExpectedTokens());
-            if (this.isAtSeparator(parser) && !parser.isExpectedToken(parser.tokenStream.LA(1))) {
-                parser.consume();
-                this.sync(parser);
+            this.skipStatement(parser, this.parser.grammar.needsSeparators ? new IntervalSet() : parser.getExpectedTokens());
+            if (wants() || !this.isAtSeparator(parser)) {
+                return;
             }
+            this.reportMatch(parser);
+            parser.consume();
         }
     }
 
@@ -78,7 +80,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
 
     private isList(state: ATNState): boolean {
         const { atn, grammar, ruleNames } = this.parser;
-        if (state instanceof StarLoopEntryState || state instanceof PlusLoopbackState) {
+        if ([StarLoopEntryState, StarLoopbackState, PlusLoopbackState].some((loop) => state instanceof loop)) {
             if (grammar.declarationLists?.includes(ruleNames[state.ruleIndex]!)) {
                 return true;
             }
@@ -90,16 +92,19 @@ export class ScriptRecovery extends DefaultErrorStrategy {
 
     /** Passes over the rest of a statement: up to its separator, or to a word that surely begins or ends something. */
     private skipStatement(parser: Parser, wanted: IntervalSet): void {
-        const { grammar, vocabulary } = this.parser;
-        const words = wanted.toArray().filter((type) => !/^'\W/.test(vocabulary.getLiteralName(type) ?? ""));
-        const landmarks = new IntervalSet();
-        [...grammar.separators, ...words].forEach((type) => landmarks.addOne(type));
+        const landmarks = new IntervalSet(wanted);
+        this.parser.grammar.separators.forEach((type) => landmarks.addOne(type));
         this.consumeUntil(parser, landmarks);
+        while (!this.isAtSeparator(parser) && !/^[a-z]|^<EOF>$/i.test(parser.getCurrentToken().text ?? "")) {
+            parser.consume();
+            this.consumeUntil(parser, landmarks);
+        }
     }
 
     public override recover(parser: Parser, error: RecognitionException): void {
         // At the end of the text nothing can be passed over, but each open block would search all that may follow it.
-        if (parser.tokenStream.LA(1) !== Token.EOF) {
+        const isOver = parser.tokenStream.LA(1) === Token.EOF || (this.parser.grammar.needsSeparators && this.isAtSeparator(parser));
+        if (!isOver) {
             super.recover(parser, error);
         }
     }
@@ -120,6 +125,11 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             }
         }
         return this.getMissingSymbol(parser);
+    }
+
+    /** A separator is never too much: behind `FROM dbo.;` the next statement would go on with the name. */
+    public override singleTokenDeletion(parser: Parser): Token | null {
+        return this.isAtSeparator(parser) ? null : super.singleTokenDeletion(parser);
     }
 
     public override consumeUntil(parser: Parser, wanted: IntervalSet): void {
@@ -171,7 +181,9 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             return;
         }
         this.beginErrorCondition(parser);
-        if (this.tokensSinceError >= this.tokensNeeded) {
+        // A mistake in brackets may leave over their end, or that of the statement.
+        const isLeftOver = this.tokensNeeded > tokensBetweenErrors && (token.text === ")" || this.isAtSeparator(parser));
+        if (this.tokensSinceError >= this.tokensNeeded && !isLeftOver) {
             this.tokensNeeded *= 2;
             const culprit = parser.culpritOf(token);
             parser.notifyErrorListeners(message ?? syntaxMessage(parser, culprit), culprit, error);

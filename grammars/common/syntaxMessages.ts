@@ -2,6 +2,8 @@ import { Token } from "antlr4ng";
 import type { ScriptGrammar, ScriptParser } from "./scriptParser.ts";
 
 const mostIdeas = 5;
+/** Of a string or a comment, in characters. */
+const mostShown = 40;
 
 /** What messages call which tokens, worked out once for each grammar. */
 const wordsOf = new WeakMap<ScriptGrammar, [tokens: number[], word: string][]>();
@@ -41,12 +43,17 @@ function ideas(parser: ScriptParser, token: Token): string[] {
 }
 
 /** Says what is wrong with a character or a token that fits nowhere. */
-export const complaintAbout = (text: string): string =>
-    /^['"`[]$/.test(text) ? `This ${text} is never closed.` : `Unexpected '${text}'.`;
+export function complaintAbout(text: string): string {
+    const line = text.replace(/\s+/g, " ");
+    const shown = line.length > mostShown ? `${line.slice(0, mostShown)}…` : line;
+    return /^['"`[]$/.test(text) ? `This ${text} is never closed.` : `Unexpected '${shown}'.`;
+}
 
 /** Says what is wrong with a token and, in short, what could stand in its place. */
 export function syntaxMessage(parser: ScriptParser, token: Token): string {
-    const complaint = token.type === Token.EOF ? "Unexpected end of the script." : complaintAbout(token.text ?? "");
+    const isBracket = parser.vocabulary.getLiteralName(token.type) === "'['";
+    const complaint = token.type === Token.EOF ? "Unexpected end of the script."
+        : isBracket ? "Unexpected '['." : complaintAbout(token.text ?? "");
     const [last, ...others] = ideas(parser, token).toReversed();
     const list = others.length > 0 ? `${others.toReversed().join(", ")} or ${last}` : last;
     return list === undefined || !complaint.startsWith("Unexpected") ? complaint : `${complaint.slice(0, -1)}; expected ${list}.`;

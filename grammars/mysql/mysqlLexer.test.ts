@@ -1,7 +1,10 @@
-import { BaseErrorListener, CharStream, Token } from "antlr4ng";
+import { BaseErrorListener, CharStream, Token, Transition } from "antlr4ng";
 import { expect, test } from "vitest";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { newestVersion, readSqlModes } from "./serverSettings.ts";
+
+const lexerFor = (text: string, serverVersion: number, modes = ""): MySQLLexer =>
+    Object.assign(new MySQLLexer(CharStream.fromString(text)), { serverVersion, sqlModes: readSqlModes(modes) });
 
 function lex(text: string, serverVersion = newestVersion, modes = "") {
     const errors: string[] = [];
@@ -10,7 +13,7 @@ function lex(text: string, serverVersion = newestVersion, modes = "") {
             errors.push(`${line}:${column} ${message}`);
         }
     }
-    const lexer = Object.assign(new MySQLLexer(CharStream.fromString(text)), { serverVersion, sqlModes: readSqlModes(modes) });
+    const lexer = lexerFor(text, serverVersion, modes);
     lexer.removeErrorListeners();
     lexer.addErrorListener(new Listener());
     const tokens = lexer.getAllTokens().filter((token) => token.channel === Token.DEFAULT_CHANNEL);
@@ -71,6 +74,12 @@ test.for([
     expect(lex(text, version).names).toBe(names);
 });
 
+test("tells which keywords the server lacks", () => {
+    expect(lexerFor("", 80023).missingWords()).not.toContain("MASTER_SYMBOL");
+    expect(lexerFor("", 80024).missingWords()).toContain("MASTER_SYMBOL");
+    expect(lexerFor("", 50700).missingWords()).toEqual(expect.arrayContaining(["RANK_SYMBOL", "REPLICA_SYMBOL"]));
+});
+
 test.for([
     ["a || b", "PIPES_AS_CONCAT", "IDENTIFIER CONCAT_PIPES IDENTIFIER"],
     ["NOT a", "HIGH_NOT_PRECEDENCE", "NOT2 IDENTIFIER"],
@@ -104,8 +113,11 @@ test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("%j without an 
 });
 
 test("the tokens keep their numbers", () => {
-    const { literalNames, ruleNames, symbolicNames, vocabulary } = new MySQLLexer(CharStream.fromString(""));
+    const { atn, literalNames, ruleNames, symbolicNames, vocabulary } = new MySQLLexer(CharStream.fromString(""));
     expect([symbolicNames.length, ruleNames.length]).toEqual([834, 903]);
+    // 120 keywords that not every server has, and 7 questions about the text.
+    const conditions = atn.states.flatMap((state) => state?.transitions ?? []).filter(({ transitionType }) => transitionType === Transition.PREDICATE);
+    expect(conditions).toHaveLength(127);
     expect([1, 42, 48, 665, 666, 816, 832, 833].map((type) => vocabulary.getDisplayName(type))).toEqual([
         "NOT2_SYMBOL", "'\\N'", "ACCESSIBLE_SYMBOL", "ZEROFILL_SYMBOL", "PERSIST_SYMBOL", "TABLESAMPLE_SYMBOL",
         "DASHDASH_COMMENT", "'<>'",

@@ -1,7 +1,7 @@
 import { Lexer, LexerATNSimulator, Token } from "antlr4ng";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { MySQLWordLexer } from "./mysqlWordLexer.ts";
-import { settledNetwork } from "./settledNetwork.ts";
+import { settledNetwork, type SettledNetwork } from "./settledNetwork.ts";
 
 /** The names behind an underscore that tell in which character set the next text is written. */
 const charsets = new Set([
@@ -50,10 +50,20 @@ export abstract class MySQLLexerSupport extends MySQLWordLexer {
         return super.nextToken();
     }
 
-    private settle(): void {
+    private get network(): SettledNetwork {
         const open = ["VERSION_COMMENT_START", "VERSION_COMMENT_END"].map((name) => MySQLLexer.ruleNames.indexOf(name));
-        const { atn, decisionToDFA } = settledNetwork(this, this.atn, open);
+        return settledNetwork(this, this.atn, open);
+    }
+
+    private settle(): void {
+        const { atn, decisionToDFA } = this.network;
         this.interpreter = new LexerATNSimulator(this, atn, decisionToDFA);
+    }
+
+    /** The names of the keywords that the server lacks. */
+    public missingWords(): string[] {
+        const closed = this.network.closedRules.map((rule) => MySQLLexer.ruleNames[rule]!);
+        return [...closed, ...MySQLLexer.symbolicNames.flatMap((name, type) => (name && !this.knows(type) ? [name] : []))];
     }
 
     /** Some rules match only how a token begins. Here it is read to its end. */

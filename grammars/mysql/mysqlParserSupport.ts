@@ -1,32 +1,72 @@
-import type { ParserATNSimulator, TokenStream } from "antlr4ng";
+import { Token, type DecisionState, type TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
+import type { Network } from "../common/scriptPredictor.ts";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { settledNetwork } from "./settledNetwork.ts";
 
 /** Keywords have no text of their own in the vocabulary, since they are spelled in any letter case. */
 const keywords = MySQLLexer.symbolicNames.flatMap((name, type) =>
-    name?.endsWith("_SYMBOL") && !MySQLLexer.literalNames[type] ? [[name, name.replace("_SYMBOL", "")]] : []);
+    name?.endsWith("_SYMBOL") && !MySQLLexer.literalNames[type] ? [[name, `'${name.replace("_SYMBOL", "")}'`]] : []);
 
-const grammar: ScriptGrammar = {
-    statement: "simpleStatement",
-    name: "identifier",
-    separators: [MySQLLexer.SEMICOLON_SYMBOL],
-    words: {
-        query: "a statement",
-        simpleStatement: "a statement",
-        expr: "an expression",
-        textOrIdentifier: "a name",
-        identifier: "a name",
-        labelIdentifier: "a name",
-        roleIdentifier: "a name",
-        pureIdentifier: "a name",
-        dataType: "a type",
-        textStringLiteral: "a string",
-        numLiteral: "a number",
-        int64Literal: "a number",
-        ...Object.fromEntries(keywords),
-    },
+const words = {
+    query: "a statement",
+    simpleStatement: "a statement",
+    expr: "an expression",
+    textOrIdentifier: "a name",
+    identifier: "a name",
+    labelIdentifier: "a name",
+    roleIdentifier: "a name",
+    pureIdentifier: "a name",
+    dataType: "a type",
+    userVariable: "a variable",
+    textLiteral: "a string",
+    textString: "a string",
+    textStringLiteral: "a string",
+    SINGLE_QUOTED_TEXT: "a string",
+    ulong_number: "a number",
+    ulonglongNumber: "a number",
+    real_ulong_number: "a number",
+    real_ulonglong_number: "a number",
+    int64Literal: "a number",
+    INT_NUMBER: "a number",
+    // Every word that begins a statement might be a label.
+    COLON_SYMBOL: "",
+    // Rarer ways to write the same.
+    DOUBLE_QUOTED_TEXT: "",
+    NCHAR_TEXT: "",
+    UNDERSCORE_CHARSET: "",
+    HEX_NUMBER: "",
+    BIN_NUMBER: "",
+    ...Object.fromEntries(keywords),
 };
+
+/** By the server's version: a keyword that it lacks is nothing to expect. */
+const grammars = new Map<number, ScriptGrammar>();
+
+function grammarFor(lexer: MySQLLexer): ScriptGrammar {
+    let grammar = grammars.get(lexer.serverVersion);
+    if (!grammar) {
+        const missing = lexer.missingWords().map((name) => [name, ""]);
+        grammar = {
+            statement: "simpleStatement",
+            name: "identifier",
+            separators: [MySQLLexer.SEMICOLON_SYMBOL],
+            landmarks: [MySQLLexer.END_SYMBOL],
+            words: { ...words, ...Object.fromEntries(missing) },
+        };
+        grammars.set(lexer.serverVersion, grammar);
+    }
+    return grammar;
+}
+
+/** Rules that may end with a name for what stands before. */
+const rulesWithAlias = new Set(["selectItem", "singleTable", "derivedTable", "deleteStatement"]);
+
+/** What stands behind the END of a block. */
+const behindEnd = new Set([
+    Token.EOF, MySQLLexer.SEMICOLON_SYMBOL, MySQLLexer.IF_SYMBOL, MySQLLexer.CASE_SYMBOL, MySQLLexer.LOOP_SYMBOL,
+    MySQLLexer.REPEAT_SYMBOL, MySQLLexer.WHILE_SYMBOL,
+]);
 
 /** The questions that the MySQL grammar asks. The server's settings answer them all, so each has one answer for a whole text. */
 export abstract class MySQLParserSupport extends ScriptParser {
@@ -35,18 +75,27 @@ export abstract class MySQLParserSupport extends ScriptParser {
 
     /** Takes the settings of the lexer that reads the text. */
     public constructor(input: TokenStream) {
-        super(input, grammar);
-        const { serverVersion, sqlModes } = input.tokenSource as MySQLLexer;
-        this.serverVersion = serverVersion;
-        this.sqlModes = sqlModes;
-        // Predictions follow the network that these settings leave of the grammar.
-        const predictWith = Object.getOwnPropertyDescriptor(this, "interpreter")!.set!;
-        Object.defineProperty(this, "interpreter", {
-            configurable: true,
-            set: ({ atn, sharedContextCache }: ParserATNSimulator) => {
-                predictWith({ ...settledNetwork(this, atn), sharedContextCache });
-            },
-        });
+        const lexer = input.tokenSource as MySQLLexer;
+        super(input, grammarFor(lexer));
+        this.serverVersion = lexer.serverVersion;
+        this.sqlModes = lexer.sqlModes;
+    }
+
+    /** Predictions follow what the settings leave of the grammar. */
+    protected override adapt({ atn, sharedContextCache }: Network): Network {
+        return { ...settledNetwork(this, atn), sharedContextCache };
+    }
+
+    /** In a block, an END behind a statement that lacks its semicolon is no alias. */
+    public override skips({ ruleIndex }: DecisionState): boolean {
+        return this.tokenStream.LA(1) === MySQLLexer.END_SYMBOL && behindEnd.has(this.tokenStream.LA(2))
+            && rulesWithAlias.has(this.ruleNames[ruleIndex]!)
+            && this.getInvokingContext(this.getRuleIndex("compoundStatementList")) !== null;
+    }
+
+    /** In a block, a word that begins no statement reads as a label without its colon. */
+    public override culpritOf(token: Token): Token {
+        return this.context?.ruleIndex === this.getRuleIndex("label") ? this.context.start ?? token : token;
     }
 
     /** The body of a routine in another language is a text: `AS $$ ... $$`. */

@@ -4,10 +4,10 @@ import { newestVersion } from "./serverSettings.ts";
 
 /** Keywords that came with version 8. Before, they were names like any other. */
 const wordsOfVersion8 = new Set([
-    "CUME_DIST_SYMBOL", "DENSE_RANK_SYMBOL", "EMPTY_SYMBOL", "EXCEPT_SYMBOL", "FIRST_VALUE_SYMBOL", "GROUPING_SYMBOL",
-    "GROUPS_SYMBOL", "JSON_TABLE_SYMBOL", "LAG_SYMBOL", "LAST_VALUE_SYMBOL", "LEAD_SYMBOL", "NTH_VALUE_SYMBOL", "NTILE_SYMBOL",
-    "OF_SYMBOL", "OVER_SYMBOL", "PERCENT_RANK_SYMBOL", "RANK_SYMBOL", "RECURSIVE_SYMBOL", "ROW_NUMBER_SYMBOL", "SYSTEM_SYMBOL",
-    "WINDOW_SYMBOL",
+    "CUBE_SYMBOL", "CUME_DIST_SYMBOL", "DENSE_RANK_SYMBOL", "EMPTY_SYMBOL", "EXCEPT_SYMBOL", "FIRST_VALUE_SYMBOL",
+    "GROUPING_SYMBOL", "GROUPS_SYMBOL", "JSON_TABLE_SYMBOL", "LAG_SYMBOL", "LAST_VALUE_SYMBOL", "LEAD_SYMBOL",
+    "NTH_VALUE_SYMBOL", "NTILE_SYMBOL", "OF_SYMBOL", "OVER_SYMBOL", "PERCENT_RANK_SYMBOL", "RANK_SYMBOL", "RECURSIVE_SYMBOL",
+    "ROW_NUMBER_SYMBOL", "SYSTEM_SYMBOL", "WINDOW_SYMBOL",
 ]);
 
 /** Tells which words are keywords. That hangs on the server's version, and for many functions on the bracket behind them. */

@@ -6,6 +6,8 @@ import {
 export interface SettledNetwork {
     readonly atn: ATN;
     readonly decisionToDFA: DFA[];
+    /** The rules with a condition that does not hold. */
+    readonly closedRules: readonly number[];
 }
 
 /** A condition of the grammar: which one, and the place of its transition. */
@@ -60,5 +62,9 @@ function settle(atn: ATN, conditions: readonly Condition[], answers: readonly bo
         const { target } = transitions[transition]!;
         transitions[transition] = answers[index] ? new EpsilonTransition(target) : new SetTransition(target, new IntervalSet());
     }
-    return { atn, decisionToDFA: atn.decisionToState.map((state, decision) => new DFA(state, decision)) };
+    return {
+        atn,
+        decisionToDFA: atn.decisionToState.map((state, decision) => new DFA(state, decision)),
+        closedRules: conditions.filter((_, index) => !answers[index]).map(({ ruleIndex }) => ruleIndex),
+    };
 }

@@ -49,6 +49,7 @@ a_expr_is_not
             | OF OPEN_PAREN type_list CLOSE_PAREN
             | DOCUMENT_P
             | unicode_normal_form? NORMALIZED
+            | json_predicate_type_constraint json_key_uniqueness_constraint?
         )
     )?
     ;

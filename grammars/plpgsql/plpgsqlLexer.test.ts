@@ -41,7 +41,8 @@ test.for([
     ["EXPLAIN (FORMAT JSON)", "EXPLAIN OPEN_PAREN FORMAT JSON CLOSE_PAREN"],
     ["a FORMAT jsonb", "Identifier FORMAT Identifier"],
     // the levels of messages name nothing, so they may be values of their own settings
-    ["SET client_min_messages = warning; info", "SET Identifier EQUAL Identifier SEMI INFO"],
+    ['SET client_min_messages = warning; SET "client_min_messages" TO info; info',
+        "SET Identifier EQUAL Identifier SEMI SET QuotedIdentifier TO Identifier SEMI INFO"],
     // psql's commands are no part of a statement, but some of them end it
     ["\\set x 'a\\b;'; c\nSELECT 1 \\gx\nSELECT \\echo \\\\ 2\\;", "SELECT Integral SEMI SELECT Integral SEMI"],
     // the rows of a COPY are no SQL, if there are any

@@ -5,9 +5,16 @@ import { PlPgSqlParser } from "./generated/PlPgSqlParser.ts";
 
 const { atn, ruleNames } = new PlPgSqlParser(new CommonTokenStream(new PlPgSqlLexer(CharStream.fromString(""))));
 
-test("the grammar keeps its size", () => {
-    const statement = atn.ruleToStartState[PlPgSqlParser.RULE_stmt]!.transitions[0]!.target;
-    expect([ruleNames.length, statement.transitions.length]).toEqual([724, 124]);
+test("the rules keep their numbers", () => {
+    expect(ruleNames).toHaveLength(724);
+    expect([0, 2, 84, 130, 254, 308, 442, 483, 559, 603, 688, 720, 723].map((number) => ruleNames[number])).toEqual([
+        "root", "stmtmulti", "createstmt", "createasstmt", "dropstmt", "createfunctionstmt", "explainstmt", "selectstmt", "typename",
+        "b_expr", "target_el", "plpgsql_body", "plpgsql_label_ref",
+    ]);
+});
+
+test("a statement is one of 124 kinds", () => {
+    expect(atn.ruleToStartState[PlPgSqlParser.RULE_stmt]!.transitions[0]!.target.transitions).toHaveLength(124);
 });
 
 test.for([

@@ -1,24 +1,43 @@
-import type { RecognitionException, Token, TokenStream } from "antlr4ng";
+import type { DecisionState, RecognitionException, Token, TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 
 const grammar: ScriptGrammar = {
     statement: "stmt",
+    declarationLists: ["stmtmulti"],
+    operators: /^a_expr/,
     name: "colid",
     separators: [PlPgSqlLexer.SEMI],
+    needsSeparators: true,
     words: {
-        stmt: "a statement",
+        "stmt SEMI": "a statement",
+        SEMI: "';'",
+        table_ref: "a table",
         a_expr: "an expression",
         colLabel: "a name",
         bareColLabel: "a name",
+        privileges: "a privilege",
+        privilege: "a privilege",
+        rolespec: "a role",
+        relation_expr: "a table",
+        explain_option_name: "an option",
         nonreservedword: "a name",
         typename: "a type",
         colid: "a name",
         type_function_name: "a name",
+        identifier: "a name",
+        select_no_parens: "a query",
+        "SELECT TABLE WITH": "a query",
         sconst: "a string",
+        numericonly: "a number",
+        signediconst: "a number",
         iconst: "a number",
+        Numeric: "a number",
         DollarText: "the closing dollar quote",
         EndDollarStringConstant: "",
+        // These may follow every name or string.
+        indirection: "",
+        UESCAPE: "",
     },
 };
 
@@ -33,11 +52,40 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
         return this.tokenStream.LT(1)?.text === "!";
     }
 
-    /** What never ends holds all the rest of the script, which is no text for a message. */
+    /** The next AND belongs to the BETWEEN before it, not to `z` in `x BETWEEN a AT TIME ZONE z AND b`. */
+    public override skips({ ruleIndex }: DecisionState): boolean {
+        return this.tokenStream.LA(1) === PlPgSqlLexer.AND && this.ruleNames[ruleIndex] === "a_expr_and" && this.isInLowerBound();
+    }
+
+    private isInLowerBound(): boolean {
+        for (let rule = this.context; rule; rule = rule.parent) {
+            const name = this.ruleNames[rule.ruleIndex]!;
+            if (name === "a_expr_between" && rule.getToken(PlPgSqlLexer.BETWEEN, 0) && !rule.getToken(PlPgSqlLexer.AND, 0)) {
+                return true;
+            }
+            if (!name.startsWith("a_expr") && name !== "escape_") {
+                return false;
+            }
+        }
+        return false;
+    }
+
     public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {
-        const isOpen = /Unterminated/.test(this.vocabulary.getSymbolicName(token?.type ?? 0) ?? "");
-        const [opening] = /^(?:[a-z]&?)?['"]|/i.exec(token?.text ?? "")!;
-        super.notifyErrorListeners(isOpen ? `This ${opening || "/*"} is never closed.` : message, token, error);
+        super.notifyErrorListeners((token && this.complaintAbout(token)) ?? message, token, error);
+    }
+
+    /** What is wrong with a token, if there is more to say about it than that it does not fit. */
+    private complaintAbout({ type, text = "", tokenIndex }: Token): string | undefined {
+        // What never ends holds all the rest of the script, which is no text for a message.
+        if (/Unterminated/.test(this.vocabulary.getSymbolicName(type) ?? "")) {
+            const [opening] = /^(?:[a-z]&?)?['"]|/i.exec(text)!;
+            return `This ${opening || "/*"} is never closed.`;
+        }
+        // The words of PL/pgSQL name nothing, and some look like good names for a column: info, open, constant.
+        const names = this.atn.nextTokens(this.atn.ruleToStartState[this.getRuleIndex("colLabel")]!);
+        const fits = (this.predictor.expectedAt(tokenIndex) ?? this.getExpectedTokens()).contains(PlPgSqlLexer.Identifier);
+        return fits && !names.contains(type) && /^'\w/.test(this.vocabulary.getLiteralName(type) ?? "")
+            ? `Unexpected '${text}'; put it in double quotes to use it as a name.` : undefined;
     }
 
     /** Called behind the options of a routine. Its body is text in a language of its own, and nothing here reads it. */

@@ -1,4 +1,6 @@
-import { PlusLoopbackState, StarLoopEntryState, Token, type DecisionState, type RecognitionException, type TokenStream } from "antlr4ng";
+import {
+    PlusLoopbackState, StarLoopEntryState, Token, type DecisionState, type RecognitionException, type TokenStream,
+} from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { ScriptRecovery } from "../common/scriptRecovery.ts";
 import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
@@ -112,8 +114,8 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     }
 
     /**
-     * A mistake may cut a package or a block short. Up to the slash behind it, the rest of it is then no script, and to say so
-     * for each of its statements would help nobody.
+     * A mistake may cut a package or a block short. The rest of it is then no script, and to say so for each of its statements
+     * would help nobody.
      */
     public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {
         const index = token?.tokenIndex ?? 0;
@@ -134,14 +136,15 @@ export abstract class PlSqlParserSupport extends ScriptParser {
         return rule !== null;
     }
 
-    /** The slash that ends a unit stands behind a semicolon. */
-    private endOfUnit(index: number): number {
+    /** A unit ends with a slash behind a semicolon, or at the latest where the next one is created. */
+    private endOfUnit(start: number): number {
         let previous = Token.EOF;
-        for (let next = this.tokenStream.get(index); next.type !== Token.EOF; next = this.tokenStream.get(next.tokenIndex + 1)) {
-            if (next.type === PlSqlLexer.SOLIDUS && previous === PlSqlLexer.SEMICOLON) {
-                return next.tokenIndex;
+        for (let index = start; index < this.tokenStream.size; index += 1) {
+            const { type, channel } = this.tokenStream.get(index);
+            if (previous === PlSqlLexer.SEMICOLON && (type === PlSqlLexer.SOLIDUS || type === PlSqlLexer.CREATE)) {
+                return index;
             }
-            previous = next.channel === Token.DEFAULT_CHANNEL ? next.type : previous;
+            previous = channel === Token.DEFAULT_CHANNEL ? type : previous;
         }
         return Infinity;
     }

@@ -26,7 +26,7 @@ export const RESOURCE_KIND_LABELS: Readonly<Record<ResourceKind, string>> = {
     unknown: "Unknown resource",
 };
 
-/** Element names, in lower case, that differ from the name of their kind. */
+/** Elements, in lower case, that are not named like a kind of lock. */
 const otherNames = new Map<string, ResourceKind>([
     ["ridlock", "rowlock"],
     ["exchangeevent", "exchangeEvent"],

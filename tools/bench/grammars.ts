@@ -3,11 +3,13 @@ import { once } from "node:events";
 import { dialects, type DialectId } from "../../grammars/dialects.ts";
 import type { Measure } from "../bench.ts";
 import { repeat, type DialectScripts } from "./scripts/dialectScripts.ts";
+import { mysql } from "./scripts/mysql.ts";
+import { plpgsql } from "./scripts/plpgsql.ts";
 import { plsql } from "./scripts/plsql.ts";
 import { timeParse, type ParseTimes } from "./scripts/timeParse.ts";
 import { tsql } from "./scripts/tsql.ts";
 
-const measured: Partial<Record<DialectId, DialectScripts>> = { tsql, plsql };
+const measured: Partial<Record<DialectId, DialectScripts>> = { tsql, plsql, plpgsql, mysql };
 
 const perSecond = (tokens: number, milliseconds: number) => (tokens * 1000) / milliseconds;
 

@@ -40,3 +40,20 @@ test("each dialect's parser marks the errors of its scripts", async () => {
         await window.page.getByText(`Line ${text.split("\n").length}, column`).waitFor();
     }
 });
+
+test("a long check ends with the language that it was for", async () => {
+    const { page } = window;
+    await page.getByLabel("Language").selectOption("MySQL");
+    await page.keyboard.type("SELECT 1");
+    await page.getByText("No errors").waitFor();
+    const parsers = page.workers().filter((worker) => worker.url().includes("parseWorker"));
+    const busy = Promise.all(parsers.map((worker) => worker.evaluate(() => {
+        for (const end = Date.now() + 3000; Date.now() < end;);
+    })));
+    await page.keyboard.type("0");
+    // The check has begun, but isn't called a long one yet.
+    await page.waitForTimeout(700);
+    await page.getByLabel("Language").selectOption("SQLite");
+    await busy;
+    expect(await page.getByText("Checking…").count()).toBe(0);
+});

@@ -20,6 +20,8 @@ async function newReport(): Promise<void> {
 
 async function open(path: string): Promise<void> {
     const choosing = window.page.waitForEvent("filechooser");
+    // A key can overtake the request to report the chooser; an answer from the page can't.
+    await window.page.evaluate(() => {});
     await window.page.keyboard.press("Enter");
     await (await choosing).setFiles(path);
 }

@@ -92,7 +92,13 @@ export function openReport(tabId: string, file: File): void {
 
 /** Analyzes again what the tab showed before it was closed. */
 export async function restoreReport(tabId: string): Promise<void> {
-    const text = await readTabText(tabId);
+    let text = "";
+    let message = "The report is not kept with the tab. Open it again.";
+    try {
+        text = await readTabText(tabId);
+    } catch (error) {
+        message = `The saved report could not be read (${(error as Error).message}). Open it again.`;
+    }
     if (getState().analyses.has(tabId)) {
         // Another report has come meanwhile.
         return;
@@ -100,7 +106,7 @@ export async function restoreReport(tabId: string): Promise<void> {
     if (text !== "") {
         analyze(tabId, text);
     } else {
-        setAnalysis(tabId, { status: { step: "refused", message: "The report is not kept with the tab. Open it again." } });
+        setAnalysis(tabId, { status: { step: "refused", message } });
     }
 }
 
