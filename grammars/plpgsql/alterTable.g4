@@ -93,7 +93,8 @@ alter_column_default
     ;
 
 drop_behavior_
-    : (CASCADE | RESTRICT)
+    : CASCADE
+    | RESTRICT
     ;
 
 collate_clause_

@@ -8,7 +8,8 @@ copystmt
     ;
 
 copy_from
-    : (FROM | TO)
+    : FROM
+    | TO
     ;
 
 program_

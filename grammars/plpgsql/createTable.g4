@@ -98,7 +98,15 @@ tablelikeoptionlist
     ;
 
 tablelikeoption
-    : (ALL | COMMENTS | CONSTRAINTS | DEFAULTS | IDENTITY_P | INDEXES | STATISTICS | STORAGE | GENERATED)
+    : ALL
+    | COMMENTS
+    | CONSTRAINTS
+    | DEFAULTS
+    | IDENTITY_P
+    | INDEXES
+    | STATISTICS
+    | STORAGE
+    | GENERATED
     ;
 
 tableconstraint

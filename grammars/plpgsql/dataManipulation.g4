@@ -114,7 +114,7 @@ returning_clause
 // The clauses that insert and update are optional as a pair, so that a lone WHEN MATCHED THEN DELETE is a whole statement.
 mergestmt
     : MERGE INTO? qualified_name alias_clause? USING (select_with_parens | qualified_name) alias_clause? ON a_expr
-      (merge_insert_clause merge_update_clause? | merge_update_clause merge_insert_clause?)? merge_delete_clause?
+        (merge_insert_clause merge_update_clause? | merge_update_clause merge_insert_clause?)? merge_delete_clause?
     ;
 
 merge_insert_clause
@@ -163,7 +163,7 @@ nowait_or_skip_
 
 updatestmt
     : with_clause_? UPDATE relation_expr_opt_alias SET set_clause_list from_clause? where_or_current_clause?
-      returning_clause?
+        returning_clause?
     ;
 
 set_clause_list

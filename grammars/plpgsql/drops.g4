@@ -52,7 +52,9 @@ drop_type_name
     ;
 
 object_type_name_on_any_name
-    : RULE | TRIGGER | POLICY
+    : RULE
+    | TRIGGER
+    | POLICY
     ;
 
 any_name_list_
@@ -154,7 +156,8 @@ fetch_args
     ;
 
 from_in
-    : FROM | IN_P
+    : FROM
+    | IN_P
     ;
 
 from_in_

@@ -103,5 +103,10 @@ defaclaction
     ;
 
 defacl_privilege_target
-    : FUNCTIONS | SEQUENCES | TABLES | TYPES_P | ROUTINES | SCHEMAS
+    : FUNCTIONS
+    | SEQUENCES
+    | TABLES
+    | TYPES_P
+    | ROUTINES
+    | SCHEMAS
     ;

@@ -65,7 +65,8 @@ class_
     ;
 
 asc_desc_
-    : ASC | DESC
+    : ASC
+    | DESC
     ;
 
 nulls_order_

@@ -70,7 +70,8 @@ vac_analyze_option_list
     ;
 
 analyze_keyword
-    : ANALYSE | ANALYZE
+    : ANALYSE
+    | ANALYZE
     ;
 
 utility_option_elem

@@ -1,4 +1,4 @@
-import type { DecisionState, RecognitionException, Token, TokenStream } from "antlr4ng";
+import type { DecisionState, ParserRuleContext, RecognitionException, Token, TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 
@@ -43,6 +43,9 @@ const grammar: ScriptGrammar = {
 
 /** What the PostgreSQL grammar asks about the place it has reached. */
 export abstract class PlPgSqlParserSupport extends ScriptParser {
+    /** Whether an expression stands between a BETWEEN and its AND, by the context of its conditions. */
+    private readonly lowerBounds = new WeakMap<ParserRuleContext, boolean>();
+
     public constructor(input: TokenStream) {
         super(input, grammar);
     }
@@ -58,16 +61,18 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
     }
 
     private isInLowerBound(): boolean {
-        for (let rule = this.context; rule; rule = rule.parent) {
+        const conditions = this.context!;
+        let result = this.lowerBounds.get(conditions);
+        for (let rule = conditions.parent; rule && result === undefined; rule = rule.parent) {
             const name = this.ruleNames[rule.ruleIndex]!;
             if (name === "a_expr_between" && rule.getToken(PlPgSqlLexer.BETWEEN, 0) && !rule.getToken(PlPgSqlLexer.AND, 0)) {
-                return true;
-            }
-            if (!name.startsWith("a_expr") && name !== "escape_") {
-                return false;
+                result = true;
+            } else {
+                result = name.startsWith("a_expr") || name === "escape_" ? this.lowerBounds.get(rule) : false;
             }
         }
-        return false;
+        this.lowerBounds.set(conditions, result ?? false);
+        return result ?? false;
     }
 
     public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {

@@ -333,7 +333,7 @@ xmltable
     : XMLTABLE OPEN_PAREN (
         c_expr xmlexists_argument COLUMNS xmltable_column_list
         | XMLNAMESPACES OPEN_PAREN xml_namespace_list CLOSE_PAREN COMMA c_expr xmlexists_argument COLUMNS
-          xmltable_column_list
+            xmltable_column_list
     ) CLOSE_PAREN
     ;
 

@@ -64,5 +64,6 @@ altergroupstmt
     ;
 
 add_drop
-    : (ADD_P | DROP)
+    : ADD_P
+    | DROP
     ;

@@ -243,11 +243,13 @@ reindexstmt
     ;
 
 reindex_target_relation
-    : TABLE | INDEX
+    : TABLE
+    | INDEX
     ;
 
 reindex_target_all
-    : DATABASE | SYSTEM_P
+    : DATABASE
+    | SYSTEM_P
     ;
 
 reindex_option_list

@@ -135,7 +135,8 @@ constraints_set_list
     ;
 
 constraints_set_mode
-    : (DEFERRED | IMMEDIATE)
+    : DEFERRED
+    | IMMEDIATE
     ;
 
 checkpointstmt

@@ -34,11 +34,15 @@ ruleactionstmtOrEmpty
     ;
 
 event
-    : SELECT | DELETE_P | INSERT | UPDATE
+    : SELECT
+    | DELETE_P
+    | INSERT
+    | UPDATE
     ;
 
 instead_
-    : ALSO | INSTEAD
+    : ALSO
+    | INSTEAD
     ;
 
 notifystmt
@@ -76,7 +80,8 @@ transactionstmt
     ;
 
 transaction_
-    : TRANSACTION | WORK
+    : TRANSACTION
+    | WORK
     ;
 
 transaction_mode_item

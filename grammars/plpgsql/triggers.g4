@@ -36,7 +36,11 @@ rowsecuritydefaultforcmd
     ;
 
 row_security_cmd
-    : (ALL | SELECT | DELETE_P | INSERT | UPDATE)
+    : ALL
+    | SELECT
+    | DELETE_P
+    | INSERT
+    | UPDATE
     ;
 
 createamstmt
@@ -44,7 +48,8 @@ createamstmt
     ;
 
 am_type
-    : (TABLE | INDEX)
+    : TABLE
+    | INDEX
     ;
 
 createtrigstmt
@@ -85,11 +90,13 @@ triggertransition
     ;
 
 transitionoldornew
-    : (NEW | OLD)
+    : NEW
+    | OLD
     ;
 
 transitionrowortable
-    : (TABLE | ROW)
+    : TABLE
+    | ROW
     ;
 
 transitionrelname
@@ -105,7 +112,8 @@ triggerforopteach
     ;
 
 triggerfortype
-    : (STATEMENT | ROW)
+    : STATEMENT
+    | ROW
     ;
 
 triggerwhen
@@ -113,7 +121,8 @@ triggerwhen
     ;
 
 function_or_procedure
-    : (FUNCTION | PROCEDURE)
+    : FUNCTION
+    | PROCEDURE
     ;
 
 // The first argument may be left out, no other: f(, 'a').

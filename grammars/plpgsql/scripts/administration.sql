@@ -49,6 +49,7 @@ DROP INDEX CONCURRENTLY IF EXISTS stock.movements_moved_at_idx;
 CHECKPOINT;
 
 -- Last year's orders go to the archive.
+CREATE SCHEMA IF NOT EXISTS archive;
 BEGIN ISOLATION LEVEL REPEATABLE READ;
 LOCK TABLE sales.orders IN SHARE ROW EXCLUSIVE MODE;
 CREATE TABLE archive.orders_2023 AS TABLE sales.orders_2023 WITH DATA;

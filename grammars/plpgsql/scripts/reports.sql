@@ -101,4 +101,4 @@ LIMIT 20 OFFSET 0;
 SELECT DISTINCT ON (customer_id) customer_id, id, total FROM sales.orders ORDER BY customer_id, ordered_on DESC;
 
 EXPLAIN (ANALYZE, BUFFERS, COSTS off, FORMAT JSON)
-SELECT * FROM sales.customers c NATURAL JOIN sales.orders o FULL OUTER JOIN stock.movements m USING (product_id) WHERE o.total > ALL (SELECT 5);
+SELECT * FROM stock.products p NATURAL LEFT JOIN stock.cart_items FULL OUTER JOIN stock.movements m USING (product_id) WHERE p.price > ALL (SELECT 5);

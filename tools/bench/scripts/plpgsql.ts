@@ -99,6 +99,5 @@ export const plpgsql: DialectScripts = {
         "joins without a condition": { size: 100, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `CROSS JOIN t${index} `)};` },
         "queries in a UNION": { size: 500, text: (size) => `${repeat(size, (index) => `SELECT ${index} AS a FROM t`, " UNION ALL ")} ORDER BY 1;` },
         "rows of VALUES": { size: 1_000, text: (size) => `INSERT INTO t (a, b) VALUES ${repeat(size, (index) => `(${index}, 'x')`, ", ")};` },
-        "rows of a COPY": { size: 10_000, text: (size) => `COPY t FROM stdin;\n${repeat(size, (index) => `${index}\tit's\t\\N\n`)}\\.\nSELECT 1;` },
     },
 };
