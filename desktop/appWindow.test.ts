@@ -86,6 +86,6 @@ test("told to stop, it closes the window and keeps its address for the next star
         expect((await app.ended).code).toBe(0);
         rmSync(join(userData, "window/DevToolsActivePort"), { force: true });
     }
-    expect(addresses[0]).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/$/);
+    expect(addresses[0]).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/[\w-]{43}\/$/);
     expect(addresses[1]).toBe(addresses[0]);
 });

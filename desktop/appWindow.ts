@@ -28,14 +28,19 @@ export interface AppWindowOptions {
     profile: string;
     /** Holds the key, so the browser gets it through the pipe and not on its command line, which others can read. */
     address: string;
+    /** A CSS colour for the window until the page is there. */
+    background: string;
 }
 
+/** How long the browser may take to close (ms), and to open. */
 const patience = 3000;
+const longestStart = 30_000;
 /** A page that crashes again within this time (ms) is left as it is, for the user to reload. */
 const crashPause = 10_000;
 
-/** The browser remembers the window's place by this address, but only when it has no dot. */
-const emptyPage = "data:text/html,%3Cmeta name=color-scheme content='light dark'%3E%3Ctitle%3EPelquin%3C/title%3E";
+/** The browser remembers the window's place by this address up to the question mark, but only when it has no dot. */
+const emptyPage = (background: string): string =>
+    `data:text/html,%3Cmeta name=color-scheme content='light dark'%3E%3Ctitle%3EPelquin%3C/title%3E%3C!--?--%3E%3Cbody style="background:${encodeURIComponent(background)}"%3E`;
 /** The browser lists a page without a title until it is there. Led on sooner, the empty page would come after ours. */
 const isLoadedEmptyPage = ({ url, title }: TargetInfo): boolean => url.startsWith("data:") && title !== "";
 
@@ -72,6 +77,9 @@ function whenExited(child: ChildProcess, tell: (reason: string) => void): Promis
     });
 }
 
+/** False when it doesn't settle in time. */
+const soon = <Value>(promise: Promise<Value>): Promise<Value | false> => Promise.race([promise, wait(patience, false as const, { ref: false })]);
+
 function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Error) => void } {
     let give!: () => void;
     let refuse!: (reason: Error) => void;
@@ -97,7 +105,7 @@ async function reload(devTools: DevTools, targetId: string): Promise<void> {
 }
 
 /** Opens a browser window without tabs and address bar. Rejects with the reason when none can be shown. */
-export async function openAppWindow({ profile, address }: AppWindowOptions): Promise<AppWindow> {
+export async function openAppWindow({ profile, address, background }: AppWindowOptions): Promise<AppWindow> {
     const browser = findBrowser();
     if (browser === undefined) {
         throw new Error("no browser of the Chromium family was found; PELQUIN_BROWSER can name one");
@@ -108,7 +116,7 @@ export async function openAppWindow({ profile, address }: AppWindowOptions): Pro
     prepareProfile(profile);
     // The browser refuses to run its sandbox as root. It shows nothing but our own page.
     const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
-    const child = spawn(browser, [...flags, ...asRoot, `--user-data-dir=${profile}`, `--app=${emptyPage}`], {
+    const child = spawn(browser, [...flags, ...asRoot, `--user-data-dir=${profile}`, `--app=${emptyPage(background)}`], {
         stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
         // A Ctrl+C in the terminal is for the back end, which then closes the window in good order.
         detached: true,
@@ -138,7 +146,15 @@ export async function openAppWindow({ profile, address }: AppWindowOptions): Pro
         closed.give();
     });
     devTools.call("Target.setDiscoverTargets", { discover: true }).catch(() => {});
-    await opened.given;
+    const tooLate = setTimeout(() => opened.refuse(new Error(`the browser showed none within ${longestStart / 1000} s`)), longestStart);
+    try {
+        await opened.given;
+    } catch (error) {
+        child.kill("SIGKILL");
+        throw error;
+    } finally {
+        clearTimeout(tooLate);
+    }
 
     return {
         closed: closed.given,
@@ -146,8 +162,11 @@ export async function openAppWindow({ profile, address }: AppWindowOptions): Pro
             devTools.call("Target.activateTarget", { targetId: page }).catch(() => {});
         },
         async close() {
+            // Closed together with its browser, the page has no time to keep what it could not send yet.
+            devTools.call("Target.closeTarget", { targetId: page }).catch(() => {});
+            await soon(closed.given);
             devTools.call("Browser.close").catch(() => {});
-            if (!await Promise.race([exited, wait(patience, false, { ref: false })])) {
+            if (!await soon(exited)) {
                 child.kill("SIGKILL");
                 await exited;
             }

@@ -57,7 +57,11 @@ export function pageFiles(folder: string): Map<string, PageFile> {
     if (!start) {
         throw new Error(`There is no page in ${folder}; build it first.`);
     }
-    start.headers["Content-Security-Policy"] = contentSecurityPolicy(readFileSync(start.path, "utf8"));
+    const policy = contentSecurityPolicy(readFileSync(start.path, "utf8"));
+    // Workers heed their own file's policy, not the page's.
+    files.forEach(({ headers }) => {
+        headers["Content-Security-Policy"] = policy;
+    });
     files.set("/", start);
     return files;
 }

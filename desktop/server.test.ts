@@ -1,5 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
+import { connect as connectTo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -21,6 +22,7 @@ const TEST_CHANNELS = { echo: "test:echo", fail: "test:fail" } as const satisfie
 const TEST_EVENT_CHANNELS = { progressed: "test:progressed" } as const satisfies Channels<TestEvents>;
 
 const key = "the-key-of-this-start";
+const root = "/place/";
 const folder = mkdtempSync(join(tmpdir(), "pelquin-page-"));
 const ipc = createIpc();
 const events = ipc.events<TestEvents>(TEST_EVENT_CHANNELS);
@@ -35,7 +37,7 @@ beforeAll(async () => {
             throw new Error(message);
         },
     });
-    server = await startServer({ port: 0, key, page: pageFiles(folder), onWindow: ipc.connect, onShow });
+    server = await startServer({ port: 0, key, place: "place", page: pageFiles(folder), onWindow: ipc.connect, onShow });
 });
 afterAll(async () => {
     await server.close();
@@ -77,10 +79,11 @@ function openWindow(): ReturnType<typeof connect> {
 
 test("the key opens the page and stays behind as a cookie", async () => {
     const { status, headers } = await get(`/open?key=${key}`, { host: host() });
-    expect([status, headers.location]).toEqual([303, "/"]);
-    expect(String(headers["set-cookie"])).toMatch(/^pelquin-\d+=the-key-of-this-start; .*HttpOnly; SameSite=Lax$/);
+    expect([status, headers.location]).toEqual([303, root]);
+    // Other servers on this machine would get a cookie of every path.
+    expect(String(headers["set-cookie"])).toMatch(/^pelquin-\d+=the-key-of-this-start; Path=\/place\/; HttpOnly; SameSite=Lax$/);
 
-    const page = await get("/", ownHeaders());
+    const page = await get(root, ownHeaders());
     expect(page.status).toBe(200);
     expect(page.headers["content-security-policy"]).toContain("'sha256-DIm7WJS6ZKDYe5qFLPy+h4JFI9Bol5QmYC57mt3Fb00='");
 });
@@ -92,7 +95,7 @@ test.each([
     ["another page", { origin: "http://127.0.0.1:1" }],
 ])("nobody is answered with %s", async (_, wrong) => {
     const headers = { ...ownHeaders(), ...wrong };
-    expect((await get("/", headers)).status).toBe(403);
+    expect((await get(root, headers)).status).toBe(403);
     expect((await get("/show", headers, "POST")).status).toBe(403);
     expect(await openSocket(headers)).toBe(false);
     expect(onShow).not.toHaveBeenCalled();
@@ -104,9 +107,21 @@ test("a socket without an origin comes from no page", async () => {
     expect(await openSocket(ownHeaders())).toBe(true);
 });
 
+test("a caller that hangs up before it is turned away does no harm", async () => {
+    for (let call = 0; call < 20; call++) {
+        await new Promise<void>((resolve) => {
+            const socket = connectTo(server.port, "127.0.0.1", () => {
+                socket.write("GET / HTTP/1.1\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n", () => socket.resetAndDestroy());
+            });
+            socket.on("close", () => resolve());
+        });
+    }
+    expect((await get(root, ownHeaders())).status).toBe(200);
+});
+
 test("only the page's own files are served", async () => {
-    for (const path of ["/../server.ts", "/%2e%2e/server.ts", "//", "/missing.js"]) {
-        expect((await get(path, ownHeaders())).status).toBe(404);
+    for (const path of ["../server.ts", "%2e%2e/server.ts", "..%2fserver.ts", "/", "missing.js"]) {
+        expect((await get(root + path, ownHeaders())).status).toBe(404);
     }
 });
 

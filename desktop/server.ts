@@ -1,4 +1,4 @@
-import { timingSafeEqual } from "node:crypto";
+import { createHmac, timingSafeEqual } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -18,10 +18,15 @@ export interface ServerOptions {
     port: number;
     /** Whoever doesn't know it is turned away. */
     key: string;
+    /**
+     * The first part of the page's address. The browser sends its cookies to whatever else listens on this machine, too,
+     * but only below the same path, and nobody else knows this one.
+     */
+    place: string;
     page: Map<string, PageFile>;
     onWindow: (socket: WebSocket) => void;
-    /** Called when a second start asks for the running window; false when there is none. */
-    onShow: () => boolean;
+    /** Called when a second start asks for the running window; false when there is none, and nothing once the program is about to end. */
+    onShow: () => boolean | undefined;
 }
 
 export interface RunningServer {
@@ -33,6 +38,9 @@ function sameText(one: string, other: string): boolean {
     const [a, b] = [Buffer.from(one), Buffer.from(other)];
     return a.length === b.length && timingSafeEqual(a, b);
 }
+
+/** Tells somebody who knows the key that the sender knows it, and nothing to anybody else. */
+export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string => createHmac("sha256", key).update(sender).digest("base64url");
 
 function listen(server: Server, port: number): Promise<number> {
     return new Promise((resolve, reject) => {
@@ -50,12 +58,13 @@ function listen(server: Server, port: number): Promise<number> {
  * keeps its compiled code. Other pages and other local programs are turned away: by the key, by the Host (a foreign
  * name that was made to point here) and by the Origin (a foreign page in the same browser).
  */
-export async function startServer({ port, key, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
+export async function startServer({ port, key, place, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
     const server = createServer();
     const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
     const listening = await listen(server, port);
     const host = `127.0.0.1:${listening}`;
     const cookie = `pelquin-${listening}`;
+    const root = `/${place}/`;
 
     const isOwn = ({ headers }: IncomingMessage): boolean =>
         headers.host === host && (headers.origin === undefined || headers.origin === `http://${host}`);
@@ -74,16 +83,17 @@ export async function startServer({ port, key, page, onWindow, onShow }: ServerO
         }
         const { pathname, searchParams } = new URL(address);
         const givenKey = searchParams.get("key");
-        if (!isOwn(request) || !(givenKey === null ? hasKey(request) : sameText(givenKey, key))) {
+        const neededKey = pathname === "/show" ? proofOf(key, "secondStart") : key;
+        if (!isOwn(request) || !(givenKey === null ? hasKey(request) : sameText(givenKey, neededKey))) {
             answer(403, { "Content-Type": "text/plain; charset=utf-8" }, "This address needs the key of the running program. Start it again to open its window.\n");
         } else if (request.method === "POST" && pathname === "/show") {
-            answer(200, { "Content-Type": "application/json" }, JSON.stringify({ shown: onShow() }));
+            answer(200, { "Content-Type": "application/json" }, JSON.stringify({ shown: onShow(), proof: proofOf(key, "runningProgram") }));
         } else if (request.method !== "GET" && request.method !== "HEAD") {
             answer(405);
         } else if (pathname === "/open") {
-            answer(303, { "Location": "/", "Set-Cookie": `${cookie}=${key}; Path=/; HttpOnly; SameSite=Lax`, "Cache-Control": "no-store" });
+            answer(303, { "Location": root, "Set-Cookie": `${cookie}=${key}; Path=${root}; HttpOnly; SameSite=Lax`, "Cache-Control": "no-store" });
         } else {
-            const file = page.get(pathname);
+            const file = pathname.startsWith(root) ? page.get(pathname.slice(root.length - 1)) : undefined;
             if (!file) {
                 answer(404);
                 return;

@@ -1,11 +1,12 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { openAppWindow, type AppWindow } from "./appWindow.ts";
 import type { IpcServer } from "./ipc.ts";
 import { pageFiles } from "./page.ts";
-import { startServer, type RunningServer, type ServerOptions } from "./server.ts";
+import { proofOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
+import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 import { writePrivateFile } from "./userData.ts";
 
 export interface ShellOptions {
@@ -25,15 +26,22 @@ export type Started =
 interface LastStart {
     port: number;
     key: string;
+    place: string;
+    background: string;
 }
 
 const addressOf = ({ port, key }: LastStart): string => `http://127.0.0.1:${port}/open?key=${key}`;
 
-/** The page's storage belongs to its address, so every start takes the port of the one before. */
+const newSecret = (): string => randomBytes(32).toString("base64url");
+
+/** Of two first starts at the same moment the later one finds this port taken. */
+const firstPort = (userData: string): number => 10_000 + createHash("sha256").update(userData).digest().readUInt16BE() % 20_000;
+
+/** The page's storage and its compiled code belong to its address, so every start takes the port and the place of the one before. */
 function readLastStart(file: string): LastStart | undefined {
     try {
-        const { port, key } = JSON.parse(readFileSync(file, "utf8")) as Partial<LastStart>;
-        return Number.isInteger(port) && typeof key === "string" ? { port: port!, key } : undefined;
+        const { port, key, place, background } = JSON.parse(readFileSync(file, "utf8")) as Partial<LastStart>;
+        return Number.isInteger(port) && key && place && background ? { port: port!, key, place, background } : undefined;
     } catch {
         return undefined;
     }
@@ -41,56 +49,67 @@ function readLastStart(file: string): LastStart | undefined {
 
 async function bringToFront({ port, key }: LastStart): Promise<{ shown: boolean } | undefined> {
     try {
-        const answer = await fetch(`http://127.0.0.1:${port}/show?key=${key}`, { method: "POST", signal: AbortSignal.timeout(3000) });
-        return answer.ok ? await answer.json() as { shown: boolean } : undefined;
+        const answer = await fetch(`http://127.0.0.1:${port}/show?key=${proofOf(key, "secondStart")}`, { method: "POST", signal: AbortSignal.timeout(3000) });
+        const { shown, proof } = await answer.json() as { shown?: boolean; proof: string };
+        return proof === proofOf(key, "runningProgram") && shown !== undefined ? { shown } : undefined;
     } catch {
         return undefined;
     }
 }
 
+/** How long a start waits (ms) for one that is about to end, or hasn't written its key yet. */
+const patience = 3000;
+
 /** Takes the last start's port. When it is taken, either by a running Pelquin, or by a program that knows nothing of our key. */
-async function serve(options: Omit<ServerOptions, "port">, lastStartFile: string): Promise<RunningServer | { running: LastStart; shown: boolean }> {
-    const port = readLastStart(lastStartFile)?.port ?? 0;
-    try {
-        return await startServer({ ...options, port });
-    } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") {
-            throw error;
+async function serve(options: ServerOptions, lastStartFile: string): Promise<RunningServer | { running: LastStart; shown: boolean }> {
+    for (const end = Date.now() + patience; Date.now() < end; await wait(100)) {
+        try {
+            return await startServer(options);
+        } catch (error) {
+            // Windows keeps ranges of ports for itself, others after every boot.
+            if (!["EADDRINUSE", "EACCES"].includes((error as NodeJS.ErrnoException).code ?? "")) {
+                throw error;
+            }
         }
-    }
-    // One that has only just started may not have written its key yet.
-    for (let attempt = 0; attempt < 5; attempt++) {
         const running = readLastStart(lastStartFile);
         const answer = running && await bringToFront(running);
         if (answer) {
             return { running, shown: answer.shown };
         }
-        await wait(100);
     }
     return startServer({ ...options, port: 0 });
 }
 
 export async function startShell({ ipc, page, userData, openWindow }: ShellOptions): Promise<Started> {
     const lastStartFile = join(userData, "last-start.json");
-    const key = randomBytes(32).toString("base64url");
+    const { port, place, background } = readLastStart(lastStartFile) ?? { port: firstPort(userData), place: newSecret(), background: "Canvas" };
+    const key = newSecret();
     let window: AppWindow | undefined;
+    let isEnding = false;
 
-    const onShow = (): boolean => {
+    const onShow = (): boolean | undefined => {
         window?.bringToFront();
-        return window !== undefined;
+        return isEnding ? undefined : window !== undefined;
     };
-    const server = await serve({ key, page: pageFiles(page), onWindow: ipc.connect, onShow }, lastStartFile);
+    const server = await serve({ port, key, place, page: pageFiles(page), onWindow: ipc.connect, onShow }, lastStartFile);
     if ("running" in server) {
         return { runsAlready: true, shown: server.shown, address: addressOf(server.running) };
     }
-    const start = { port: server.port, key };
+    const start = { port: server.port, key, place, background };
     const address = addressOf(start);
-    writePrivateFile(lastStartFile, JSON.stringify(start));
+    const keepStart = (): void => writePrivateFile(lastStartFile, JSON.stringify(start));
+    keepStart();
+    ipc.handle<ShellRequests>(SHELL_CHANNELS, {
+        setBackground(colour) {
+            start.background = colour;
+            keepStart();
+        },
+    });
 
     let whyNoWindow: string | undefined;
     if (openWindow) {
         try {
-            window = await openAppWindow({ profile: join(userData, "window"), address });
+            window = await openAppWindow({ profile: join(userData, "window"), address, background });
         } catch (error) {
             whyNoWindow = (error as Error).message;
         }
@@ -102,6 +121,7 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
         window,
         whyNoWindow,
         async end() {
+            isEnding = true;
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
             await ipc.close();

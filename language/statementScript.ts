@@ -1,4 +1,5 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
+import { commonEnds } from "./commonEnds.ts";
 import { placedErrors, type ParsedPart } from "./placedErrors.ts";
 
 /** What a parser says of a part of a script. */
@@ -20,20 +21,6 @@ const opening = /['"`]|\$\w*\$|\/\*|(?<=\/)\*/y;
 const sameErrors = (some: ScriptError[], others: ScriptError[]): boolean =>
     some.length === others.length && some.every(({ start, end, message }, index) =>
         start === others[index]!.start && end === others[index]!.end && message === others[index]!.message);
-
-/** How many characters two texts have in common at their beginnings, and how many of the others at their ends. */
-function commonEnds(one: string, other: string): { first: number; last: number } {
-    const shorter = Math.min(one.length, other.length);
-    let first = 0;
-    while (first < shorter && one.charCodeAt(first) === other.charCodeAt(first)) {
-        first++;
-    }
-    let last = 0;
-    while (last < shorter - first && one.charCodeAt(one.length - 1 - last) === other.charCodeAt(other.length - 1 - last)) {
-        last++;
-    }
-    return { first, last };
-}
 
 /**
  * A script at one moment, in a dialect whose statements end with semicolons. A long one is parsed in parts: where none of

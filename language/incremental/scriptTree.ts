@@ -1,4 +1,5 @@
 import { Edit, type Node, type Parser, type Point, type Tree } from "web-tree-sitter";
+import { commonEnds } from "../commonEnds.ts";
 
 /** Columns count UTF-16 units, as everywhere in the editor. */
 function pointAt(text: string, index: number): Point {
@@ -21,18 +22,10 @@ function reachBack(root: Node, text: string, change: number): number {
 }
 
 function editBetween(tree: Tree, before: string, after: string): Edit {
-    const shorter = Math.min(before.length, after.length);
-    let same = 0;
-    while (same < shorter && before.charCodeAt(same) === after.charCodeAt(same)) {
-        same++;
-    }
-    let sameEnd = 0;
-    while (sameEnd < shorter - same && before.charCodeAt(before.length - 1 - sameEnd) === after.charCodeAt(after.length - 1 - sameEnd)) {
-        sameEnd++;
-    }
-    const startIndex = reachBack(tree.rootNode, before, same);
-    const oldEndIndex = before.length - sameEnd;
-    const newEndIndex = after.length - sameEnd;
+    const { first, last } = commonEnds(before, after);
+    const startIndex = reachBack(tree.rootNode, before, first);
+    const oldEndIndex = before.length - last;
+    const newEndIndex = after.length - last;
     return new Edit({
         startIndex, oldEndIndex, newEndIndex,
         startPosition: pointAt(before, startIndex),

@@ -1,4 +1,4 @@
 import { connect } from "./connection.ts";
 
 /** The back end that opened this window. */
-export const backend = connect(`ws://${location.host}/`);
+export const backend = connect(`ws://${location.host}${location.pathname}`);

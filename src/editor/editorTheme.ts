@@ -1,5 +1,5 @@
-import { mix } from "../theme/colour.ts";
-import { backgroundsOf, paletteOf } from "../theme/presets.ts";
+import { mix, readable } from "../theme/colour.ts";
+import { backgroundsOf, paletteOf, selectionOf } from "../theme/presets.ts";
 import { useAppStore, type AppState } from "../stores/appStore.ts";
 import { monaco } from "./monaco.ts";
 
@@ -7,6 +7,8 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
     const palette = paletteOf(themePreset, ownColour, isDarkMode);
     const [background, chrome] = backgroundsOf(isDarkMode);
     const over = (colour: string, share: number): string => mix(background, colour, share);
+    const selection = selectionOf(palette, isDarkMode);
+    const chosen = mix(chrome, palette.accent, 0.2);
     monaco.editor.defineTheme("pelquin", {
         base: isDarkMode ? "vs-dark" : "vs",
         inherit: true,
@@ -30,10 +32,11 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
             "editorLineNumber.foreground": palette.muted,
             "editorLineNumber.activeForeground": palette.text,
             "editorCursor.foreground": palette.accent,
-            "editor.selectionBackground": over(palette.accent, 0.28),
-            "editor.inactiveSelectionBackground": over(palette.accent, 0.16),
+            "editor.selectionBackground": selection,
+            "editor.inactiveSelectionBackground": over(palette.accent, 0.12),
             "editor.findMatchBackground": over(palette.accent, 0.4),
-            "editor.findMatchHighlightBackground": over(palette.accent, 0.2),
+            "editor.findMatchForeground": palette.text,
+            "editor.findMatchHighlightBackground": selection,
             "editor.rangeHighlightBackground": "#00000000",
             "editor.wordHighlightBackground": over(palette.accent, 0.12),
             "editor.lineHighlightBackground": over(palette.muted, 0.07),
@@ -47,10 +50,10 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
             "editorSuggestWidget.background": chrome,
             "editorSuggestWidget.border": palette.line,
             "editorSuggestWidget.foreground": palette.text,
-            "editorSuggestWidget.selectedBackground": mix(chrome, palette.accent, 0.2),
+            "editorSuggestWidget.selectedBackground": chosen,
             "editorSuggestWidget.selectedForeground": palette.text,
             "editorSuggestWidget.highlightForeground": palette.accent,
-            "editorSuggestWidget.focusHighlightForeground": palette.accent,
+            "editorSuggestWidget.focusHighlightForeground": readable(palette.accent, [chosen]),
             "editorHoverWidget.background": chrome,
             "editorHoverWidget.border": palette.line,
             "input.background": background,
@@ -60,14 +63,15 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
             "menu.foreground": palette.text,
             "menu.border": palette.line,
             "menu.separatorBackground": palette.line,
-            "menu.selectionBackground": mix(chrome, palette.accent, 0.2),
+            "menu.selectionBackground": chosen,
             "menu.selectionForeground": palette.text,
             "list.hoverBackground": mix(chrome, palette.muted, 0.14),
-            "list.focusBackground": mix(chrome, palette.accent, 0.2),
+            "list.focusBackground": chosen,
             "list.focusForeground": palette.text,
             "list.highlightForeground": palette.accent,
+            "list.focusHighlightForeground": readable(palette.accent, [chosen]),
             "quickInput.background": chrome,
-            "quickInputList.focusBackground": mix(chrome, palette.accent, 0.2),
+            "quickInputList.focusBackground": chosen,
             "quickInputList.focusForeground": palette.text,
             "scrollbar.shadow": "#00000000",
             "scrollbarSlider.background": `${palette.muted}40`,

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import { createJSONStorage, persist } from "zustand/middleware";
 import { normalizeThemePresetId, type ThemePresetId } from "../theme/presets.ts";
-import { APP_STORE_KEY, applyDarkMode, followSystemDarkMode, getPersistedThemeMode, isDark, themeModeOf, type ThemeMode } from "../utils/darkMode.ts";
+import { APP_STORE_KEY, applyDarkMode, followSystemDarkMode, getPersistedThemeMode, isDark, type ThemeMode } from "../utils/darkMode.ts";
 
 /** The user's preferences, kept in the window's storage. */
 export interface AppState {
@@ -37,13 +37,11 @@ export const useAppStore = create<AppState>()(persist((set) => {
     name: APP_STORE_KEY,
     storage: createJSONStorage(() => localStorage),
     partialize: ({ themeMode, themePreset, ownColour }) => ({ themeMode, themePreset, ownColour }),
+    // The theme mode has been read already, the way the start page reads it.
     merge(stored, current) {
-        const { themePreset, ownColour, ...rest } = (stored ?? {}) as Record<string, unknown>;
-        const themeMode = themeModeOf(rest);
+        const { themePreset, ownColour } = (stored ?? {}) as Record<string, unknown>;
         return {
             ...current,
-            themeMode,
-            isDarkMode: isDark(themeMode),
             themePreset: normalizeThemePresetId(themePreset),
             ownColour: isColour(ownColour) ? ownColour : current.ownColour,
         };

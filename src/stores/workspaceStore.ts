@@ -146,16 +146,19 @@ export async function loadWorkspace(recover: { kind: string; state: unknown }): 
     }
 }
 
-addEventListener("pagehide", () => {
-    tabTexts.flush();
-    workspaceSaver.flush();
-});
-
-async function rescueUnsaved(): Promise<void> {
-    await backend.lost;
+/** What doesn't reach the back end any more goes into the window's own storage. */
+function rescueUnsaved(): void {
     const unsaved = tabTexts.unsaved();
     if (unsaved.length > 0) {
         localStorage.setItem(RESCUED_KEY, JSON.stringify(unsaved));
     }
 }
-void rescueUnsaved();
+
+void backend.lost.then(rescueUnsaved);
+
+addEventListener("pagehide", () => {
+    tabTexts.flush();
+    workspaceSaver.flush();
+    // A large text may be cut off on its way.
+    rescueUnsaved();
+});

@@ -1,4 +1,7 @@
+import { SHELL_CHANNELS, type ShellRequests } from "../../desktop/shellRequests.ts";
+import { backend } from "../backend/index.ts";
 import { useAppStore, type AppState } from "../stores/appStore.ts";
+import { THEME_BACKGROUND_COLORS, type ThemeMode } from "../utils/darkMode.ts";
 import { mix } from "./colour.ts";
 import { backgroundsOf, paletteOf } from "./presets.ts";
 
@@ -16,8 +19,22 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
     }
 }
 
-/** Gives the colours in force to the style sheet, now and whenever they change. */
+const shell = backend.client<ShellRequests>(SHELL_CHANNELS);
+
+function tellShell(mode: ThemeMode): void {
+    const { light, dark } = THEME_BACKGROUND_COLORS;
+    shell.setBackground(mode === "system" ? `light-dark(${light}, ${dark})` : THEME_BACKGROUND_COLORS[mode]).catch(() => {});
+}
+
+/** Gives the colours in force to the style sheet, and the background to the next start's window, now and whenever they change. */
 export function followPalette(): void {
-    apply(useAppStore.getState());
-    useAppStore.subscribe(apply);
+    const now = useAppStore.getState();
+    apply(now);
+    tellShell(now.themeMode);
+    useAppStore.subscribe((state, before) => {
+        apply(state);
+        if (state.themeMode !== before.themeMode) {
+            tellShell(state.themeMode);
+        }
+    });
 }

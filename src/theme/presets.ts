@@ -30,18 +30,18 @@ const neutral = {
 export const themePresets = {
     default: {
         name: "Harbour",
-        light: { ...neutral.light, accent: "#1d63c4", keyword: "#0f55b5", string: "#a23a1c", number: "#0b6b5d", comment: "#5f7263", builtIn: "#8a4f00", variable: "#7440ab" },
-        dark: { ...neutral.dark, accent: "#6ea8fa", keyword: "#7db4ff", string: "#f0a986", number: "#7fd3c0", comment: "#8199a3", builtIn: "#e5c67a", variable: "#c6a8fb" },
+        light: { ...neutral.light, accent: "#1d63c4", keyword: "#0f55b5", string: "#a23a1c", number: "#0b6b5d", comment: "#556558", builtIn: "#8a4f00", variable: "#7440ab" },
+        dark: { ...neutral.dark, accent: "#6ea8fa", keyword: "#7db4ff", string: "#f0a986", number: "#7fd3c0", comment: "#899fa9", builtIn: "#e5c67a", variable: "#c6a8fb" },
     },
     moss: {
         name: "Moss",
-        light: { ...neutral.light, accent: "#1c7548", keyword: "#18693f", string: "#8f4510", number: "#1d5fa8", comment: "#667066", builtIn: "#6d5a00", variable: "#86358a" },
-        dark: { ...neutral.dark, accent: "#6fcb98", keyword: "#80d3a5", string: "#e8b58b", number: "#8cbcf2", comment: "#87988f", builtIn: "#dccd86", variable: "#dba6e3" },
+        light: { ...neutral.light, accent: "#1c7548", keyword: "#18693f", string: "#8f4510", number: "#1d5fa8", comment: "#5b645b", builtIn: "#6d5a00", variable: "#86358a" },
+        dark: { ...neutral.dark, accent: "#6fcb98", keyword: "#80d3a5", string: "#e8b58b", number: "#8cbcf2", comment: "#94a39b", builtIn: "#dccd86", variable: "#dba6e3" },
     },
     plum: {
         name: "Plum",
-        light: { ...neutral.light, accent: "#8a3c93", keyword: "#7d2f88", string: "#1b6b4b", number: "#a63d17", comment: "#6d6a7a", builtIn: "#285fae", variable: "#8c4a00" },
-        dark: { ...neutral.dark, accent: "#d69be0", keyword: "#dda6e6", string: "#8ed3ac", number: "#f2ab88", comment: "#9491a8", builtIn: "#8fbdf5", variable: "#e8c583" },
+        light: { ...neutral.light, accent: "#8a3c93", keyword: "#7d2f88", string: "#1b6b4b", number: "#a63d17", comment: "#625f6e", builtIn: "#285fae", variable: "#8c4a00" },
+        dark: { ...neutral.dark, accent: "#d69be0", keyword: "#dda6e6", string: "#8ed3ac", number: "#f2ab88", comment: "#9e9bb0", builtIn: "#8fbdf5", variable: "#e8c583" },
     },
     contrast: {
         name: "High contrast",
@@ -58,6 +58,9 @@ export function normalizeThemePresetId(value: unknown): ThemePresetId {
 
 export const backgroundsOf = (dark: boolean): [string, string] =>
     dark ? [THEME_BACKGROUND_COLORS.dark, THEME_CHROME_COLORS.dark] : [THEME_BACKGROUND_COLORS.light, THEME_CHROME_COLORS.light];
+
+/** The background of selected text. */
+export const selectionOf = ({ accent }: Palette, dark: boolean): string => mix(backgroundsOf(dark)[0], accent, 0.2);
 
 /** The colours in force. A colour of the user's own takes the place of the default's, in the nearest shade that can be read. */
 export function paletteOf(preset: ThemePresetId, ownColour: string, dark: boolean): Palette {

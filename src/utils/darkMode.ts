@@ -11,26 +11,22 @@ export const TITLEBAR_HEIGHT = 40;
 
 const systemPrefersDark = (): MediaQueryList => matchMedia("(prefers-color-scheme: dark)");
 
-export const isThemeMode = (value: unknown): value is ThemeMode => value === "system" || value === "light" || value === "dark";
+const isThemeMode = (value: unknown): value is ThemeMode => value === "system" || value === "light" || value === "dark";
 
-/** The mode that stored fields name: `darkMode` stands for `themeMode` in what earlier versions stored. */
-export function themeModeOf(stored: { themeMode?: unknown; darkMode?: unknown } | null | undefined): ThemeMode {
-    if (isThemeMode(stored?.themeMode)) {
-        return stored.themeMode;
-    }
-    if (typeof stored?.darkMode === "boolean") {
-        return stored.darkMode ? "dark" : "light";
-    }
-    return "system";
-}
-
+/** The mode that is stored. In what earlier versions stored, `darkMode` stands in place of `themeMode`. */
 export function getPersistedThemeMode(): ThemeMode {
     try {
-        const entry = localStorage.getItem(APP_STORE_KEY);
-        return themeModeOf(entry === null ? undefined : (JSON.parse(entry) as { state?: object }).state);
+        const { state } = JSON.parse(localStorage.getItem(APP_STORE_KEY) ?? "{}") as { state?: { themeMode?: unknown; darkMode?: unknown } };
+        if (isThemeMode(state?.themeMode)) {
+            return state.themeMode;
+        }
+        if (typeof state?.darkMode === "boolean") {
+            return state.darkMode ? "dark" : "light";
+        }
     } catch {
-        return "system";
+        // An entry that can't be read names no mode.
     }
+    return "system";
 }
 
 export const isDark = (mode: ThemeMode): boolean => mode === "dark" || (mode === "system" && systemPrefersDark().matches);

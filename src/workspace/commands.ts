@@ -46,6 +46,9 @@ export const commands = {
     switchArea: { label: "Go to the tabs or back", keys: ["F6"], run: switchArea },
 } as const satisfies Record<string, Command>;
 
+/** These open the browser's own windows: downloads, bookmarks, printing. */
+const keysOfBrowser = new Set(["Ctrl+J", "Ctrl+P", "Ctrl+Shift+N", "Ctrl+Shift+O", "Ctrl+Shift+Delete"]);
+
 const onMac = navigator.platform.startsWith("Mac");
 
 function keysOf({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): string {
@@ -58,6 +61,9 @@ export const shownKeys = ({ keys }: Command): string => onMac ? keys[0]!.replace
 
 function runCommandOf(event: KeyboardEvent): void {
     const pressed = keysOf(event);
+    if (keysOfBrowser.has(pressed)) {
+        event.preventDefault();
+    }
     const command = Object.values<Command>(commands).find(({ keys }) => keys.includes(pressed));
     if (command) {
         event.preventDefault();

@@ -100,6 +100,20 @@ test("what was typed outlives a crash of the window and of the back end", async 
     await expect.poll(scriptText).toBe("SELECT 'Grüße 🐘';");
 });
 
+test("a window that closes right behind the last key keeps it, in a large script too", async () => {
+    await window.page.getByLabel("Language").selectOption("SQLite");
+    await window.page.keyboard.type("x");
+    const texts = join(window.userData, "workspace/texts");
+    await expect.poll(() => readdirSync(texts)).toEqual([expect.stringMatching(/\.txt$/)]);
+    await window.page.close();
+    writeFileSync(join(texts, readdirSync(texts)[0]!), "SELECT 1;\n".repeat(300_000));
+    await window.open();
+    await window.page.keyboard.type("last");
+    await window.page.close();
+    await window.open();
+    await expect.poll(scriptText).toMatch(/^lastSELECT 1;/);
+});
+
 test("a workspace that can't be read loses no text", async () => {
     await window.page.keyboard.type("kept");
     await expect.poll(() => readdirSync(join(window.userData, "workspace/texts"))).toHaveLength(1);

@@ -7,8 +7,8 @@ type Remote = { [Method in keyof KustoService]: (...args: Parameters<KustoServic
 
 interface Host {
     service: monaco.editor.MonacoWebWorker<Remote>;
-    /** Settles only if the worker fails. */
-    failure: Promise<never>;
+    /** Those who wait for an answer hear so of the worker's failure. */
+    waiting: Set<(failure: Error) => void>;
 }
 
 let host: Host | undefined;
@@ -17,20 +17,30 @@ function startHost(): Host {
     // The build puts this file into the code editor's own directory.
     const worker = new Worker(new URL("editor/kustoWorker.js", document.baseURI), { name: "kusto" });
     const service = monaco.editor.createWebWorker<Remote>({ worker });
-    const failure = new Promise<never>((_, reject) => {
-        worker.addEventListener("error", ({ message }) => {
-            if (host?.service === service) {
-                host = undefined;
-            }
-            service.dispose();
-            reject(new Error(`The Kusto language service crashed (${message}). It starts anew with the next change.`));
-        });
+    const waiting = new Set<(failure: Error) => void>();
+    worker.addEventListener("error", ({ message }) => {
+        if (host?.service === service) {
+            host = undefined;
+        }
+        service.dispose();
+        const failure = new Error(`The Kusto language service ${message ? `crashed (${message})` : "could not be loaded"}. It starts anew with the next change.`);
+        waiting.forEach((tell) => tell(failure));
     });
-    return { service, failure };
+    return { service, waiting };
 }
 
 /** Asks the language service about a script. Its worker starts with the first question; one that has failed is replaced. */
 export async function askKusto<Answer>({ uri }: Model, question: (service: Remote, uri: string) => Promise<Answer>): Promise<Answer> {
-    const { service, failure } = host ??= startHost();
-    return Promise.race([failure, service.withSyncedResources([uri]).then((service) => question(service, uri.toString()))]);
+    const { service, waiting } = host ??= startHost();
+    let tell!: (failure: Error) => void;
+    // Each question has a promise of its own: one for all would keep every answer for as long as the worker lives.
+    const failure = new Promise<never>((_, reject) => {
+        tell = reject;
+    });
+    waiting.add(tell);
+    try {
+        return await Promise.race([failure, service.withSyncedResources([uri]).then((service) => question(service, uri.toString()))]);
+    } finally {
+        waiting.delete(tell);
+    }
 }

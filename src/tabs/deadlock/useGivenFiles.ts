@@ -15,6 +15,7 @@ export function useGivenFiles(take: (file: File) => void): boolean {
         addEventListener("dragover", (event) => {
             if (hasFile(event)) {
                 event.preventDefault();
+                event.dataTransfer!.dropEffect = "copy";
                 setIsOver(true);
             }
         }, { signal });

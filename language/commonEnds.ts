@@ -1,0 +1,13 @@
+/** How many characters two texts have in common at their beginnings, and how many of the others at their ends. */
+export function commonEnds(one: string, other: string): { first: number; last: number } {
+    const shorter = Math.min(one.length, other.length);
+    let first = 0;
+    while (first < shorter && one.charCodeAt(first) === other.charCodeAt(first)) {
+        first++;
+    }
+    let last = 0;
+    while (last < shorter - first && one.charCodeAt(one.length - 1 - last) === other.charCodeAt(other.length - 1 - last)) {
+        last++;
+    }
+    return { first, last };
+}
