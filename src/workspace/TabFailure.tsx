@@ -6,7 +6,7 @@ interface Props {
 }
 
 interface State {
-    error?: Error | undefined;
+    error?: Error;
 }
 
 /** Keeps the failure of one tab from taking the others with it. */
@@ -26,7 +26,8 @@ export class TabFailure extends Component<Props, State> {
         return error ? (
             <div className="notice">
                 <p>This tab could not be shown: {error.message}</p>
-                <button type="button" className="push-button" onClick={() => this.setState({ error: undefined })}>Try again</button>
+                {/* Code that could not be loaded stays so until the window loads anew. */}
+                <button type="button" className="push-button" onClick={() => location.reload()}>Try again</button>
             </div>
         ) : this.props.children;
     }
