@@ -88,11 +88,13 @@ export async function setUp() {
     // A clean install takes the folder away first, from under whatever else runs.
     const install = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
     await whenChanged("packages", packages, "node_modules", () => run("npm", [...install, "--no-audit", "--no-fund"]));
+    const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+    const generator = `${dependencies.antlr4ng} ${devDependencies["antlr-ng"]} `;
     const dialects = readdirSync(join(root, "grammars"), { withFileTypes: true }).filter((entry) => entry.isDirectory());
     await Promise.all(dialects.map(async ({ name }) => {
         const grammars = readdirSync(join(root, "grammars", name)).filter((file) => file.endsWith(".g4")).toSorted();
         if (grammars.length > 0) {
-            const hash = packages + hashOf(grammars.map((file) => `grammars/${name}/${file}`));
+            const hash = generator + hashOf(["tools/setup.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
             await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
         }
     }));

@@ -1,4 +1,4 @@
-// The whole gate: types, lint and tests. Further words go to the test runner (`npm test -- grammars`).
+// The whole gate: format, types, lint and tests. Further words go to the test runner (`npm test -- grammars`).
 import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { bin, buildApp, needProgram, root, run, setUp } from "./setup.mjs";
@@ -22,6 +22,7 @@ const projects = readdirSync(root).filter((folder) => existsSync(join(root, fold
 const checks = await Promise.allSettled([
     ...[".", ...projects].map((project) => run(bin("tsc"), ["-p", project])),
     run(bin("oxlint"), ["--deny-warnings"]),
+    run(bin("oxfmt"), ["--check"]),
     run(bin("vitest"), ["run", ...process.argv.slice(2)]),
 ]);
 const failures = checks.filter((check) => check.status === "rejected");
