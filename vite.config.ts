@@ -12,7 +12,11 @@ const preloadEditor: Plugin = {
             const script = chunks.find(({ facadeModuleId }) => facadeModuleId?.endsWith("/tabs/script/Script.tsx"));
             const atStart = new Set(chunks.filter(({ isEntry }) => isEntry).flatMap(({ fileName, imports }) => [fileName, ...imports]));
             const files = script ? [script.fileName, ...script.imports].filter((file) => !atStart.has(file)) : [];
-            return files.map((file) => ({ tag: "link", attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` }, injectTo: "head" }));
+            return files.map((file) => ({
+                tag: "link",
+                attrs: { rel: "modulepreload", crossorigin: true, href: `./${file}` },
+                injectTo: "head",
+            }));
         },
     },
 };
@@ -21,13 +25,24 @@ const preloadEditor: Plugin = {
 const editorDirectory: Plugin = {
     name: "editor-directory",
     async generateBundle() {
-        const workers = { "kustoWorker.js": "language/kusto/kustoWorker.ts", "vs/base/worker/workerMain.js": "language/kusto/workerMain.ts" };
+        const workers = {
+            "kustoWorker.js": "language/kusto/kustoWorker.ts",
+            "vs/base/worker/workerMain.js": "language/kusto/workerMain.ts",
+        };
         for (const [file, input] of Object.entries(workers)) {
-            const built = await build({ configFile: false, logLevel: "warn", build: { write: false, rolldownOptions: { input, output: { format: "iife" } } } }) as Rolldown.RolldownOutput;
+            const built = (await build({
+                configFile: false,
+                logLevel: "warn",
+                build: { write: false, rolldownOptions: { input, output: { format: "iife" } } },
+            })) as Rolldown.RolldownOutput;
             this.emitFile({ type: "asset", fileName: `editor/${file}`, source: built.output[0].code });
         }
         for (const file of ["bridge.min.js", "Kusto.Language.Bridge.min.js"]) {
-            this.emitFile({ type: "asset", fileName: `editor/vs/language/kusto/${file}`, source: readFileSync(`node_modules/@kusto/language-service-next/${file}`) });
+            this.emitFile({
+                type: "asset",
+                fileName: `editor/vs/language/kusto/${file}`,
+                source: readFileSync(`node_modules/@kusto/language-service-next/${file}`),
+            });
         }
     },
 };
@@ -44,7 +59,10 @@ export default defineConfig({
     worker: {
         format: "es",
         rolldownOptions: {
-            output: { assetFileNames: ({ names: [name = ""] }) => hasHash.test(name) ? "assets/[name][extname]" : "assets/[name]-[hash][extname]" },
+            output: {
+                assetFileNames: ({ names: [name = ""] }) =>
+                    hasHash.test(name) ? "assets/[name][extname]" : "assets/[name]-[hash][extname]",
+            },
             // The incremental parsing library has an eval that no grammar here makes it use.
             checks: { eval: false },
         },

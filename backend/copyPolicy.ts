@@ -58,16 +58,32 @@ export function copyRefusal(source: DiskCopySource, { crossRegion = false }: { c
     const subject = `${ref.kind === "disk" ? "disk" : "snapshot"} ${ref.resourceGroup}/${ref.name}`;
 
     if (networkAccessPolicy === "AllowPrivate") {
-        return refuse("unsupported", "CopyAllowPrivate", `The ${subject} is reachable only through a private endpoint (AllowPrivate); copying it is not supported in this release.`);
+        return refuse(
+            "unsupported",
+            "CopyAllowPrivate",
+            `The ${subject} is reachable only through a private endpoint (AllowPrivate); copying it is not supported in this release.`,
+        );
     }
     if (encryption?.diskEncryptionSet || encryption?.type?.toLowerCase().includes("customerkey")) {
-        return refuse("unsupported", "CopyCustomerKey", `The ${subject} is encrypted with a customer-managed key; copying it is not supported in this release.`);
+        return refuse(
+            "unsupported",
+            "CopyCustomerKey",
+            `The ${subject} is encrypted with a customer-managed key; copying it is not supported in this release.`,
+        );
     }
     if (securityType && securityType !== "Standard") {
-        return refuse("unsupported", "CopySecurityType", `The ${subject} has the security type ${securityType}; copying it is not supported in this release.`);
+        return refuse(
+            "unsupported",
+            "CopySecurityType",
+            `The ${subject} has the security type ${securityType}; copying it is not supported in this release.`,
+        );
     }
     if (ref.kind === "snapshot" && completionPercent !== undefined && completionPercent < 100) {
-        return refuse("conflict", "SnapshotCopying", `The ${subject} is still copying (${Math.floor(completionPercent)} %); copy it once that finishes.`);
+        return refuse(
+            "conflict",
+            "SnapshotCopying",
+            `The ${subject} is still copying (${Math.floor(completionPercent)} %); copy it once that finishes.`,
+        );
     }
     if (state === "ReadyToUpload" || state === "ActiveUpload") {
         return refuse("conflict", "DiskUploading", `The ${subject} is still being uploaded; copy it once the upload is finished.`);
@@ -76,21 +92,37 @@ export function copyRefusal(source: DiskCopySource, { crossRegion = false }: { c
         return refuse("unknown", "SourceLocationUnknown", `Azure did not say where the ${subject} is.`);
     }
     if (crossRegion && networkAccessPolicy === "DenyAll") {
-        return refuse("unsupported", "CopyDenyAllCrossRegion", `The ${subject} denies all network access (DenyAll), so it cannot be copied to another region; copy it within its region instead.`);
+        return refuse(
+            "unsupported",
+            "CopyDenyAllCrossRegion",
+            `The ${subject} denies all network access (DenyAll), so it cannot be copied to another region; copy it within its region instead.`,
+        );
     }
     if (crossRegion && source.publicNetworkAccess === "Disabled") {
-        return refuse("unsupported", "CopyPublicAccessCrossRegion", `Public network access to the ${subject} is disabled, so it cannot be copied to another region; copy it within its region instead.`);
+        return refuse(
+            "unsupported",
+            "CopyPublicAccessCrossRegion",
+            `Public network access to the ${subject} is disabled, so it cannot be copied to another region; copy it within its region instead.`,
+        );
     }
     return undefined;
 }
 
 /** The value under its name when it is one of those that Azure takes back, else nothing. */
-function carried<Name extends string, Value extends string>(name: Name, value: string | undefined, allowed: readonly Value[]): { [key in Name]?: Value } {
+function carried<Name extends string, Value extends string>(
+    name: Name,
+    value: string | undefined,
+    allowed: readonly Value[],
+): { [key in Name]?: Value } {
     const known = allowed.find((one) => one === value);
     return (known === undefined ? {} : { [name]: known }) as { [key in Name]?: Value };
 }
 
-export function copyCreateOptions(source: DiskCopySource, { sku, zone }: { sku: string; zone?: string }, copyFrom: AzureDiskReference): DiskCopyOptions {
+export function copyCreateOptions(
+    source: DiskCopySource,
+    { sku, zone }: { sku: string; zone?: string },
+    copyFrom: AzureDiskReference,
+): DiskCopyOptions {
     return {
         location: source.location ?? "",
         sku,
@@ -107,8 +139,11 @@ export function copyCreateOptions(source: DiskCopySource, { sku, zone }: { sku: 
 
 export function copyApprovalOf(source: DiskCopySource): DiskCopyApproval {
     // The protections depend on neither the SKU nor the subscription.
-    const { entraDataAccess, networkAccessPolicy, publicNetworkAccess } =
-        copyCreateOptions(source, { sku: "Standard_LRS" }, { ...source.ref, subscriptionId: "" });
+    const { entraDataAccess, networkAccessPolicy, publicNetworkAccess } = copyCreateOptions(
+        source,
+        { sku: "Standard_LRS" },
+        { ...source.ref, subscriptionId: "" },
+    );
     return {
         ...(source.uniqueId && { sourceUniqueId: source.uniqueId }),
         protections: { entraDataAccess, networkAccessPolicy, publicNetworkAccess },
@@ -117,7 +152,18 @@ export function copyApprovalOf(source: DiskCopySource): DiskCopyApproval {
 
 /** The request body with which Azure Resource Manager makes the new disk. */
 export function copyDiskBody(options: DiskCopyOptions, transferJobId: string) {
-    const { location, sku, zone, osType, hyperVGeneration, architecture, entraDataAccess, networkAccessPolicy, publicNetworkAccess, copyFrom } = options;
+    const {
+        location,
+        sku,
+        zone,
+        osType,
+        hyperVGeneration,
+        architecture,
+        entraDataAccess,
+        networkAccessPolicy,
+        publicNetworkAccess,
+        copyFrom,
+    } = options;
     return {
         location,
         sku: { name: sku },

@@ -9,7 +9,12 @@ const ipc = createIpc();
 const userData = userDataFolder();
 registerWorkspaceIpcHandlers(ipc, userData);
 
-const started = await startShell({ ipc, userData, page: join(import.meta.dirname, "../window"), openWindow: !process.argv.includes("--no-window") });
+const started = await startShell({
+    ipc,
+    userData,
+    page: join(import.meta.dirname, "../window"),
+    openWindow: !process.argv.includes("--no-window"),
+});
 if (started.runsAlready) {
     console.log(`Pelquin is running already${started.shown ? "; its window is in front now." : ` at ${started.address}`}`);
 } else {

@@ -15,5 +15,10 @@ test("the engine of a saved connection, or nothing whatever is wrong with the fi
         return readSavedConnectionEngine("a");
     };
     expect(engineIn('[null, 7, {"id": "A"}, {"id": "a", "engine": "odd"}, {"id": "a", "engine": "mssql"}]')).toBe("odd");
-    expect(["[", '{"id": "a", "engine": "mssql"}', '[{"id": "a", "engine": 1}]', "[]"].map(engineIn)).toEqual([undefined, undefined, undefined, undefined]);
+    expect(["[", '{"id": "a", "engine": "mssql"}', '[{"id": "a", "engine": 1}]', "[]"].map(engineIn)).toEqual([
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+    ]);
 });

@@ -19,7 +19,9 @@ beforeEach(() => {
     folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     userData = join(folder, "data");
     // The same browser in the same window, only that nothing has to show it, and with a second way in for the test.
-    writeFileSync(join(folder, "browser"), `#!/bin/sh\nexec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"\n`, { mode: 0o700 });
+    writeFileSync(join(folder, "browser"), `#!/bin/sh\nexec "${findBrowser()}" --headless=new --remote-debugging-port=0 "$@"\n`, {
+        mode: 0o700,
+    });
 });
 afterEach(() => {
     // Takes the browser with it, should a test have failed half-way.
@@ -38,12 +40,15 @@ function start(): { process: ChildProcess; ended: Promise<{ code: number | null;
     child.stdout.on("data", (text: Buffer) => {
         output += text.toString();
     });
-    return { process: child, ended: new Promise((resolve) => {
-        child.on("exit", (code) => {
-            apps.delete(child);
-            resolve({ code, output });
-        });
-    }) };
+    return {
+        process: child,
+        ended: new Promise((resolve) => {
+            child.on("exit", (code) => {
+                apps.delete(child);
+                resolve({ code, output });
+            });
+        }),
+    };
 }
 
 async function windowOf(): Promise<Page> {
@@ -66,7 +71,11 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     expect(second).toEqual({ code: 0, output: "Pelquin is running already; its window is in front now.\n" });
 
     const crashed = page.waitForEvent("crash");
-    void page.context().newCDPSession(page).then((devTools) => devTools.send("Page.crash")).catch(() => {});
+    void page
+        .context()
+        .newCDPSession(page)
+        .then((devTools) => devTools.send("Page.crash"))
+        .catch(() => {});
     await crashed;
     await page.context().browser()!.close();
     const again = await windowOf();

@@ -45,8 +45,15 @@ const emptyPage = (background: string): string =>
 const isLoadedEmptyPage = ({ url, title }: TargetInfo): boolean => url.startsWith("data:") && title !== "";
 
 const flags = [
-    "--no-first-run", "--no-default-browser-check", "--disable-sync", "--disable-background-networking", "--disable-component-update",
-    "--disable-features=Translate,MediaRouter", "--hide-crash-restore-bubble", "--class=Pelquin", "--remote-debugging-pipe",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--disable-sync",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-features=Translate,MediaRouter",
+    "--hide-crash-restore-bubble",
+    "--class=Pelquin",
+    "--remote-debugging-pipe",
 ];
 
 /** The browser offers to save no password that is typed into the window. */
@@ -54,11 +61,14 @@ function prepareProfile(profile: string): void {
     const preferences = join(profile, "Default", "Preferences");
     if (!existsSync(preferences)) {
         mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
-        writePrivateFile(preferences, JSON.stringify({
-            credentials_enable_service: false,
-            profile: { password_manager_enabled: false },
-            autofill: { profile_enabled: false, credit_card_enabled: false },
-        }));
+        writePrivateFile(
+            preferences,
+            JSON.stringify({
+                credentials_enable_service: false,
+                profile: { password_manager_enabled: false },
+                autofill: { profile_enabled: false, credit_card_enabled: false },
+            }),
+        );
     }
 }
 
@@ -78,7 +88,8 @@ function whenExited(child: ChildProcess, tell: (reason: string) => void): Promis
 }
 
 /** False when it doesn't settle in time. */
-const soon = <Value>(promise: Promise<Value>): Promise<Value | false> => Promise.race([promise, wait(patience, false as const, { ref: false })]);
+const soon = <Value>(promise: Promise<Value>): Promise<Value | false> =>
+    Promise.race([promise, wait(patience, false as const, { ref: false })]);
 
 function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Error) => void } {
     let give!: () => void;
@@ -92,14 +103,14 @@ function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Er
 
 /** Leads the empty page on to ours, which takes its place: there is nothing to go back to. */
 async function lead(devTools: DevTools, targetId: string, address: string): Promise<void> {
-    const { sessionId } = await devTools.call("Target.attachToTarget", { targetId, flatten: true }) as { sessionId: string };
+    const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
     await devTools.call("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` }, sessionId);
     await devTools.call("Target.detachFromTarget", { sessionId });
 }
 
 /** Loads a crashed page again and has `Page.loadEventFired` tell when it is there. */
 async function reload(devTools: DevTools, targetId: string): Promise<void> {
-    const { sessionId } = await devTools.call("Target.attachToTarget", { targetId, flatten: true }) as { sessionId: string };
+    const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
     await devTools.call("Page.reload", {}, sessionId);
     await devTools.call("Page.enable", {}, sessionId);
 }
@@ -166,7 +177,7 @@ export async function openAppWindow({ profile, address, background }: AppWindowO
             devTools.call("Target.closeTarget", { targetId: page }).catch(() => {});
             await soon(closed.given);
             devTools.call("Browser.close").catch(() => {});
-            if (!await soon(exited)) {
+            if (!(await soon(exited))) {
                 child.kill("SIGKILL");
                 await exited;
             }

@@ -2,15 +2,28 @@ import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 import { env, platform } from "node:process";
 
-const onPath = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge", "microsoft-edge-stable", "brave-browser"];
+const onPath = [
+    "chromium",
+    "chromium-browser",
+    "google-chrome",
+    "google-chrome-stable",
+    "microsoft-edge",
+    "microsoft-edge-stable",
+    "brave-browser",
+];
 
 function elsewhere(): string[] {
     if (platform === "darwin") {
-        return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+        return ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].map(
+            (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
+        );
     }
     if (platform === "win32") {
         const programs = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter((folder) => folder !== undefined);
-        return programs.flatMap((folder) => [join(folder, "Google/Chrome/Application/chrome.exe"), join(folder, "Microsoft/Edge/Application/msedge.exe")]);
+        return programs.flatMap((folder) => [
+            join(folder, "Google/Chrome/Application/chrome.exe"),
+            join(folder, "Microsoft/Edge/Application/msedge.exe"),
+        ]);
     }
     return [];
 }

@@ -18,7 +18,11 @@ export interface DevTools {
 
 const endOfMessage = "\0";
 
-export function connectDevTools(input: Writable, output: Readable, onEvent: (method: string, params: Params, sessionId?: string) => void): DevTools {
+export function connectDevTools(
+    input: Writable,
+    output: Readable,
+    onEvent: (method: string, params: Params, sessionId?: string) => void,
+): DevTools {
     const waiting = new Map<number, { resolve: (result: Params) => void; reject: (error: Error) => void }>();
     let lastId = 0;
     let rest = "";
@@ -57,14 +61,15 @@ export function connectDevTools(input: Writable, output: Readable, onEvent: (met
     output.on("error", end);
 
     return {
-        call: (method, params = {}, sessionId) => new Promise((resolve, reject) => {
-            if (ended) {
-                reject(new Error("The browser has ended."));
-                return;
-            }
-            lastId++;
-            waiting.set(lastId, { resolve, reject });
-            input.write(JSON.stringify({ id: lastId, method, params, sessionId }) + endOfMessage);
-        }),
+        call: (method, params = {}, sessionId) =>
+            new Promise((resolve, reject) => {
+                if (ended) {
+                    reject(new Error("The browser has ended."));
+                    return;
+                }
+                lastId++;
+                waiting.set(lastId, { resolve, reject });
+                input.write(JSON.stringify({ id: lastId, method, params, sessionId }) + endOfMessage);
+            }),
     };
 }

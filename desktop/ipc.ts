@@ -61,11 +61,14 @@ export function createIpc(): IpcServer {
             }
         },
         events<Names extends Area<Names>>(channels: Channels<Names>) {
-            const senders = Object.entries<string>(channels).map(([name, channel]) => [name, (...given: unknown[]) => {
-                if (window?.readyState === WebSocket.OPEN) {
-                    window.send(encode({ channel, given } satisfies Happening));
-                }
-            }]);
+            const senders = Object.entries<string>(channels).map(([name, channel]) => [
+                name,
+                (...given: unknown[]) => {
+                    if (window?.readyState === WebSocket.OPEN) {
+                        window.send(encode({ channel, given } satisfies Happening));
+                    }
+                },
+            ]);
             return Object.fromEntries(senders) as Events<Names>;
         },
         connect(socket) {

@@ -21,7 +21,9 @@ export interface PageFile {
 
 /** The page may run its own files and the scripts that stand in it, and talk to nobody but the back end. */
 function contentSecurityPolicy(html: string): string {
-    const scripts = [...html.matchAll(/<script>([\s\S]*?)<\/script>/g)].map(([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`);
+    const scripts = [...html.matchAll(/<script>([\s\S]*?)<\/script>/g)].map(
+        ([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`,
+    );
     return [
         "default-src 'self'",
         `script-src 'self' 'wasm-unsafe-eval' ${scripts.join(" ")}`,
@@ -42,7 +44,10 @@ export function pageFiles(folder: string): Map<string, PageFile> {
     for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
         if (entry.isFile()) {
             const path = join(entry.parentPath, entry.name);
-            const address = `/${path.slice(folder.length + 1).split(sep).join("/")}`;
+            const address = `/${path
+                .slice(folder.length + 1)
+                .split(sep)
+                .join("/")}`;
             files.set(address, {
                 path,
                 headers: {

@@ -29,9 +29,20 @@ export type Events<Names extends Area<Names>> = {
     [Name in keyof Names]: (...given: Parameters<Names[Name]>) => void;
 };
 
-export interface Ask { id: number; channel: string; given: unknown[] }
-export interface Answer { id: number; answer?: unknown; error?: string }
-export interface Happening { channel: string; given: unknown[] }
+export interface Ask {
+    id: number;
+    channel: string;
+    given: unknown[];
+}
+export interface Answer {
+    id: number;
+    answer?: unknown;
+    error?: string;
+}
+export interface Happening {
+    channel: string;
+    given: unknown[];
+}
 
 /** Close codes of the window's socket: why the back end ended the connection. */
 export const CLOSED_BECAUSE = { ended: 4000, openedElsewhere: 4001 } as const;

@@ -45,14 +45,24 @@ afterAll(async () => {
 });
 
 const host = (): string => `127.0.0.1:${server.port}`;
-const ownHeaders = (): Record<string, string> => ({ host: host(), cookie: `other=1; pelquin-${server.port}=${key}`, origin: `http://${host()}` });
+const ownHeaders = (): Record<string, string> => ({
+    host: host(),
+    cookie: `other=1; pelquin-${server.port}=${key}`,
+    origin: `http://${host()}`,
+});
 
-function get(path: string, headers: Record<string, string>, method = "GET"): Promise<{ status: number | undefined; headers: Record<string, unknown> }> {
+function get(
+    path: string,
+    headers: Record<string, string>,
+    method = "GET",
+): Promise<{ status: number | undefined; headers: Record<string, unknown> }> {
     return new Promise((resolve, reject) => {
         request({ port: server.port, host: "127.0.0.1", path, method, headers }, (response) => {
             response.resume();
             resolve({ status: response.statusCode, headers: response.headers });
-        }).on("error", reject).end();
+        })
+            .on("error", reject)
+            .end();
     });
 }
 
@@ -69,11 +79,14 @@ function openSocket(headers: Record<string, string>): Promise<boolean> {
 
 /** The window's end of the channels, as the browser would open it. */
 function openWindow(): ReturnType<typeof connect> {
-    vi.stubGlobal("WebSocket", class extends WebSocket {
-        public constructor(address: string) {
-            super(address, { headers: ownHeaders() });
-        }
-    });
+    vi.stubGlobal(
+        "WebSocket",
+        class extends WebSocket {
+            public constructor(address: string) {
+                super(address, { headers: ownHeaders() });
+            }
+        },
+    );
     return connect(`ws://${host()}/`);
 }
 
@@ -131,7 +144,9 @@ test("requests, failures and events find their way", async () => {
     const values = [new Uint8Array([1, 2]), new Date(5), 2n ** 70n, null, undefined, { nested: [NaN] }];
     expect(await requests.echo(...values)).toStrictEqual(values);
     await expect(requests.fail("The table is gone.")).rejects.toThrow("The table is gone.");
-    await expect(window.client<{ other: () => void }>({ other: "test:other" }).other()).rejects.toThrow('Nothing in the back end answers "test:other".');
+    await expect(window.client<{ other: () => void }>({ other: "test:other" }).other()).rejects.toThrow(
+        'Nothing in the back end answers "test:other".',
+    );
 
     const progressed = vi.fn();
     const stop = window.listen<TestEvents>(TEST_EVENT_CHANNELS, { progressed });

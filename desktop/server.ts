@@ -40,7 +40,8 @@ function sameText(one: string, other: string): boolean {
 }
 
 /** Tells somebody who knows the key that the sender knows it, and nothing to anybody else. */
-export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string => createHmac("sha256", key).update(sender).digest("base64url");
+export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string =>
+    createHmac("sha256", key).update(sender).digest("base64url");
 
 function listen(server: Server, port: number): Promise<number> {
     return new Promise((resolve, reject) => {
@@ -85,13 +86,21 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
         const givenKey = searchParams.get("key");
         const neededKey = pathname === "/show" ? proofOf(key, "secondStart") : key;
         if (!isOwn(request) || !(givenKey === null ? hasKey(request) : sameText(givenKey, neededKey))) {
-            answer(403, { "Content-Type": "text/plain; charset=utf-8" }, "This address needs the key of the running program. Start it again to open its window.\n");
+            answer(
+                403,
+                { "Content-Type": "text/plain; charset=utf-8" },
+                "This address needs the key of the running program. Start it again to open its window.\n",
+            );
         } else if (request.method === "POST" && pathname === "/show") {
             answer(200, { "Content-Type": "application/json" }, JSON.stringify({ shown: onShow(), proof: proofOf(key, "runningProgram") }));
         } else if (request.method !== "GET" && request.method !== "HEAD") {
             answer(405);
         } else if (pathname === "/open") {
-            answer(303, { "Location": root, "Set-Cookie": `${cookie}=${key}; Path=${root}; HttpOnly; SameSite=Lax`, "Cache-Control": "no-store" });
+            answer(303, {
+                Location: root,
+                "Set-Cookie": `${cookie}=${key}; Path=${root}; HttpOnly; SameSite=Lax`,
+                "Cache-Control": "no-store",
+            });
         } else {
             const file = pathname.startsWith(root) ? page.get(pathname.slice(root.length - 1)) : undefined;
             if (!file) {
@@ -99,7 +108,9 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
                 return;
             }
             response.writeHead(200, { ...commonHeaders, ...file.headers });
-            createReadStream(file.path).on("error", () => response.destroy()).pipe(response);
+            createReadStream(file.path)
+                .on("error", () => response.destroy())
+                .pipe(response);
         }
     });
 
@@ -116,15 +127,16 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
 
     return {
         port: listening,
-        close: () => new Promise((resolve) => {
-            server.close(() => resolve());
-            server.closeAllConnections();
-            // Their closing messages are on the way already; nobody waits for the answers.
-            setImmediate(() => {
-                for (const socket of sockets.clients) {
-                    socket.terminate();
-                }
-            });
-        }),
+        close: () =>
+            new Promise((resolve) => {
+                server.close(() => resolve());
+                server.closeAllConnections();
+                // Their closing messages are on the way already; nobody waits for the answers.
+                setImmediate(() => {
+                    for (const socket of sockets.clients) {
+                        socket.terminate();
+                    }
+                });
+            }),
     };
 }

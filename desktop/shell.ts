@@ -35,7 +35,7 @@ const addressOf = ({ port, key }: LastStart): string => `http://127.0.0.1:${port
 const newSecret = (): string => randomBytes(32).toString("base64url");
 
 /** Of two first starts at the same moment the later one finds this port taken. */
-const firstPort = (userData: string): number => 10_000 + createHash("sha256").update(userData).digest().readUInt16BE() % 20_000;
+const firstPort = (userData: string): number => 10_000 + (createHash("sha256").update(userData).digest().readUInt16BE() % 20_000);
 
 /** The page's storage and its compiled code belong to its address, so every start takes the port and the place of the one before. */
 function readLastStart(file: string): LastStart | undefined {
@@ -49,8 +49,11 @@ function readLastStart(file: string): LastStart | undefined {
 
 async function bringToFront({ port, key }: LastStart): Promise<{ shown: boolean } | undefined> {
     try {
-        const answer = await fetch(`http://127.0.0.1:${port}/show?key=${proofOf(key, "secondStart")}`, { method: "POST", signal: AbortSignal.timeout(3000) });
-        const { shown, proof } = await answer.json() as { shown?: boolean; proof: string };
+        const answer = await fetch(`http://127.0.0.1:${port}/show?key=${proofOf(key, "secondStart")}`, {
+            method: "POST",
+            signal: AbortSignal.timeout(3000),
+        });
+        const { shown, proof } = (await answer.json()) as { shown?: boolean; proof: string };
         return proof === proofOf(key, "runningProgram") && shown !== undefined ? { shown } : undefined;
     } catch {
         return undefined;
@@ -72,7 +75,7 @@ async function serve(options: ServerOptions, lastStartFile: string): Promise<Run
             }
         }
         const running = readLastStart(lastStartFile);
-        const answer = running && await bringToFront(running);
+        const answer = running && (await bringToFront(running));
         if (answer) {
             return { running, shown: answer.shown };
         }
@@ -82,7 +85,11 @@ async function serve(options: ServerOptions, lastStartFile: string): Promise<Run
 
 export async function startShell({ ipc, page, userData, openWindow }: ShellOptions): Promise<Started> {
     const lastStartFile = join(userData, "last-start.json");
-    const { port, place, background } = readLastStart(lastStartFile) ?? { port: firstPort(userData), place: newSecret(), background: "Canvas" };
+    const { port, place, background } = readLastStart(lastStartFile) ?? {
+        port: firstPort(userData),
+        place: newSecret(),
+        background: "Canvas",
+    };
     const key = newSecret();
     let window: AppWindow | undefined;
     let isEnding = false;

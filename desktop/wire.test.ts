@@ -2,11 +2,29 @@ import { expect, test } from "vitest";
 import { decode, encode } from "./wire.ts";
 
 const values: unknown[] = [
-    null, undefined, "", "Grüße 🐘", 0, -0, 1.5, NaN, Infinity, -Infinity, 2n ** 80n, -1n,
-    new Date("2024-02-29T12:00:00.123Z"), new Date(NaN),
-    new Uint8Array(), new Uint8Array([0, 255, 36]),
+    null,
+    undefined,
+    "",
+    "Grüße 🐘",
+    0,
+    -0,
+    1.5,
+    NaN,
+    Infinity,
+    -Infinity,
+    2n ** 80n,
+    -1n,
+    new Date("2024-02-29T12:00:00.123Z"),
+    new Date(NaN),
+    new Uint8Array(),
+    new Uint8Array([0, 255, 36]),
     [1, undefined, [new Uint8Array([1]), new Uint8Array([2, 3])]],
-    { rows: [[1n, null], [new Date(0), "x"]] },
+    {
+        rows: [
+            [1n, null],
+            [new Date(0), "x"],
+        ],
+    },
     { $: ["date", "0"], $$: 1, $x: 2n },
     JSON.parse('{"__proto__": {"a": 1}, "constructor": 2}'),
 ];

@@ -21,7 +21,9 @@ export function encode(value: unknown): Uint8Array<ArrayBuffer> {
             case "bigint":
                 return mark(["bigint", String(original)]);
             case "number":
-                return Number.isFinite(original) && !Object.is(original, -0) ? original : mark(["number", Object.is(original, -0) ? "-0" : String(original)]);
+                return Number.isFinite(original) && !Object.is(original, -0)
+                    ? original
+                    : mark(["number", Object.is(original, -0) ? "-0" : String(original)]);
             case "undefined":
                 return Array.isArray(this) ? mark(["undefined", ""]) : undefined;
             case "object":
@@ -39,7 +41,9 @@ export function encode(value: unknown): Uint8Array<ArrayBuffer> {
             return mark(["bytes", start, original.byteLength]);
         }
         if (original instanceof Map || original instanceof Set || original instanceof ArrayBuffer) {
-            throw new TypeError(`A ${original.constructor.name} can't be sent between the window and the back end; send an array or a Uint8Array.`);
+            throw new TypeError(
+                `A ${original.constructor.name} can't be sent between the window and the back end; send an array or a Uint8Array.`,
+            );
         }
         if (original && !Array.isArray(original) && Object.keys(original).some(isMarkKey)) {
             return Object.fromEntries(Object.entries(original).map(([key, held]) => [isMarkKey(key) ? `$${key}` : key, held]));

@@ -22,7 +22,12 @@ interface Case {
 }
 
 const readOptions = (settings: string): ParseOptions =>
-    Object.fromEntries(settings.split(" ").filter(Boolean).map((setting) => setting.split("=")));
+    Object.fromEntries(
+        settings
+            .split(" ")
+            .filter(Boolean)
+            .map((setting) => setting.split("=")),
+    );
 
 function readCases(text: string): Case[] {
     const cases: Case[] = [];

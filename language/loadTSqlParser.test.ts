@@ -8,6 +8,9 @@ test("callers share one load, and only a failure is forgotten", async () => {
     const waiting = [load(), load()];
     // The one who hears of the failure may try again at once.
     const again = waiting[0]!.catch(load);
-    expect(await Promise.allSettled(waiting)).toEqual([{ status: "rejected", reason: failure }, { status: "rejected", reason: failure }]);
+    expect(await Promise.allSettled(waiting)).toEqual([
+        { status: "rejected", reason: failure },
+        { status: "rejected", reason: failure },
+    ]);
     expect(await again).toBe(await load());
 });

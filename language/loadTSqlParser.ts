@@ -3,10 +3,11 @@ type TSqlModule = typeof import("./tsql/index.ts");
 /** Gives every caller the same module. After a failure the next call loads again. */
 export function createLoader<Module>(load: () => Promise<Module>): () => Promise<Module> {
     let slot: Promise<Module> | undefined;
-    return () => slot ??= load().catch((error: unknown) => {
-        slot = undefined;
-        throw error;
-    });
+    return () =>
+        (slot ??= load().catch((error: unknown) => {
+            slot = undefined;
+            throw error;
+        }));
 }
 
 /**

@@ -64,7 +64,8 @@ test("a worker that crashes or is stuck is replaced, and its callers are told", 
 });
 
 test("a worker that can't let go of an overtaken text is replaced, and nobody is told", async () => {
-    const stubborn = "self.on('message', ({ id, text }) => { self.postMessage({ id }); setTimeout(() => { for (; text === 'old';); }, 100); })";
+    const stubborn =
+        "self.on('message', ({ id, text }) => { self.postMessage({ id }); setTimeout(() => { for (; text === 'old';); }, 100); })";
     const sound = "self.on('message', ({ id, text }) => self.postMessage({ id, answer: [text] }))";
     const { update, errorsOf } = clientOf([stubborn, sound], 10_000);
     update("one", "old");

@@ -16,13 +16,19 @@ export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask">
 
 const names: Record<DialectId, string> = { tsql: "T-SQL", plsql: "PL/SQL", plpgsql: "PostgreSQL", mysql: "MySQL" };
 
-const startParseWorker = (dialect: DialectId): ScriptWorker => new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: dialect });
+const startParseWorker = (dialect: DialectId): ScriptWorker =>
+    new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: dialect });
 
 /** How long the worker may keep silent (ms). The first large batch of a session can take seconds. */
 const patience = 30_000;
 
 export function createParseClient(dialect: DialectId, start = startParseWorker, longestSilence = patience): ParseClient {
-    const { ask, ...client } = createWorkerClient<Question, Answer>(`The ${names[dialect]} parser`, () => start(dialect), longestSilence, longestSilence / 10);
+    const { ask, ...client } = createWorkerClient<Question, Answer>(
+        `The ${names[dialect]} parser`,
+        () => start(dialect),
+        longestSilence,
+        longestSilence / 10,
+    );
     return {
         ...client,
         errorsOf: (document) => ask(document, { ask: "errors" }) as Promise<ScriptError[] | null>,

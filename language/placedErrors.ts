@@ -17,11 +17,15 @@ export function placedErrors(text: string, parts: readonly ParsedPart[]): Script
     const lineStarts = [0, ...Array.from(text.matchAll(/\n/g), ({ index }) => index + 1)];
     let line = 0;
     // A parser tells first what its lexer could not read.
-    return parts.flatMap((part) => part.errors.toSorted((one, other) => one.start - other.start).map(({ message, start, end }) => {
-        const at = part.start + start;
-        while (lineStarts[line + 1]! <= at) {
-            line++;
-        }
-        return { message: shortened(message), start: at, end: part.start + end, line: line + 1, column: at - lineStarts[line]! };
-    }));
+    return parts.flatMap((part) =>
+        part.errors
+            .toSorted((one, other) => one.start - other.start)
+            .map(({ message, start, end }) => {
+                const at = part.start + start;
+                while (lineStarts[line + 1]! <= at) {
+                    line++;
+                }
+                return { message: shortened(message), start: at, end: part.start + end, line: line + 1, column: at - lineStarts[line]! };
+            }),
+    );
 }

@@ -33,17 +33,21 @@ function isOpen(text: string, { tokens, offsetOf }: ParsedScript): boolean {
 }
 
 /** What a parser says of a text. */
-export const readWith = ({ parse }: Dialect) => (text: string): Reading => {
-    const parsed = parse(text);
-    return { errors: parsed.errors, isOpen: isOpen(text, parsed) };
-};
+export const readWith =
+    ({ parse }: Dialect) =>
+    (text: string): Reading => {
+        const parsed = parse(text);
+        return { errors: parsed.errors, isOpen: isOpen(text, parsed) };
+    };
 
 /** The parser asks for a semicolon behind the last statement too, where people leave it out. */
-const readMySQLWith = (dialect: Dialect) => (text: string): Reading => {
-    const reading = readWith(dialect)(text);
-    const { errors } = reading.errors.some(({ start }) => start >= text.length) ? dialect.parse(`${text}\n;`) : reading;
-    return errors.some(({ start }) => start >= text.length) ? reading : { ...reading, errors };
-};
+const readMySQLWith =
+    (dialect: Dialect) =>
+    (text: string): Reading => {
+        const reading = readWith(dialect)(text);
+        const { errors } = reading.errors.some(({ start }) => start >= text.length) ? dialect.parse(`${text}\n;`) : reading;
+        return errors.some(({ start }) => start >= text.length) ? reading : { ...reading, errors };
+    };
 
 async function statementScripts(dialect: Promise<Dialect>, read = readWith, prepare = (text: string): string => text): Promise<MakeScript> {
     const readText = read(await dialect);

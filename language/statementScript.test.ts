@@ -18,14 +18,28 @@ function errorsOf(script: StatementScript): ScriptError[] {
 }
 
 const everywhere = [
-    "DELETE FROM t;\n", "UPDATE t SET a = 1\nWHERE b = 2;\n", "INSERT INTO t VALUES (1, 'a;\nb');\n", "-- that was it;\n", "/* once;\nDELETE FROM t;\n*/\n",
-    "SELECT FROM WHERE;\n", "'", "/*", "\n\n", ";\n", "DROP TABLE t",
+    "DELETE FROM t;\n",
+    "UPDATE t SET a = 1\nWHERE b = 2;\n",
+    "INSERT INTO t VALUES (1, 'a;\nb');\n",
+    "-- that was it;\n",
+    "/* once;\nDELETE FROM t;\n*/\n",
+    "SELECT FROM WHERE;\n",
+    "'",
+    "/*",
+    "\n\n",
+    ";\n",
+    "DROP TABLE t",
 ];
 /** In these, what looks like the end of a statement is none. */
 const routines = {
-    plsql: ["CREATE PROCEDURE p IS\nx INT;\nBEGIN\nf(1);\nIF x = 1 THEN\nf(2);\nEND IF;\nEND;\n/\n", "BEGIN\nf(1);\ng(2);\nEND;\n/\n", "PROMPT done;\n"],
+    plsql: [
+        "CREATE PROCEDURE p IS\nx INT;\nBEGIN\nf(1);\nIF x = 1 THEN\nf(2);\nEND IF;\nEND;\n/\n",
+        "BEGIN\nf(1);\ng(2);\nEND;\n/\n",
+        "PROMPT done;\n",
+    ],
     plpgsql: [
-        "CREATE FUNCTION f() RETURNS int AS $$\nBEGIN\nf(1);\nRETURN 2;\nEND;\n$$ LANGUAGE plpgsql;\n", "COPY t FROM stdin (DELIMITER ';');\na;1;\nb;2\n\\.\n",
+        "CREATE FUNCTION f() RETURNS int AS $$\nBEGIN\nf(1);\nRETURN 2;\nEND;\n$$ LANGUAGE plpgsql;\n",
+        "COPY t FROM stdin (DELIMITER ';');\na;1;\nb;2\n\\.\n",
         "CREATE RULE r AS ON INSERT TO t DO (DELETE FROM a;\nDELETE FROM b);\n",
     ],
     mysql: ["CREATE PROCEDURE p()\nBEGIN\nSELECT 1;\nIF a THEN\nSET b = 1;\nEND IF;\nEND;\n"],
@@ -63,7 +77,7 @@ test("a change costs the part that it is in, and errors stay where they are", as
         length += text.length;
         return readWith({ parse, ruleNames: [] })(text);
     };
-    const statements = Array.from({ length: 300 }, (_, number) => number === 200 ? "SELECT '🐘' FROM;\n" : `SELECT ${number};\n`);
+    const statements = Array.from({ length: 300 }, (_, number) => (number === 200 ? "SELECT '🐘' FROM;\n" : `SELECT ${number};\n`));
     const before = new StatementScript(statements.join(""), read, undefined, 100);
     const wrong = { message: "Unexpected ';'.", line: 201, column: 16 };
     expect(errorsOf(before)).toMatchObject([wrong]);

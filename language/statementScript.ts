@@ -19,8 +19,11 @@ const likelyEnd = /;[^\S\n]*\n(?:\/?[^\S\n]*\n)*(?!end\b)(?=[a-z-]|\/\*)/gi;
 const opening = /['"`]|\$\w*\$|\/\*|(?<=\/)\*/y;
 
 const sameErrors = (some: ScriptError[], others: ScriptError[]): boolean =>
-    some.length === others.length && some.every(({ start, end, message }, index) =>
-        start === others[index]!.start && end === others[index]!.end && message === others[index]!.message);
+    some.length === others.length
+    && some.every(
+        ({ start, end, message }, index) =>
+            start === others[index]!.start && end === others[index]!.end && message === others[index]!.message,
+    );
 
 /**
  * A script at one moment, in a dialect whose statements end with semicolons. A long one is parsed in parts: where none of

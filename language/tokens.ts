@@ -1,7 +1,7 @@
 /** What a part of a script can be. Signs count as names. */
 export const tokenKinds = ["keyword", "name", "variable", "function", "string", "number", "comment"] as const;
 
-export type TokenKind = typeof tokenKinds[number];
+export type TokenKind = (typeof tokenKinds)[number];
 
 /** Makes a list of tokens, each as its row, column, length and kind. One over several lines gives a token for each. */
 export class TokenWriter {

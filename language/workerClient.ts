@@ -43,7 +43,10 @@ interface Caller<Question, Answer> {
  * keeps silent over a text that has been overtaken may be given less time; the questions behind it go to the next worker.
  */
 export function createWorkerClient<Question, Answer>(
-    name: string, start: () => ScriptWorker, longestSilence: number, longestWhenOvertaken?: number,
+    name: string,
+    start: () => ScriptWorker,
+    longestSilence: number,
+    longestWhenOvertaken?: number,
 ): WorkerClient<Question, Answer> {
     const scripts = new Map<string, { text: string; sent: boolean }>();
     /** Everyone the worker still owes an answer, also those who have got null meanwhile. */

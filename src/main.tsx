@@ -12,12 +12,16 @@ initDarkMode();
 followPalette();
 
 // A file that no tab takes would open as a page in a window of its own.
-addEventListener("dragover", (event) => {
-    if (event.dataTransfer?.types.includes("Files")) {
-        event.preventDefault();
-        event.dataTransfer.dropEffect = "none";
-    }
-}, { capture: true });
+addEventListener(
+    "dragover",
+    (event) => {
+        if (event.dataTransfer?.types.includes("Files")) {
+            event.preventDefault();
+            event.dataTransfer.dropEffect = "none";
+        }
+    },
+    { capture: true },
+);
 
 const root = createRoot(document.getElementById("root")!);
 try {

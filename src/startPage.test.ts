@@ -23,7 +23,10 @@ afterAll(async () => {
 });
 
 /** Opens the start page with the interface's code held back: what stands there is what is painted first. */
-async function openStartPage(options: BrowserContextOptions = {}, prepare: (page: Page) => Promise<unknown> = async () => {}): Promise<Page> {
+async function openStartPage(
+    options: BrowserContextOptions = {},
+    prepare: (page: Page) => Promise<unknown> = async () => {},
+): Promise<Page> {
     const context = await browser.newContext(options);
     const page = await context.newPage();
     await page.route("**/assets/*.js", () => {});
@@ -49,10 +52,16 @@ test("the first frame has the stored theme", async () => {
     const page = await openStartPage();
     for (const [stored, system, first] of themeCases) {
         await page.emulateMedia({ colorScheme: system });
-        await page.evaluate(([key, entry]) => entry === null ? localStorage.removeItem(key!) : localStorage.setItem(key!, entry!), [APP_STORE_KEY, stored]);
+        await page.evaluate(
+            ([key, entry]) => (entry === null ? localStorage.removeItem(key!) : localStorage.setItem(key!, entry!)),
+            [APP_STORE_KEY, stored],
+        );
         await page.reload({ waitUntil: "commit" });
         await page.locator("#root").waitFor({ state: "attached" });
-        const colours = await paintedColours(page, [[300, TITLEBAR_HEIGHT - 1], [300, TITLEBAR_HEIGHT]]);
+        const colours = await paintedColours(page, [
+            [300, TITLEBAR_HEIGHT - 1],
+            [300, TITLEBAR_HEIGHT],
+        ]);
         expect(colours, `${stored} on a ${system} system`).toEqual([THEME_CHROME_COLORS[first], THEME_BACKGROUND_COLORS[first]]);
     }
     await page.context().close();
@@ -77,12 +86,21 @@ test("the logo shows after 400 ms, unless the window is ready sooner", async () 
 });
 
 /** The delays of the dots, null for one that doesn't show. */
-const delaysOf = (page: Page): Promise<(number | null)[]> => page.locator("#splash-screen-spinner").evaluate((spinner) =>
-    Array.from(spinner.children, (dot) => dot.className === "sd si" ? null : Number.parseFloat((dot as HTMLElement).style.animationDelay)));
+const delaysOf = (page: Page): Promise<(number | null)[]> =>
+    page
+        .locator("#splash-screen-spinner")
+        .evaluate((spinner) =>
+            Array.from(spinner.children, (dot) =>
+                dot.className === "sd si" ? null : Number.parseFloat((dot as HTMLElement).style.animationDelay),
+            ),
+        );
 
-const chooseAt = (share: number) => (page: Page): Promise<unknown> => page.addInitScript((share) => {
-    Math.random = () => share;
-}, share);
+const chooseAt =
+    (share: number) =>
+    (page: Page): Promise<unknown> =>
+        page.addInitScript((share) => {
+            Math.random = () => share;
+        }, share);
 
 test("the spinner has ten patterns of 25 dots", async () => {
     const visible: number[] = [];
@@ -100,13 +118,19 @@ test("the spinner has ten patterns of 25 dots", async () => {
 const timing = async (page: Page): Promise<string[]> => [
     await page.locator("#splash-branded").evaluate((element) => getComputedStyle(element).transitionDuration),
     await page.locator("#splash-branded img").evaluate((element) => getComputedStyle(element).animationDuration),
-    await page.locator(".sd:not(.si)").first().evaluate((element) => getComputedStyle(element).animationDuration),
+    await page
+        .locator(".sd:not(.si)")
+        .first()
+        .evaluate((element) => getComputedStyle(element).animationDuration),
 ];
 
 test("reduced motion slows everything by four and stops nothing", async () => {
     const usual = await openStartPage({ reducedMotion: "no-preference" }, chooseAt(0));
     const reduced = await openStartPage({ reducedMotion: "reduce" }, chooseAt(0));
-    expect([await timing(usual), await timing(reduced)]).toEqual([["0.2s", "2s", "1.5s"], ["0s", "8s", "6s"]]);
-    expect(await delaysOf(reduced)).toEqual((await delaysOf(usual)).map((delay) => delay === null ? null : delay * 4));
+    expect([await timing(usual), await timing(reduced)]).toEqual([
+        ["0.2s", "2s", "1.5s"],
+        ["0s", "8s", "6s"],
+    ]);
+    expect(await delaysOf(reduced)).toEqual((await delaysOf(usual)).map((delay) => (delay === null ? null : delay * 4)));
     await Promise.all([usual.context().close(), reduced.context().close()]);
 });

@@ -9,7 +9,9 @@ export interface Measure {
 
 const folder = join(import.meta.dirname, "bench");
 const wanted = process.argv.slice(2);
-const names = readdirSync(folder).filter((file) => file.endsWith(".ts")).map((file) => file.slice(0, -3));
+const names = readdirSync(folder)
+    .filter((file) => file.endsWith(".ts"))
+    .map((file) => file.slice(0, -3));
 
 for (const name of names.filter((name) => wanted.length === 0 || wanted.includes(name))) {
     const { bench } = (await import(join(folder, `${name}.ts`))) as { bench: () => Promise<Measure[]> };

@@ -14,13 +14,22 @@ export async function paintedColours(page: Page, points: [x: number, y: number][
     const picture = (await page.screenshot()).toString("base64");
     const blank = await page.context().newPage();
     try {
-        return await blank.evaluate(async ({ picture, points }) => {
-            const bytes = Uint8Array.from(atob(picture), (character) => character.codePointAt(0)!);
-            const image = await createImageBitmap(new Blob([bytes]));
-            const canvas = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
-            canvas.drawImage(image, 0, 0);
-            return points.map(([x, y]) => `#${[...canvas.getImageData(x, y, 1, 1).data].slice(0, 3).map((part) => part.toString(16).padStart(2, "0")).join("")}`);
-        }, { picture, points });
+        return await blank.evaluate(
+            async ({ picture, points }) => {
+                const bytes = Uint8Array.from(atob(picture), (character) => character.codePointAt(0)!);
+                const image = await createImageBitmap(new Blob([bytes]));
+                const canvas = new OffscreenCanvas(image.width, image.height).getContext("2d")!;
+                canvas.drawImage(image, 0, 0);
+                return points.map(
+                    ([x, y]) =>
+                        `#${[...canvas.getImageData(x, y, 1, 1).data]
+                            .slice(0, 3)
+                            .map((part) => part.toString(16).padStart(2, "0"))
+                            .join("")}`,
+                );
+            },
+            { picture, points },
+        );
     } finally {
         await blank.close();
     }

@@ -10,8 +10,18 @@ const target = process.argv[2] ?? join(root, "dist/app");
 const fresh = `${target}.${process.pid}`;
 try {
     await Promise.all([
-        build({ logLevel: "warn", root: join(root, "src"), configFile: join(root, "vite.config.ts"), build: { outDir: join(fresh, "window"), emptyOutDir: false } }),
-        build({ logLevel: "warn", root, configFile: false, build: { ssr: "backend/main.ts", outDir: join(fresh, "backend"), target: "node20" } }),
+        build({
+            logLevel: "warn",
+            root: join(root, "src"),
+            configFile: join(root, "vite.config.ts"),
+            build: { outDir: join(fresh, "window"), emptyOutDir: false },
+        }),
+        build({
+            logLevel: "warn",
+            root,
+            configFile: false,
+            build: { ssr: "backend/main.ts", outDir: join(fresh, "backend"), target: "node20" },
+        }),
     ]);
     // Someone else may have built the same meanwhile.
     if (!existsSync(target)) {

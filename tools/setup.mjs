@@ -33,7 +33,9 @@ export const bin = (name) => join(root, "node_modules", ".bin", name);
 function hashOf(files) {
     const hash = createHash("sha256");
     for (const file of files) {
-        hash.update(`${file}\0`).update(readFileSync(join(root, file))).update("\0");
+        hash.update(`${file}\0`)
+            .update(readFileSync(join(root, file)))
+            .update("\0");
     }
     return hash.digest("hex");
 }
@@ -60,7 +62,8 @@ async function whenChanged(name, hash, result, make) {
 function tune(file) {
     const text = readFileSync(file, "utf8");
     const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
-    const tuned = text.replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label))
+    const tuned = text
+        .replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label))
         .replaceAll("extends antlr.ParserRuleContext", "extends ScriptContext");
     writeFileSync(file, `import { ScriptContext } from "../../common/scriptContext.ts";\n${tuned}`);
 }
@@ -91,13 +94,17 @@ export async function setUp() {
     const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
     const generator = `${dependencies.antlr4ng} ${devDependencies["antlr-ng"]} `;
     const dialects = readdirSync(join(root, "grammars"), { withFileTypes: true }).filter((entry) => entry.isDirectory());
-    await Promise.all(dialects.map(async ({ name }) => {
-        const grammars = readdirSync(join(root, "grammars", name)).filter((file) => file.endsWith(".g4")).toSorted();
-        if (grammars.length > 0) {
-            const hash = generator + hashOf(["tools/setup.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
-            await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
-        }
-    }));
+    await Promise.all(
+        dialects.map(async ({ name }) => {
+            const grammars = readdirSync(join(root, "grammars", name))
+                .filter((file) => file.endsWith(".g4"))
+                .toSorted();
+            if (grammars.length > 0) {
+                const hash = generator + hashOf(["tools/setup.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
+                await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
+            }
+        }),
+    );
 }
 
 const appFolders = ["backend", "desktop", "grammars", "language", "src"];
@@ -108,10 +115,12 @@ const isAppSource = (path) => !/\.test\.tsx?$|[\\/](generated|trees|node_modules
  * @returns {Promise<string>} the folder; later builds go into others, so what runs from it keeps its files
  */
 export async function buildApp() {
-    const files = appFolders.flatMap((folder) => readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
-        .map((entry) => relative(root, join(entry.parentPath, entry.name)))
-        .filter(isAppSource));
+    const files = appFolders.flatMap((folder) =>
+        readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
+            .filter((entry) => entry.isFile())
+            .map((entry) => relative(root, join(entry.parentPath, entry.name)))
+            .filter(isAppSource),
+    );
     const hash = hashOf(["package-lock.json", "vite.config.ts", "tools/build.mjs", ...files.toSorted()]);
     const target = join(root, "dist", hash.slice(0, 16));
     if (!existsSync(target)) {

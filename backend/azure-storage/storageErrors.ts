@@ -8,5 +8,8 @@ export interface StorageError {
     code?: string;
 }
 
-export const storageError = (category: StorageErrorCategory, message: string, options: Pick<StorageError, "code"> = {}): StorageError =>
-    ({ category, message, ...options });
+export const storageError = (category: StorageErrorCategory, message: string, options: Pick<StorageError, "code"> = {}): StorageError => ({
+    category,
+    message,
+    ...options,
+});

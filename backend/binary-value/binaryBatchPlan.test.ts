@@ -17,6 +17,12 @@ test("batches end at a count and at a size, and none is empty", () => {
 test("a value in each engine's SQL, read through its view", () => {
     const bytes = new Uint8Array([9, 0, 255, 9]).subarray(1, 3);
     const engines: EngineId[] = ["mssql", "mysql", "oracle", "pgsql", "sqlite"];
-    expect(engines.map((engine) => binaryValueSql(engine, bytes))).toEqual(["0x00ff", "X'00ff'", "HEXTORAW('00ff')", "decode('00ff', 'hex')", "X'00ff'"]);
+    expect(engines.map((engine) => binaryValueSql(engine, bytes))).toEqual([
+        "0x00ff",
+        "X'00ff'",
+        "HEXTORAW('00ff')",
+        "decode('00ff', 'hex')",
+        "X'00ff'",
+    ]);
     expect(() => binaryValueSql("oracle", new Uint8Array(2001))).toThrow("2001 bytes");
 });

@@ -14,7 +14,9 @@ const literals: Record<EngineId, (hex: string) => string> = {
 /** A binary value as an expression of the engine's SQL. */
 export function binaryValueSql(engine: EngineId, bytes: Uint8Array): string {
     if (engine === "oracle" && bytes.byteLength > maxOracleBytes) {
-        throw new RangeError(`A binary value of ${bytes.byteLength} bytes can't be written in Oracle SQL, which takes ${maxOracleBytes}; bind it as a parameter.`);
+        throw new RangeError(
+            `A binary value of ${bytes.byteLength} bytes can't be written in Oracle SQL, which takes ${maxOracleBytes}; bind it as a parameter.`,
+        );
     }
     return literals[engine](Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString("hex"));
 }

@@ -16,8 +16,15 @@ const curvedElements = [1, 1005, 2, 1, 2, 2, 5, 2, 1, 9, 2003, 3, 13, 1003, 4];
 const curvedOrdinates = [0, 0, 1, 1, 2, 0, 0, 0, 1, 1, 2, 2, 0, 0, 1, 1, 2, 0];
 const curvePolygon = clrBytes({
     ordinates: [0, 0, 1, 1, 2, 0, 0, 0, 0, 0, 1, 1, 2, 0],
-    figures: [[3, 0], [2, 4]],
-    shapes: [[-1, 0, 7], [0, 0, 10], [0, -1, 1]],
+    figures: [
+        [3, 0],
+        [2, 4],
+    ],
+    shapes: [
+        [-1, 0, 7],
+        [0, 0, 10],
+        [0, -1, 1],
+    ],
     segments: [3, 2],
 });
 

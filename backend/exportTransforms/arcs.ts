@@ -51,9 +51,7 @@ export function densifyArc(start: Position, middle: Position, end: Position): Po
     }
     const pieces = Math.min(maxPieces, Math.max(minPieces, Math.ceil(Math.abs(arc.sweep) / angleStep)));
     const ordinate = (i: number, share: number) =>
-        i < Math.min(start.length, middle.length, end.length)
-            ? interpolate(start[i]!, middle[i]!, end[i]!, arc.middle, share)
-            : undefined;
+        i < Math.min(start.length, middle.length, end.length) ? interpolate(start[i]!, middle[i]!, end[i]!, arc.middle, share) : undefined;
     const positions = [start];
     for (let k = 1; k < pieces; k++) {
         const share = k / pieces;

@@ -28,19 +28,52 @@ describe("SQL Server's bytes", () => {
         ],
         [
             "MULTIPOINT (1 2,3 4)",
-            { ordinates: [1, 2, 3, 4], figures: [[1, 0], [1, 1]], shapes: [[-1, 0, 4], [0, 0, 1], [0, -1, 1], [0, 1, 1]] },
+            {
+                ordinates: [1, 2, 3, 4],
+                figures: [
+                    [1, 0],
+                    [1, 1],
+                ],
+                shapes: [
+                    [-1, 0, 4],
+                    [0, 0, 1],
+                    [0, -1, 1],
+                    [0, 1, 1],
+                ],
+            },
         ],
         [
             "MULTIPOLYGON (((0 0,4 0,4 4,0 4,0 0),(1 1,1 2,2 2,1 1)),EMPTY,((0 0,4 0,4 4,0 4,0 0)))",
             {
                 ordinates: [...square, ...hole, ...square],
-                figures: [[2, 0], [0, 5], [2, 9]],
-                shapes: [[-1, 0, 6], [0, 0, 3], [0, -1, 3], [0, 2, 3]],
+                figures: [
+                    [2, 0],
+                    [0, 5],
+                    [2, 9],
+                ],
+                shapes: [
+                    [-1, 0, 6],
+                    [0, 0, 3],
+                    [0, -1, 3],
+                    [0, 2, 3],
+                ],
             },
         ],
         [
             "GEOMETRYCOLLECTION (GEOMETRYCOLLECTION (POINT (1 2)),LINESTRING (3 4,5 6))",
-            { ordinates: [1, 2, 3, 4, 5, 6], figures: [[1, 0], [1, 1]], shapes: [[-1, 0, 7], [0, 0, 7], [1, 0, 1], [0, 1, 2]] },
+            {
+                ordinates: [1, 2, 3, 4, 5, 6],
+                figures: [
+                    [1, 0],
+                    [1, 1],
+                ],
+                shapes: [
+                    [-1, 0, 7],
+                    [0, 0, 7],
+                    [1, 0, 1],
+                    [0, 1, 2],
+                ],
+            },
         ],
         ["CIRCULARSTRING (0 0,1 1,2 0)", { ordinates: halfCircle, figures: [[2, 0]], shapes: [[-1, 0, 8]] }],
         ["COMPOUNDCURVE EMPTY", { ordinates: [], shapes: [[-1, -1, 9]] }],
@@ -48,7 +81,11 @@ describe("SQL Server's bytes", () => {
             "CURVEPOLYGON (COMPOUNDCURVE (CIRCULARSTRING (0 0,1 1,2 0),(2 0,0 0)),(1 1,1 2,2 2,1 1),COMPOUNDCURVE ((0 0,1 1,2 0)))",
             {
                 ordinates: [...halfCircle, 0, 0, ...hole, ...halfCircle],
-                figures: [[3, 0], [1, 4], [3, 8]],
+                figures: [
+                    [3, 0],
+                    [1, 4],
+                    [3, 8],
+                ],
                 shapes: [[-1, 0, 10]],
                 segments: [3, 2, 2, 0],
             },
@@ -57,8 +94,17 @@ describe("SQL Server's bytes", () => {
             "GEOMETRYCOLLECTION (POINT (9 9),COMPOUNDCURVE (CIRCULARSTRING (0 0,1 1,2 0)),COMPOUNDCURVE ((0 0,1 1,2 0)))",
             {
                 ordinates: [9, 9, ...halfCircle, ...halfCircle],
-                figures: [[0, 0], [3, 1], [3, 4]],
-                shapes: [[-1, 0, 7], [0, 0, 1], [0, 1, 9], [0, 2, 9]],
+                figures: [
+                    [0, 0],
+                    [3, 1],
+                    [3, 4],
+                ],
+                shapes: [
+                    [-1, 0, 7],
+                    [0, 0, 1],
+                    [0, 1, 9],
+                    [0, 2, 9],
+                ],
                 segments: [3, 2, 0],
             },
         ],
@@ -79,7 +125,11 @@ describe("SQL Server's bytes", () => {
             figures: [[1, 0]],
             shapes: [[-1, 0, 2]],
         });
-        const coordinates = [[0, 0], [1, 1, NaN, 7], [2, 2, 5]];
+        const coordinates = [
+            [0, 0],
+            [1, 1, NaN, 7],
+            [2, 2, 5],
+        ];
         expect(decodeClrGeometryBytes(bytes).geojson).toEqual({ type: "LineString", coordinates });
     });
 
@@ -90,15 +140,50 @@ describe("SQL Server's bytes", () => {
         ["Unsupported MS-SSCLRT shape type 11", { ...line, shapes: [[-1, -1, 11]] }],
         ["MS-SSCLRT: shape figureOffset 2 out of range (0..1)", { ...line, shapes: [[-1, 2, 2]] }],
         ["MS-SSCLRT: figure pointOffset -1 out of range (0..5)", { ...line, figures: [[1, -1]] }],
-        ["MS-SSCLRT: figure pointOffset 6 out of range (0..5)", { ...line, figures: [[1, 1], [1, 6]] }],
+        [
+            "MS-SSCLRT: figure pointOffset 6 out of range (0..5)",
+            {
+                ...line,
+                figures: [
+                    [1, 1],
+                    [1, 6],
+                ],
+            },
+        ],
         // Else every other figure could claim all points again.
         [
             "MS-SSCLRT: figure pointOffset 0 out of range (5..5)",
-            { ...line, figures: [[1, 0], [1, 5], [1, 0]], shapes: [[-1, 0, 3]] },
+            {
+                ...line,
+                figures: [
+                    [1, 0],
+                    [1, 5],
+                    [1, 0],
+                ],
+                shapes: [[-1, 0, 3]],
+            },
         ],
-        ["MS-SSCLRT: parentOffset 1 of shape 1 is not an earlier shape", { ...line, shapes: [[-1, 0, 7], [1, 0, 7]] }],
+        [
+            "MS-SSCLRT: parentOffset 1 of shape 1 is not an earlier shape",
+            {
+                ...line,
+                shapes: [
+                    [-1, 0, 7],
+                    [1, 0, 7],
+                ],
+            },
+        ],
         ["MS-SSCLRT: shape 0 is missing (0 shapes)", { ...line, shapes: [] }],
-        ["MS-SSCLRT: a shape of type 6 can't hold one of type 2", { ...line, shapes: [[-1, 0, 6], [0, 0, 2]] }],
+        [
+            "MS-SSCLRT: a shape of type 6 can't hold one of type 2",
+            {
+                ...line,
+                shapes: [
+                    [-1, 0, 6],
+                    [0, 0, 2],
+                ],
+            },
+        ],
     ])("%s", (message, parts) => {
         expect(() => decodeClrGeometryBytes(clrBytes(parts))).toThrow(new GeometryError(message));
     });
@@ -107,7 +192,11 @@ describe("SQL Server's bytes", () => {
 /** Each run with its first and last position, then the first segment that is left. */
 function split(count: number, types: number[]): unknown[] {
     const positions = Array.from({ length: count }, (_, i) => [i, 0]);
-    const { runs, nextSegment } = splitCompositeFigure(positions, types.map((type) => ({ type })), 0);
+    const { runs, nextSegment } = splitCompositeFigure(
+        positions,
+        types.map((type) => ({ type })),
+        0,
+    );
     return [...runs.map(({ kind, coordinates }) => `${kind} ${coordinates[0]?.[0]}-${coordinates.at(-1)?.[0]}`), nextSegment];
 }
 
@@ -134,17 +223,29 @@ describe("the runs of a composite figure", () => {
 test("a value that the driver has parsed", () => {
     const record = {
         srid: 4326,
-        points: [{ x: 1, y: 2, z: null }, { x: 3, y: 4, z: 5 }],
+        points: [
+            { x: 1, y: 2, z: null },
+            { x: 3, y: 4, z: 5 },
+        ],
         figures: [{ pointOffset: 0 }],
         shapes: [{ parentOffset: -1, figureOffset: 0, type: 2 }],
     };
     expect(decodeClrGeometryObject(record)).toEqual({
-        geojson: { type: "LineString", coordinates: [[1, 2], [3, 4, 5]] },
+        geojson: {
+            type: "LineString",
+            coordinates: [
+                [1, 2],
+                [3, 4, 5],
+            ],
+        },
         srid: 4326,
         hasZ: true,
         hasM: false,
         pointCount: 2,
     });
-    const swapped = [[2, 1], [4, 3, 5]];
+    const swapped = [
+        [2, 1],
+        [4, 3, 5],
+    ];
     expect(decodeClrGeometryObject(record, "geography").geojson).toEqual({ type: "LineString", coordinates: swapped });
 });

@@ -1,12 +1,5 @@
 import { assembleClrGeometry, type ClrFigure, type ClrGeometry, type ClrSegment, type ClrShape } from "./clrShapes.ts";
-import {
-    decodedGeometry,
-    GeometryError,
-    makePosition,
-    type DecodedGeometry,
-    type Dimensions,
-    type Position,
-} from "./geometry.ts";
+import { decodedGeometry, GeometryError, makePosition, type DecodedGeometry, type Dimensions, type Position } from "./geometry.ts";
 import { createGeometryByteReader, type GeometryByteReader } from "./geometryByteReader.ts";
 import { curvedGeometryToWkt, geometryToWkt, taggedWkt } from "./wkt.ts";
 
@@ -48,9 +41,11 @@ export function decodeClrGeometryBytes(bytes: Uint8Array, columnType: ClrColumnT
     }
     const positions = readPositions(reader, reader.readUInt32(), dimensions, columnType);
     const figures = reader.readList((): ClrFigure => ({ attribute: reader.readUInt8(), pointOffset: reader.readInt32() }));
-    const shapes = reader.readList(
-        (): ClrShape => ({ parentOffset: reader.readInt32(), figureOffset: reader.readInt32(), type: reader.readUInt8() }),
-    );
+    const shapes = reader.readList((): ClrShape => ({
+        parentOffset: reader.readInt32(),
+        figureOffset: reader.readInt32(),
+        type: reader.readUInt8(),
+    }));
     const hasSegments = version === 2 && reader.hasRemaining();
     const segments = hasSegments ? reader.readList((): ClrSegment => ({ type: reader.readUInt8() })) : [];
     return decoded(assembleClrGeometry(positions, figures, shapes, segments), srid, dimensions);
@@ -76,18 +71,18 @@ function decoded(geometry: ClrGeometry, srid: number | undefined, dimensions: Di
 function toWkt({ geojson, curved, members }: ClrGeometry, dimensions: Dimensions): string {
     const { hasZ, hasM } = dimensions;
     if (members) {
-        return taggedWkt("GEOMETRYCOLLECTION", hasZ, hasM, members.map((member) => toWkt(member, dimensions)));
+        return taggedWkt(
+            "GEOMETRYCOLLECTION",
+            hasZ,
+            hasM,
+            members.map((member) => toWkt(member, dimensions)),
+        );
     }
     return curved ? curvedGeometryToWkt(curved, hasZ, hasM) : geometryToWkt(geojson, hasZ, hasM);
 }
 
 /** The pairs of all points stand together, behind them the Z block, then the M block. */
-function readPositions(
-    reader: GeometryByteReader,
-    count: number,
-    { hasZ, hasM }: Dimensions,
-    columnType: ClrColumnType,
-): Position[] {
+function readPositions(reader: GeometryByteReader, count: number, { hasZ, hasM }: Dimensions, columnType: ClrColumnType): Position[] {
     const pairs = reader.readItems(count, (): Position => {
         const first = reader.readDouble();
         const second = reader.readDouble();

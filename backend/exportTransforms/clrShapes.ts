@@ -35,12 +35,7 @@ const segmentTypes: { kind: CompoundSegment["kind"]; opensRun: boolean }[] = [
 ];
 
 /** SQL Server has no multi-surface: several curve polygons come as a collection, so that may hold curves too. */
-export function assembleClrGeometry(
-    positions: Position[],
-    figures: ClrFigure[],
-    shapes: ClrShape[],
-    segments: ClrSegment[],
-): ClrGeometry {
+export function assembleClrGeometry(positions: Position[], figures: ClrFigure[], shapes: ClrShape[], segments: ClrSegment[]): ClrGeometry {
     return new ClrShapeTree(shapes, figures, positions, positions.length, segments).build(0);
 }
 
@@ -234,9 +229,7 @@ class ClrShapeTree {
         const members = this.children.get(index) ?? [];
         for (const member of members) {
             if (type !== undefined && this.typeOf(member) !== type) {
-                throw new GeometryError(
-                    `MS-SSCLRT: a shape of type ${this.typeOf(index)} can't hold one of type ${this.typeOf(member)}`,
-                );
+                throw new GeometryError(`MS-SSCLRT: a shape of type ${this.typeOf(index)} can't hold one of type ${this.typeOf(member)}`);
             }
         }
         return members;

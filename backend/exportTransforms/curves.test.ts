@@ -22,10 +22,38 @@ describe("arcs", () => {
     });
 
     test.each([
-        { name: "collinear", points: [[0, 0], [1, 1], [2, 2]] },
-        { name: "closed", points: [[0, 0], [1, 1], [0, 0]] },
-        { name: "not a number", points: [[0, 0], [NaN, 1], [2, 0]] },
-        { name: "too large", points: [[0, 0], [1e200, 1e200], [2e200, 0]] },
+        {
+            name: "collinear",
+            points: [
+                [0, 0],
+                [1, 1],
+                [2, 2],
+            ],
+        },
+        {
+            name: "closed",
+            points: [
+                [0, 0],
+                [1, 1],
+                [0, 0],
+            ],
+        },
+        {
+            name: "not a number",
+            points: [
+                [0, 0],
+                [NaN, 1],
+                [2, 0],
+            ],
+        },
+        {
+            name: "too large",
+            points: [
+                [0, 0],
+                [1e200, 1e200],
+                [2e200, 0],
+            ],
+        },
     ])("no circle: $name", ({ points: [start = [], middle = [], end = []] }) => {
         expect(densifyArc(start, middle, end)).toEqual([start, end]);
     });
@@ -37,20 +65,48 @@ describe("arcs", () => {
     });
 
     test("consecutive arcs share a position; a position left over is joined by a line", () => {
-        const path = densifyCircularString([[0, 0], [1, 1], [2, 0], [3, -1], [4, 0], [9, 9]]);
+        const path = densifyCircularString([
+            [0, 0],
+            [1, 1],
+            [2, 0],
+            [3, -1],
+            [4, 0],
+            [9, 9],
+        ]);
         expect(path).toHaveLength(130);
         expect(path[64]).toEqual([2, 0]);
-        expect(path.slice(-2)).toEqual([[4, 0], [9, 9]]);
+        expect(path.slice(-2)).toEqual([
+            [4, 0],
+            [9, 9],
+        ]);
     });
 });
 
-const ring = [[0, 0], [1, 0], [1, 1], [0, 0]];
+const ring = [
+    [0, 0],
+    [1, 0],
+    [1, 1],
+    [0, 0],
+];
 const line: CompoundSegment = { kind: "line", coordinates: ring };
 const curves: [string, CurvedGeometry, Geometry][] = [
     ["CIRCULARSTRING Z EMPTY", { type: "CircularString", coordinates: [] }, { type: "LineString", coordinates: [] }],
     [
         "COMPOUNDCURVE Z ((0 0,1 0,1 1,0 0),CIRCULARSTRING Z (0 0,1 1,2 2))",
-        { type: "CompoundCurve", segments: [line, { kind: "arc", coordinates: [[0, 0], [1, 1], [2, 2]] }] },
+        {
+            type: "CompoundCurve",
+            segments: [
+                line,
+                {
+                    kind: "arc",
+                    coordinates: [
+                        [0, 0],
+                        [1, 1],
+                        [2, 2],
+                    ],
+                },
+            ],
+        },
         { type: "LineString", coordinates: [...ring, [2, 2]] },
     ],
     [
@@ -60,7 +116,13 @@ const curves: [string, CurvedGeometry, Geometry][] = [
     ],
     [
         "MULTISURFACE Z (((0 0,1 0,1 1,0 0)),CURVEPOLYGON Z ((0 0,1 0,1 1,0 0)))",
-        { type: "MultiSurface", members: [{ type: "Polygon", coordinates: [ring] }, { type: "CurvePolygon", rings: [line] }] },
+        {
+            type: "MultiSurface",
+            members: [
+                { type: "Polygon", coordinates: [ring] },
+                { type: "CurvePolygon", rings: [line] },
+            ],
+        },
         { type: "MultiPolygon", coordinates: [[ring], [ring]] },
     ],
 ];
@@ -72,13 +134,37 @@ test.each(curves)("%s", (text, curved, linear) => {
 
 test.each<[string, Geometry]>([
     ["POINT ZM EMPTY", { type: "Point", coordinates: [] }],
-    ["MULTIPOINT ZM (1 2,3 4)", { type: "MultiPoint", coordinates: [[1, 2], [3, 4]] }],
-    ["MULTILINESTRING ZM ((1 2,3 4),EMPTY)", { type: "MultiLineString", coordinates: [[[1, 2], [3, 4]], []] }],
+    [
+        "MULTIPOINT ZM (1 2,3 4)",
+        {
+            type: "MultiPoint",
+            coordinates: [
+                [1, 2],
+                [3, 4],
+            ],
+        },
+    ],
+    [
+        "MULTILINESTRING ZM ((1 2,3 4),EMPTY)",
+        {
+            type: "MultiLineString",
+            coordinates: [
+                [
+                    [1, 2],
+                    [3, 4],
+                ],
+                [],
+            ],
+        },
+    ],
     [
         "GEOMETRYCOLLECTION ZM (POINT ZM (1 2),GEOMETRYCOLLECTION ZM EMPTY)",
         {
             type: "GeometryCollection",
-            geometries: [{ type: "Point", coordinates: [1, 2] }, { type: "GeometryCollection", geometries: [] }],
+            geometries: [
+                { type: "Point", coordinates: [1, 2] },
+                { type: "GeometryCollection", geometries: [] },
+            ],
         },
     ],
 ])("%s", (text, geometry) => {

@@ -76,8 +76,8 @@ export class GeometryByteReader {
         const remaining = this.view.byteLength - offset;
         if (width > remaining) {
             throw new GeometryError(
-                "Unexpected end of buffer while reading geometry (truncated input): " +
-                    `need ${width} byte(s) at offset ${offset}, but only ${remaining} remain`,
+                "Unexpected end of buffer while reading geometry (truncated input): "
+                    + `need ${width} byte(s) at offset ${offset}, but only ${remaining} remain`,
             );
         }
         this.offset = offset + width;

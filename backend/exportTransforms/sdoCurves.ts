@@ -1,11 +1,5 @@
 import { fullCircle } from "./arcs.ts";
-import {
-    linearizeMember,
-    type CompoundSegment,
-    type CurvedGeometry,
-    type CurveMember,
-    type CurvePolygon,
-} from "./curves.ts";
+import { linearizeMember, type CompoundSegment, type CurvedGeometry, type CurveMember, type CurvePolygon } from "./curves.ts";
 import { GeometryError, type Geometry, type Position } from "./geometry.ts";
 import {
     exteriorRing,
@@ -43,13 +37,7 @@ export function needsSdoCurves(elements: SdoElement[]): boolean {
     });
 }
 
-export function assembleSdoCurved(
-    elements: SdoElement[],
-    ordinates: SdoOrdinates,
-    dims: number,
-    lrs: number,
-    tt: number,
-): CurvedResult {
+export function assembleSdoCurved(elements: SdoElement[], ordinates: SdoOrdinates, dims: number, lrs: number, tt: number): CurvedResult {
     const curves = sdoCurveMembers(elements, ordinates, dims, lrs);
     const members = curves.map((curve) => curve.member);
     const displays = curves.map((curve) => curve.display);

@@ -73,6 +73,12 @@ export function sdoRectangle(corners: Position[], spatialDims: number, interior:
     }
     const [x1 = NaN, y1 = NaN] = from;
     const [x2 = NaN, y2 = NaN] = to;
-    const ring = [[x1, y1], [x2, y1], [x2, y2], [x1, y2], [x1, y1]];
+    const ring = [
+        [x1, y1],
+        [x2, y1],
+        [x2, y2],
+        [x1, y2],
+        [x1, y1],
+    ];
     return interior ? ring.toReversed() : ring;
 }

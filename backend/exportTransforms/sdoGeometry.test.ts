@@ -41,7 +41,18 @@ test("a circle becomes a closed ring through its three vertices", () => {
     const { geojson, curved } = decodeSdoGeometry(sdo(2003, [1, 1003, 4], [1, 0, 0, 1, -1, 0]));
     expect(curved).toEqual({
         type: "CurvePolygon",
-        rings: [{ kind: "arc", coordinates: [[1, 0], [0, 1], [-1, 0], [expect.closeTo(0), expect.closeTo(-1)], [1, 0]] }],
+        rings: [
+            {
+                kind: "arc",
+                coordinates: [
+                    [1, 0],
+                    [0, 1],
+                    [-1, 0],
+                    [expect.closeTo(0), expect.closeTo(-1)],
+                    [1, 0],
+                ],
+            },
+        ],
     });
     const [ring = []] = geojson.type === "Polygon" ? geojson.coordinates : [];
     expect(ring).toHaveLength(129);
@@ -64,10 +75,7 @@ test.each<[string, SdoGeometryValue]>([
     ["SDO interior ring (2005) appears before any exterior ring", sdo(2007, [1, 2003, 1], rectangles)],
     ["SDO circle element (interpretation 4) requires exactly 3 vertices (got 4)", sdo(2003, [1, 1003, 4], rectangles)],
     ["Unsupported SDO_GEOMETRY: element type 1 with interpretation 1", sdo(2004, [1, 1, 1, 3, 2, 2], rectangles)],
-    [
-        "Unsupported SDO_GEOMETRY: a compound element of 2 sub-elements, of which 1 are there",
-        sdo(2002, [1, 4, 2, 1, 2, 1], rectangles),
-    ],
+    ["Unsupported SDO_GEOMETRY: a compound element of 2 sub-elements, of which 1 are there", sdo(2002, [1, 4, 2, 1, 2, 1], rectangles)],
     ["Unsupported SDO_GEOMETRY: gtype 3", sdo(3, [1, 1003, 1], rectangles)],
     [
         "Unsupported SDO_GEOMETRY: an element from ordinate 5 up to 1, where there are 8 ordinates, 2 a vertex",

@@ -24,9 +24,7 @@ export interface SdoGeometryValue {
     ordinates?: SdoOrdinates | null;
 }
 
-export type SdoLinearItem =
-    | { kind: "points" | "line"; positions: Position[] }
-    | { kind: "ring"; positions: Position[]; interior: boolean };
+export type SdoLinearItem = { kind: "points" | "line"; positions: Position[] } | { kind: "ring"; positions: Position[]; interior: boolean };
 
 export function decodeSdoGeometry({ gtype, point, elemInfo, ordinates }: SdoGeometryValue): {
     geojson: Geometry;

@@ -70,7 +70,16 @@ export interface ClrParts {
 }
 
 /** SQL Server's serialization. Without shapes it is one of the short forms. */
-export function clrBytes({ srid = 0, version = 2, properties = 0, ordinates, pointCount, figures, shapes, segments }: ClrParts): Uint8Array {
+export function clrBytes({
+    srid = 0,
+    version = 2,
+    properties = 0,
+    ordinates,
+    pointCount,
+    figures,
+    shapes,
+    segments,
+}: ClrParts): Uint8Array {
     const head = [int32(srid), uint8(version, properties)];
     if (!shapes) {
         return Buffer.concat([...head, doubles(ordinates)]);

@@ -11,8 +11,8 @@ const wkb = (word: number, ...body: Uint8Array[]) => Buffer.concat([uint8(1), in
 const collection = (member: Uint8Array, flags = 0) => wkb(flags + 7, int32(1), member);
 const truncated = (need: number, offset: number, remain: number) =>
     new GeometryError(
-        "Unexpected end of buffer while reading geometry (truncated input): " +
-            `need ${need} byte(s) at offset ${offset}, but only ${remain} remain`,
+        "Unexpected end of buffer while reading geometry (truncated input): "
+            + `need ${need} byte(s) at offset ${offset}, but only ${remain} remain`,
     );
 const geoPackageHeader = (flags: number) => Buffer.concat([Buffer.from("GP"), uint8(0, flags), uint8(0, 0, 0, 1)]);
 const ewkbZ = 0x80000000;

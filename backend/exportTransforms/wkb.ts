@@ -166,9 +166,7 @@ function readSurface(reader: GeometryByteReader, parent: WkbHeader): CurvePolygo
 
 function readCurve(reader: GeometryByteReader, parent: WkbHeader, parentType: string): CurveMember {
     const header = readWkbHeader(reader, parent.isEwkbMode);
-    return header.baseType === 9
-        ? { kind: "compound", segments: readSegments(reader, header) }
-        : readSegment(reader, header, parentType);
+    return header.baseType === 9 ? { kind: "compound", segments: readSegments(reader, header) } : readSegment(reader, header, parentType);
 }
 
 function readSegments(reader: GeometryByteReader, parent: WkbHeader): CompoundSegment[] {

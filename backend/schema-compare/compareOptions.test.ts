@@ -7,7 +7,10 @@ const everything = normalizeCompareOptions();
 
 test("everything is included by default, but for the system schemas", () => {
     expect(Object.entries(everything).filter(([, on]) => !on)).toEqual([["includeSystemSchemas", false]]);
-    expect(normalizeCompareOptions({ includeSystemSchemas: 1, includeViews: 0, detailed: false })).toEqual({ ...everything, detailed: false });
+    expect(normalizeCompareOptions({ includeSystemSchemas: 1, includeViews: 0, detailed: false })).toEqual({
+        ...everything,
+        detailed: false,
+    });
 });
 
 test("a snapshot serves a request for no more than it holds", () => {
@@ -23,8 +26,9 @@ test("a snapshot serves a request for no more than it holds", () => {
 test("timings", () => {
     expect(formatCompareTimings({})).toBe("");
     expect(formatCompareTimings({ userTypesMs: 1234, tablesMs: 0, tableDetailDegradedChunks: 0 })).toBe("tables 0 ms, types 1.2 s");
-    expect(formatCompareTimings({ tablesMs: 999.6, viewsMs: 12.3, routinesMs: 1, sequencesMs: 2, tableDetailDegradedChunks: 3 }))
-        .toBe("tables 1.0 s (3 chunk(s) read per table), views 12 ms, routines 1 ms, sequences 2 ms");
+    expect(formatCompareTimings({ tablesMs: 999.6, viewsMs: 12.3, routinesMs: 1, sequencesMs: 2, tableDetailDegradedChunks: 3 })).toBe(
+        "tables 1.0 s (3 chunk(s) read per table), views 12 ms, routines 1 ms, sequences 2 ms",
+    );
 });
 
 test("reserved words are words", () => {

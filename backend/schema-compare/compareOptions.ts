@@ -1,4 +1,11 @@
-const includedKinds = ["includeTables", "includeViews", "includeProcedures", "includeFunctions", "includeSequences", "includeUserTypes"] as const;
+const includedKinds = [
+    "includeTables",
+    "includeViews",
+    "includeProcedures",
+    "includeFunctions",
+    "includeSequences",
+    "includeUserTypes",
+] as const;
 
 export type SchemaCompareOptions = Record<"detailed" | "includeSystemSchemas" | (typeof includedKinds)[number], boolean>;
 
@@ -17,9 +24,14 @@ export function normalizeCompareOptions(options: { readonly [name in keyof Schem
 }
 
 /** Whether a cached snapshot, taken with the first options, serves a request for the second. */
-export function snapshotCoversOptions(snapshot: Readonly<Partial<SchemaCompareOptions>>, requested?: Readonly<Partial<SchemaCompareOptions>>): boolean {
+export function snapshotCoversOptions(
+    snapshot: Readonly<Partial<SchemaCompareOptions>>,
+    requested?: Readonly<Partial<SchemaCompareOptions>>,
+): boolean {
     const request = normalizeCompareOptions(requested);
-    return snapshot.detailed === request.detailed
+    return (
+        snapshot.detailed === request.detailed
         && snapshot.includeSystemSchemas === request.includeSystemSchemas
-        && includedKinds.every((kind) => !request[kind] || snapshot[kind]);
+        && includedKinds.every((kind) => !request[kind] || snapshot[kind])
+    );
 }

@@ -2,7 +2,8 @@
 const maxIndentedDepth = 100;
 
 /** A keyword that opens a line of its own. The longer phrase stands before the word that it ends in. */
-const clause = /(?<![\p{L}\p{N}_])(?:SELECT|(?:DELETE )?FROM|WHERE|GROUP BY|ORDER BY|HAVING|(?:(?:LEFT|RIGHT|INNER|OUTER|CROSS) )?JOIN|UNION|INSERT INTO|VALUES|UPDATE|SET|(?:CREATE|ALTER|DROP) TABLE|WITH)(?![\p{L}\p{N}_])/giu;
+const clause =
+    /(?<![\p{L}\p{N}_])(?:SELECT|(?:DELETE )?FROM|WHERE|GROUP BY|ORDER BY|HAVING|(?:(?:LEFT|RIGHT|INNER|OUTER|CROSS) )?JOIN|UNION|INSERT INTO|VALUES|UPDATE|SET|(?:CREATE|ALTER|DROP) TABLE|WITH)(?![\p{L}\p{N}_])/giu;
 const connective = /(?<![\p{L}\p{N}_])(?:AND|OR)(?![\p{L}\p{N}_])/giu;
 
 function breakAtParentheses(text: string): string {
@@ -34,5 +35,7 @@ export function formatDefinitionForDiff(definition: string): string {
         .replaceAll(clause, (keyword) => `\n${keyword.toUpperCase()}`)
         .replaceAll(/\nWHERE\s+/g, "\nWHERE\n  ")
         .replaceAll(connective, "\n  $&");
-    return breakAtParentheses(clauses).replaceAll(/\n\s*\n/g, "\n").trim();
+    return breakAtParentheses(clauses)
+        .replaceAll(/\n\s*\n/g, "\n")
+        .trim();
 }

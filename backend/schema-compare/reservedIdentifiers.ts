@@ -1,5 +1,6 @@
 /** In upper case: words that SQL Server, PostgreSQL, MySQL or Oracle take for a name only in quotes. */
-export const RESERVED_IDENTIFIERS: ReadonlySet<string> = new Set(`
+export const RESERVED_IDENTIFIERS: ReadonlySet<string> = new Set(
+    `
     ACCESS ACCESSIBLE ADD ALL ALTER ANALYSE ANALYZE AND ANY ARRAY AS ASC ASENSITIVE ASYMMETRIC AUDIT AUTHORIZATION
     BACKUP BEFORE BEGIN BETWEEN BIGINT BINARY BLOB BOTH BREAK BROWSE BULK BY
     CALL CASCADE CASE CAST CHANGE CHAR CHARACTER CHECK CHECKPOINT CLOSE CLUSTER CLUSTERED COALESCE COLLATE COLLATION
@@ -44,4 +45,7 @@ export const RESERVED_IDENTIFIERS: ReadonlySet<string> = new Set(`
     XOR
     YEAR_MONTH
     ZEROFILL
-`.split(/\s+/).filter(Boolean));
+`
+        .split(/\s+/)
+        .filter(Boolean),
+);

@@ -22,9 +22,10 @@ function whereClause({ metadata }: ScriptTemplateInput): string {
 export function updateScriptTemplate(input: ScriptTemplateInput): string {
     const columns = input.metadata?.columns ?? [];
     const assignments = columns.filter(({ isPrimaryKey, isIdentity }) => !isPrimaryKey && !isIdentity).slice(0, maxAssignments);
-    const set = columns.length === 0
-        ? ["SET column1 = value1,", "    column2 = value2"]
-        : ["SET", assignments.map((column) => `    ${placeholderFor(column)}`).join(",\n")];
+    const set =
+        columns.length === 0
+            ? ["SET column1 = value1,", "    column2 = value2"]
+            : ["SET", assignments.map((column) => `    ${placeholderFor(column)}`).join(",\n")];
     return [`UPDATE ${targetOf(input)}`, ...set, whereClause(input)].join("\n");
 }
 

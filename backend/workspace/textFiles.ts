@@ -52,14 +52,17 @@ export function createTextFiles(): TextFiles {
     function put(path: string, text: string | undefined): Promise<void> {
         newest.set(path, text);
         const written = (lastWrites.get(path) ?? Promise.resolve()).then(() => writeNewest(path));
-        lastWrites.set(path, written.catch(() => {}));
+        lastWrites.set(
+            path,
+            written.catch(() => {}),
+        );
         return written;
     }
 
     return {
         write: put,
         remove: (path) => put(path, undefined),
-        read: async (path) => newest.has(path) ? newest.get(path) : readIfThere(path),
+        read: async (path) => (newest.has(path) ? newest.get(path) : readIfThere(path)),
         written: () => Promise.all(lastWrites.values()),
     };
 }

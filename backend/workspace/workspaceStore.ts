@@ -40,11 +40,13 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             }
             const workspace = saved ?? { tabs: [], closed: [], activeId: null };
             const listed = new Set([...workspace.tabs, ...workspace.closed].map(({ id }) => id));
-            const texts = (await readdir(textFolder)).filter((file) => file.endsWith(textEnding)).map((file) => file.slice(0, -textEnding.length));
+            const texts = (await readdir(textFolder))
+                .filter((file) => file.endsWith(textEnding))
+                .map((file) => file.slice(0, -textEnding.length));
             return { workspace, unlisted: texts.filter((id) => !listed.has(id)) };
         },
         save: (workspace) => files.write(workspaceFile, JSON.stringify(workspace)),
-        readText: async (tabId) => await files.read(textFile(tabId)) ?? "",
+        readText: async (tabId) => (await files.read(textFile(tabId))) ?? "",
         writeText: (tabId, text) => files.write(textFile(tabId), text),
         removeText: (tabId) => files.remove(textFile(tabId)),
     };

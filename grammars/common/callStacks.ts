@@ -75,8 +75,9 @@ export class CallStackTable {
         if (stacks.frames.every(({ state }) => !this.addsNothing(state, above))) {
             return stacks;
         }
-        return this.of(stacks.frames.flatMap((frame) =>
-            (this.addsNothing(frame.state, above) ? this.neededUnder(above, frame.below).frames : frame)));
+        return this.of(
+            stacks.frames.flatMap((frame) => (this.addsNothing(frame.state, above) ? this.neededUnder(above, frame.below).frames : frame)),
+        );
     }
 
     /** The set of all stacks that have one of these frames on top. */
@@ -143,8 +144,11 @@ export class CallStackTable {
         stacks.onto ??= new Map();
         let result = stacks.onto.get(caller);
         if (!result) {
-            result = this.of(stacks.frames.flatMap(({ state, below }) =>
-                (state === bottom.caller ? caller.frames : this.top(state, this.onto(below, caller)))));
+            result = this.of(
+                stacks.frames.flatMap(({ state, below }) =>
+                    state === bottom.caller ? caller.frames : this.top(state, this.onto(below, caller)),
+                ),
+            );
             stacks.onto.set(caller, result);
         }
         return result;

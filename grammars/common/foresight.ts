@@ -51,9 +51,13 @@ export class Foresight {
         let start = starts.get(key);
         if (!start) {
             const { stacks } = this.grammar;
-            const openings = this.grammar.openings(decision, precedence)
+            const openings = this.grammar
+                .openings(decision, precedence)
                 .map((states) => stacks.of(states.flatMap((state) => stacks.top(state, callers))));
-            start = new Choice(openings.map((_, index) => index + 1), openings);
+            start = new Choice(
+                openings.map((_, index) => index + 1),
+                openings,
+            );
             starts.set(key, start);
         }
         return start;
@@ -65,14 +69,15 @@ export class Foresight {
             const alternatives: number[] = [];
             const stacks: CallStacks[] = [];
             for (const [index, alternative] of choice.alternatives.entries()) {
-                const frames = this.after(choice.stacks[index]!, signal).frames
-                    .filter((frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)));
+                const frames = this.after(choice.stacks[index]!, signal).frames.filter(
+                    (frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)),
+                );
                 if (frames.length > 0) {
                     alternatives.push(alternative);
                     stacks.push(this.grammar.stacks.of(frames));
                 }
             }
-            result = alternatives.length > 1 ? this.choiceOf(alternatives, stacks) : alternatives[0] ?? noneFits;
+            result = alternatives.length > 1 ? this.choiceOf(alternatives, stacks) : (alternatives[0] ?? noneFits);
             choice.next.set(signal, result);
         }
         return result;
@@ -82,15 +87,22 @@ export class Foresight {
     public behindBracket({ alternatives, stacks }: Choice, signal: number): Choice | number {
         const closed = stacks.map((own) => this.grammar.stacks.of(this.close(own, signal)));
         const fitting = alternatives.filter((_, index) => closed[index]!.frames.length > 0);
-        return fitting.length > 1 ? this.choiceOf(fitting, closed.filter(({ frames }) => frames.length > 0)) : fitting[0] ?? noneFits;
+        return fitting.length > 1
+            ? this.choiceOf(
+                  fitting,
+                  closed.filter(({ frames }) => frames.length > 0),
+              )
+            : (fitting[0] ?? noneFits);
     }
 
     /** Gives up what is open inside the brackets. */
     private close(stacks: CallStacks, signal: number): Frame[] {
-        return stacks.frames.filter(({ state }) => state >= 0).flatMap((frame) => {
-            const frames = this.taken(frame, signal);
-            return frames.length > 0 ? frames : this.close(frame.below, signal);
-        });
+        return stacks.frames
+            .filter(({ state }) => state >= 0)
+            .flatMap((frame) => {
+                const frames = this.taken(frame, signal);
+                return frames.length > 0 ? frames : this.close(frame.below, signal);
+            });
     }
 
     private choiceOf(alternatives: readonly number[], stacks: readonly CallStacks[]): Choice {
@@ -138,11 +150,13 @@ export class Foresight {
     /** Whether everything that fits on top of a frame fits the stacks too. Then its alternative cannot win any more. */
     private covers(stacks: CallStacks, other: Frame, waits: boolean): boolean {
         const { grammar } = this;
-        return stacks.frames.some((frame) =>
-            (frame.state === other.state && this.coversAll(frame.below, other.below))
-            // Both are in the same place of a statement, and only the lists differ that it may belong to.
-            || (waits && grammar.awaitsStatement(frame.state) && grammar.awaitsStatement(other.state) && this.goesOnLike(frame, other))
-            || (grammar.canEnd(frame.state) && this.covers(frame.below, other, waits)));
+        return stacks.frames.some(
+            (frame) =>
+                (frame.state === other.state && this.coversAll(frame.below, other.below))
+                // Both are in the same place of a statement, and only the lists differ that it may belong to.
+                || (waits && grammar.awaitsStatement(frame.state) && grammar.awaitsStatement(other.state) && this.goesOnLike(frame, other))
+                || (grammar.canEnd(frame.state) && this.covers(frame.below, other, waits)),
+        );
     }
 
     private coversAll(stacks: CallStacks, others: CallStacks): boolean {
@@ -169,7 +183,9 @@ export class Foresight {
             }
             compared.add(pair);
             const ways = this.waysFrom(own);
-            return [...this.waysFrom(others)].every(([label, frames]) => ways.has(label) && follows(stacks.of(ways.get(label)!), stacks.of(frames)));
+            return [...this.waysFrom(others)].every(
+                ([label, frames]) => ways.has(label) && follows(stacks.of(ways.get(label)!), stacks.of(frames)),
+            );
         };
         return follows(stacks.of([list]), stacks.of([other]));
     }
@@ -185,7 +201,7 @@ export class Foresight {
                 ways.set(`bottom ${state}`, []);
             } else {
                 for (const { label, to } of this.grammar.waysFrom(this.atn.states[state]!)) {
-                    ways.set(label, [...ways.get(label) ?? [], ...this.grammar.stacks.top(to, below)]);
+                    ways.set(label, [...(ways.get(label) ?? []), ...this.grammar.stacks.top(to, below)]);
                 }
                 if (this.grammar.canEnd(state)) {
                     below.frames.forEach((other) => places.add(other));

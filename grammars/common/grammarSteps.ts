@@ -1,6 +1,13 @@
 import {
-    StarLoopEntryState, Token, Transition, type ATN, type ATNState, type Parser, type PrecedencePredicateTransition,
-    type PredicateTransition, type RuleTransition,
+    StarLoopEntryState,
+    Token,
+    Transition,
+    type ATN,
+    type ATNState,
+    type Parser,
+    type PrecedencePredicateTransition,
+    type PredicateTransition,
+    type RuleTransition,
 } from "antlr4ng";
 import { bottom, CallStackTable, type CallStacks, type Frame } from "./callStacks.ts";
 
@@ -44,7 +51,10 @@ export class GrammarSteps {
     public constructor(atn: ATN, statementRule: number, operatorRules: readonly number[]) {
         this.atn = atn;
         this.statementRule = statementRule;
-        this.stacks = new CallStackTable((state, above) => this.addsNothing(state, above), (state) => this.canEnd(state));
+        this.stacks = new CallStackTable(
+            (state, above) => this.addsNothing(state, above),
+            (state) => this.canEnd(state),
+        );
         this.isRecursive = atn.decisionToState.map(({ ruleIndex }) => atn.ruleToStartState[ruleIndex]!.isLeftRecursiveRule);
         const states = atn.states as ATNState[];
         for (const { stateNumber, transitions } of states) {
@@ -64,16 +74,23 @@ export class GrammarSteps {
         }
         this.findEnds(states.toReversed());
         this.levels = states.map(({ stateNumber, ruleIndex }) =>
-            (this.canEnd(stateNumber) && operatorRules.includes(ruleIndex) ? operatorRules.indexOf(ruleIndex) : undefined));
+            this.canEnd(stateNumber) && operatorRules.includes(ruleIndex) ? operatorRules.indexOf(ruleIndex) : undefined,
+        );
     }
 
     private findEnds(states: readonly ATNState[]): void {
         for (let found = true; found;) {
             found = false;
             for (const state of states.filter(({ stateNumber }) => !this.ends[stateNumber])) {
-                this.ends[state.stateNumber] = this.isStop(state) || state.transitions.some((transition) =>
-                    transition.isEpsilon && this.canEnd(transition.target.stateNumber)
-                    && (transition.transitionType !== Transition.RULE || this.canEnd((transition as RuleTransition).followState.stateNumber)));
+                this.ends[state.stateNumber] =
+                    this.isStop(state)
+                    || state.transitions.some(
+                        (transition) =>
+                            transition.isEpsilon
+                            && this.canEnd(transition.target.stateNumber)
+                            && (transition.transitionType !== Transition.RULE
+                                || this.canEnd((transition as RuleTransition).followState.stateNumber)),
+                    );
                 found ||= this.canEnd(state.stateNumber);
             }
         }
@@ -146,12 +163,13 @@ export class GrammarSteps {
 
     /** Where a token does not fit behind a hook, the answer makes no difference. */
     private findHooksBefore(token: number): readonly Hook[] {
-        return this.hooks.map(({ ruleIndex, predIndex, target }, bit) => ({ ruleIndex, predIndex, bit, wanted: this.atn.nextTokens(target) }))
+        return this.hooks
+            .map(({ ruleIndex, predIndex, target }, bit) => ({ ruleIndex, predIndex, bit, wanted: this.atn.nextTokens(target) }))
             .filter(({ wanted }) => wanted.contains(token) || wanted.contains(Token.EPSILON));
     }
 
     public tokenOf(signal: number): number {
-        return signal % this.tokenCount + Token.EOF;
+        return (signal % this.tokenCount) + Token.EOF;
     }
 
     private holds(hook: PredicateTransition, signal: number): boolean {
@@ -206,23 +224,30 @@ export class GrammarSteps {
 
     /** All ways on from a state inside its rule. */
     public waysFrom(state: ATNState): readonly Way[] {
-        return (this.ways[state.stateNumber] ??= this.isStop(state) ? [] : state.transitions.flatMap((transition): readonly Way[] => {
-            switch (transition.transitionType) {
-                case Transition.RULE: {
-                    const call = transition as RuleTransition;
-                    const way = { label: `rule ${call.ruleIndex}`, to: this.returnOf(call) };
-                    return this.canEnd(call.target.stateNumber) ? [way, ...this.waysFrom(call.followState)] : [way];
-                }
-                case Transition.PREDICATE:
-                    return [{ label: `hook ${this.bitOf(transition as PredicateTransition)}`, to: this.landing(transition.target) }];
-                case Transition.EPSILON:
-                case Transition.ACTION:
-                case Transition.PRECEDENCE:
-                    return this.waysFrom(transition.target);
-                default:
-                    return [{ label: `${transition.transitionType} ${transition.label?.toString()}`, to: this.landing(transition.target) }];
-            }
-        }));
+        return (this.ways[state.stateNumber] ??= this.isStop(state)
+            ? []
+            : state.transitions.flatMap((transition): readonly Way[] => {
+                  switch (transition.transitionType) {
+                      case Transition.RULE: {
+                          const call = transition as RuleTransition;
+                          const way = { label: `rule ${call.ruleIndex}`, to: this.returnOf(call) };
+                          return this.canEnd(call.target.stateNumber) ? [way, ...this.waysFrom(call.followState)] : [way];
+                      }
+                      case Transition.PREDICATE:
+                          return [{ label: `hook ${this.bitOf(transition as PredicateTransition)}`, to: this.landing(transition.target) }];
+                      case Transition.EPSILON:
+                      case Transition.ACTION:
+                      case Transition.PRECEDENCE:
+                          return this.waysFrom(transition.target);
+                      default:
+                          return [
+                              {
+                                  label: `${transition.transitionType} ${transition.label?.toString()}`,
+                                  to: this.landing(transition.target),
+                              },
+                          ];
+                  }
+              }));
     }
 
     /** What a rule comes to from a state by taking a token, itself or in a rule that it calls. */

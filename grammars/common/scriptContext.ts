@@ -2,11 +2,11 @@ import { ParserRuleContext, type ParseTree, type Token } from "antlr4ng";
 
 /** Assigns what the runtime's class declares. With the hundreds of classes of a parse tree, that takes the engine a tenth of the time. */
 class Context {
-    public declare start: Token | null;
-    public declare stop: Token | null;
-    public declare children: ParseTree[];
-    public declare invokingState: number;
-    public declare parent: ParserRuleContext | null;
+    declare public start: Token | null;
+    declare public stop: Token | null;
+    declare public children: ParseTree[];
+    declare public invokingState: number;
+    declare public parent: ParserRuleContext | null;
 
     public constructor(parent: ParserRuleContext | null, invokingState = -1) {
         this.start = null;

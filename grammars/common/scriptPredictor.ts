@@ -1,5 +1,11 @@
 import {
-    NoViableAltException, ParserATNSimulator, Token, type ATN, type IntervalSet, type ParserRuleContext, type TokenStream,
+    NoViableAltException,
+    ParserATNSimulator,
+    Token,
+    type ATN,
+    type IntervalSet,
+    type ParserRuleContext,
+    type TokenStream,
 } from "antlr4ng";
 import type { CallStacks } from "./callStacks.ts";
 import { Foresight, mostStacks, noneFits, type Choice } from "./foresight.ts";
@@ -28,7 +34,7 @@ interface Place {
  * works the answer out anew each time. This one looks at the actual callers, only when they matter, and remembers.
  */
 export class ScriptPredictor extends ParserATNSimulator {
-    protected declare readonly parser: ScriptParser;
+    declare protected readonly parser: ScriptParser;
     private readonly statementRule: number;
     private foresight: Foresight;
     private places: Place[] = [];

@@ -1,6 +1,16 @@
 import {
-    DefaultErrorStrategy, InputMismatchException, IntervalSet, PlusLoopbackState, StarLoopbackState, StarLoopEntryState,
-    Token, type ATN, type ATNState, type Parser, type RecognitionException, type RuleTransition,
+    DefaultErrorStrategy,
+    InputMismatchException,
+    IntervalSet,
+    PlusLoopbackState,
+    StarLoopbackState,
+    StarLoopEntryState,
+    Token,
+    type ATN,
+    type ATNState,
+    type Parser,
+    type RecognitionException,
+    type RuleTransition,
 } from "antlr4ng";
 import type { ScriptParser } from "./scriptParser.ts";
 import { syntaxMessage } from "./syntaxMessages.ts";
@@ -145,7 +155,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         const { atn, grammar, vocabulary } = this.parser;
         const names = atn.nextTokens(atn.ruleToStartState[this.parser.getRuleIndex(grammar.name)]!);
         const isUsual = names.contains(type) || /^'[(.]'$/.test(vocabulary.getLiteralName(type) ?? "");
-        return !isUsual || [...grammar.separators, ...grammar.landmarks ?? []].includes(type);
+        return !isUsual || [...grammar.separators, ...(grammar.landmarks ?? [])].includes(type);
     }
 
     public override reportMatch(parser: Parser): void {

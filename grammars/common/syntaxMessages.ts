@@ -36,7 +36,7 @@ function ideas(parser: ScriptParser, token: Token): string[] {
         expected.delete(Token.EOF);
     }
     for (const type of expected) {
-        found.push(type === Token.EOF ? "the end" : parser.vocabulary.getDisplayName(type) ?? "");
+        found.push(type === Token.EOF ? "the end" : (parser.vocabulary.getDisplayName(type) ?? ""));
     }
     const told = found.filter(Boolean);
     return told.length > mostIdeas ? [] : told;
@@ -52,8 +52,8 @@ export function complaintAbout(text: string): string {
 /** Says what is wrong with a token and, in short, what could stand in its place. */
 export function syntaxMessage(parser: ScriptParser, token: Token): string {
     const isBracket = parser.vocabulary.getLiteralName(token.type) === "'['";
-    const complaint = token.type === Token.EOF ? "Unexpected end of the script."
-        : isBracket ? "Unexpected '['." : complaintAbout(token.text ?? "");
+    const complaint =
+        token.type === Token.EOF ? "Unexpected end of the script." : isBracket ? "Unexpected '['." : complaintAbout(token.text ?? "");
     const [last, ...others] = ideas(parser, token).toReversed();
     const list = others.length > 0 ? `${others.toReversed().join(", ")} or ${last}` : last;
     return list === undefined || !complaint.startsWith("Unexpected") ? complaint : `${complaint.slice(0, -1)}; expected ${list}.`;

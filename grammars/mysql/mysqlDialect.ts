@@ -31,5 +31,6 @@ export const mysqlDialect: Dialect = {
     ruleNames: MySQLParser.ruleNames,
     parse: (text, { rule = "queries", version, modes } = {}) =>
         parseFrom(text, { version: version ? Number(version) : undefined, modes }, (parser) =>
-            (parser as unknown as Record<string, () => ParserRuleContext>)[rule]!()),
+            (parser as unknown as Record<string, () => ParserRuleContext>)[rule]!(),
+        ),
 };

@@ -27,12 +27,13 @@ test.for([
     ["INT1 integer SCHEMA rlike fields", "TINYINT INT DATABASE REGEXP COLUMNS"],
     // functions are words only in front of their bracket
     ["COUNT(1) count (1)", "COUNT OPEN_PAR INT_NUMBER CLOSE_PAR IDENTIFIER OPEN_PAR INT_NUMBER CLOSE_PAR"],
-    ["MID(a) now current_date SESSION_USER()",
-        "SUBSTRING OPEN_PAR IDENTIFIER CLOSE_PAR IDENTIFIER CURDATE USER OPEN_PAR CLOSE_PAR"],
+    ["MID(a) now current_date SESSION_USER()", "SUBSTRING OPEN_PAR IDENTIFIER CLOSE_PAR IDENTIFIER CURDATE USER OPEN_PAR CLOSE_PAR"],
     // names
     ["a.select t.2024 `u`.2fa", "IDENTIFIER DOT IDENTIFIER IDENTIFIER DOT IDENTIFIER BACK_TICK_QUOTED_ID DOT IDENTIFIER"],
-    ["@select @a.b:=1 @`a``b` @@global.x",
-        "AT_SIGN IDENTIFIER AT_SIGN IDENTIFIER ASSIGN INT_NUMBER AT_SIGN BACK_TICK_QUOTED_ID AT_AT_SIGN GLOBAL DOT IDENTIFIER"],
+    [
+        "@select @a.b:=1 @`a``b` @@global.x",
+        "AT_SIGN IDENTIFIER AT_SIGN IDENTIFIER ASSIGN INT_NUMBER AT_SIGN BACK_TICK_QUOTED_ID AT_AT_SIGN GLOBAL DOT IDENTIFIER",
+    ],
     ["16M 1e 0xZ naïve 表 $x", "IDENTIFIER IDENTIFIER IDENTIFIER IDENTIFIER IDENTIFIER IDENTIFIER"],
     ["_utf8mb4'x' _id", "UNDERSCORE_CHARSET SINGLE_QUOTED_TEXT IDENTIFIER"],
     // constants
@@ -116,13 +117,25 @@ test("the tokens keep their numbers", () => {
     const { atn, literalNames, ruleNames, symbolicNames, vocabulary } = new MySQLLexer(CharStream.fromString(""));
     expect([symbolicNames.length, ruleNames.length]).toEqual([834, 903]);
     // 120 keywords that not every server has, and 7 questions about the text.
-    const conditions = atn.states.flatMap((state) => state?.transitions ?? []).filter(({ transitionType }) => transitionType === Transition.PREDICATE);
+    const conditions = atn.states
+        .flatMap((state) => state?.transitions ?? [])
+        .filter(({ transitionType }) => transitionType === Transition.PREDICATE);
     expect(conditions).toHaveLength(127);
     expect([1, 42, 48, 665, 666, 816, 832, 833].map((type) => vocabulary.getDisplayName(type))).toEqual([
-        "NOT2_SYMBOL", "'\\N'", "ACCESSIBLE_SYMBOL", "ZEROFILL_SYMBOL", "PERSIST_SYMBOL", "TABLESAMPLE_SYMBOL",
-        "DASHDASH_COMMENT", "'<>'",
+        "NOT2_SYMBOL",
+        "'\\N'",
+        "ACCESSIBLE_SYMBOL",
+        "ZEROFILL_SYMBOL",
+        "PERSIST_SYMBOL",
+        "TABLESAMPLE_SYMBOL",
+        "DASHDASH_COMMENT",
+        "'<>'",
     ]);
     expect(literalNames.flatMap((name, type) => (name ? [type] : []))).toEqual([
-        ...Array.from({ length: 34 }, (_, index) => 6 + index), 41, 42, 43, 833,
+        ...Array.from({ length: 34 }, (_, index) => 6 + index),
+        41,
+        42,
+        43,
+        833,
     ]);
 });

@@ -5,10 +5,48 @@ import { settledNetwork, type SettledNetwork } from "./settledNetwork.ts";
 
 /** The names behind an underscore that tell in which character set the next text is written. */
 const charsets = new Set([
-    "armscii8", "ascii", "big5", "binary", "cp1250", "cp1251", "cp1256", "cp1257", "cp850", "cp852", "cp866", "cp932", "dec8",
-    "eucjpms", "euckr", "gb18030", "gb2312", "gbk", "geostd8", "greek", "hebrew", "hp8", "keybcs2", "koi8r", "koi8u", "latin1",
-    "latin2", "latin5", "latin7", "macce", "macroman", "sjis", "swe7", "tis620", "ucs2", "ujis", "utf16", "utf16le", "utf32",
-    "utf8", "utf8mb3", "utf8mb4",
+    "armscii8",
+    "ascii",
+    "big5",
+    "binary",
+    "cp1250",
+    "cp1251",
+    "cp1256",
+    "cp1257",
+    "cp850",
+    "cp852",
+    "cp866",
+    "cp932",
+    "dec8",
+    "eucjpms",
+    "euckr",
+    "gb18030",
+    "gb2312",
+    "gbk",
+    "geostd8",
+    "greek",
+    "hebrew",
+    "hp8",
+    "keybcs2",
+    "koi8r",
+    "koi8u",
+    "latin1",
+    "latin2",
+    "latin5",
+    "latin7",
+    "macce",
+    "macroman",
+    "sjis",
+    "swe7",
+    "tis620",
+    "ucs2",
+    "ujis",
+    "utf16",
+    "utf16le",
+    "utf32",
+    "utf8",
+    "utf8mb3",
+    "utf8mb4",
 ]);
 
 const intMaxText = "2147483647";
@@ -192,10 +230,18 @@ export abstract class MySQLLexerSupport extends MySQLWordLexer {
     }
 
     // Every server has these three. Whether a text in double quotes is a name or a string, the parser tells.
-    public isBackTickQuotedId(): boolean { return true; }
-    public isDoubleQuotedText(): boolean { return true; }
-    public isSingleQuotedText(): boolean { return true; }
-    public doDollarQuotedStringText(): boolean { return this.serverVersion >= 80032; }
+    public isBackTickQuotedId(): boolean {
+        return true;
+    }
+    public isDoubleQuotedText(): boolean {
+        return true;
+    }
+    public isSingleQuotedText(): boolean {
+        return true;
+    }
+    public doDollarQuotedStringText(): boolean {
+        return this.serverVersion >= 80032;
+    }
 
     /** Whether the text in the comment is meant for this server. The number has five digits, or six as in `080017`. */
     public isVersionComment(): boolean {

@@ -11,20 +11,34 @@ function parserFor(serverVersion: number): MySQLParser {
 test("the grammar keeps its size", () => {
     const { ruleNames, serializedATN, symbolicNames } = parserFor(80200);
     const { ruleToStartState, states } = new ATNDeserializer().deserialize(serializedATN);
-    const rulesOfConditions = states.flatMap((state) => (state?.transitions ?? [])
-        .filter(({ transitionType }) => transitionType === Transition.PREDICATE || transitionType === Transition.PRECEDENCE)
-        .map(() => state!.ruleIndex));
+    const rulesOfConditions = states.flatMap((state) =>
+        (state?.transitions ?? [])
+            .filter(({ transitionType }) => transitionType === Transition.PREDICATE || transitionType === Transition.PRECEDENCE)
+            .map(() => state!.ruleIndex),
+    );
     const statement = ruleToStartState[MySQLParser.RULE_simpleStatement]!.transitions[0]!.target;
     expect([ruleNames.length, statement.transitions.length]).toEqual([755, 76]);
     expect([rulesOfConditions.length, new Set(rulesOfConditions).size]).toEqual([136, 88]);
     expect([0, 100, 200, 300, 400, 500, 600, 700, 754].map((number) => ruleNames[number])).toEqual([
-        "queries", "dropFunction", "naturalJoinType", "groupReplicationUser", "showGrantsStatement",
-        "thenExpression", "createTableOptionsSpaceSeparated", "componentRef", "roleOrLabelKeyword",
+        "queries",
+        "dropFunction",
+        "naturalJoinType",
+        "groupReplicationUser",
+        "showGrantsStatement",
+        "thenExpression",
+        "createTableOptionsSpaceSeparated",
+        "componentRef",
+        "roleOrLabelKeyword",
     ]);
     expect(symbolicNames).toEqual(MySQLLexer.symbolicNames);
 });
 
-test.for([[50700, 482], [80017, 480], [80031, 486], [80200, 488]] as const)("version %i has %i keywords that may be names", ([version, count]) => {
+test.for([
+    [50700, 482],
+    [80017, 480],
+    [80031, 486],
+    [80200, 488],
+] as const)("version %i has %i keywords that may be names", ([version, count]) => {
     const { atn } = parserFor(version);
     expect(atn.nextTokens(atn.ruleToStartState[MySQLParser.RULE_identifierKeyword]!).length).toBe(count);
 });

@@ -6,7 +6,8 @@ import { settledNetwork } from "./settledNetwork.ts";
 
 /** Keywords have no text of their own in the vocabulary, since they are spelled in any letter case. */
 const keywords = MySQLLexer.symbolicNames.flatMap((name, type) =>
-    name?.endsWith("_SYMBOL") && !MySQLLexer.literalNames[type] ? [[name, `'${name.replace("_SYMBOL", "")}'`]] : []);
+    name?.endsWith("_SYMBOL") && !MySQLLexer.literalNames[type] ? [[name, `'${name.replace("_SYMBOL", "")}'`]] : [],
+);
 
 const words = {
     query: "a statement",
@@ -64,8 +65,13 @@ const rulesWithAlias = new Set(["selectItem", "singleTable", "derivedTable", "de
 
 /** What stands behind the END of a block. */
 const behindEnd = new Set([
-    Token.EOF, MySQLLexer.SEMICOLON_SYMBOL, MySQLLexer.IF_SYMBOL, MySQLLexer.CASE_SYMBOL, MySQLLexer.LOOP_SYMBOL,
-    MySQLLexer.REPEAT_SYMBOL, MySQLLexer.WHILE_SYMBOL,
+    Token.EOF,
+    MySQLLexer.SEMICOLON_SYMBOL,
+    MySQLLexer.IF_SYMBOL,
+    MySQLLexer.CASE_SYMBOL,
+    MySQLLexer.LOOP_SYMBOL,
+    MySQLLexer.REPEAT_SYMBOL,
+    MySQLLexer.WHILE_SYMBOL,
 ]);
 
 /** The questions that the MySQL grammar asks. The server's settings answer them all, so each has one answer for a whole text. */
@@ -88,14 +94,17 @@ export abstract class MySQLParserSupport extends ScriptParser {
 
     /** In a block, an END behind a statement that lacks its semicolon is no alias. */
     public override skips({ ruleIndex }: DecisionState): boolean {
-        return this.tokenStream.LA(1) === MySQLLexer.END_SYMBOL && behindEnd.has(this.tokenStream.LA(2))
+        return (
+            this.tokenStream.LA(1) === MySQLLexer.END_SYMBOL
+            && behindEnd.has(this.tokenStream.LA(2))
             && rulesWithAlias.has(this.ruleNames[ruleIndex]!)
-            && this.getInvokingContext(this.getRuleIndex("compoundStatementList")) !== null;
+            && this.getInvokingContext(this.getRuleIndex("compoundStatementList")) !== null
+        );
     }
 
     /** In a block, a word that begins no statement reads as a label without its colon. */
     public override culpritOf(token: Token): Token {
-        return this.context?.ruleIndex === this.getRuleIndex("label") ? this.context.start ?? token : token;
+        return this.context?.ruleIndex === this.getRuleIndex("label") ? (this.context.start ?? token) : token;
     }
 
     /** The body of a routine in another language is a text: `AS $$ ... $$`. */
@@ -117,26 +126,70 @@ export abstract class MySQLParserSupport extends ScriptParser {
         return !this.isPureIdentifier();
     }
 
-    public isServerVersionGe80004(): boolean { return this.serverVersion >= 80004; }
-    public isServerVersionGe80011(): boolean { return this.serverVersion >= 80011; }
-    public isServerVersionGe80013(): boolean { return this.serverVersion >= 80013; }
-    public isServerVersionGe80014(): boolean { return this.serverVersion >= 80014; }
-    public isServerVersionGe80016(): boolean { return this.serverVersion >= 80016; }
-    public isServerVersionGe80017(): boolean { return this.serverVersion >= 80017; }
-    public isServerVersionGe80018(): boolean { return this.serverVersion >= 80018; }
-    public isServerVersionGe80019(): boolean { return this.serverVersion >= 80019; }
-    public isServerVersionGe80024(): boolean { return this.serverVersion >= 80024; }
-    public isServerVersionGe80025(): boolean { return this.serverVersion >= 80025; }
-    public isServerVersionGe80027(): boolean { return this.serverVersion >= 80027; }
-    public isServerVersionGe80031(): boolean { return this.serverVersion >= 80031; }
-    public isServerVersionGe80032(): boolean { return this.serverVersion >= 80032; }
-    public isServerVersionGe80100(): boolean { return this.serverVersion >= 80100; }
-    public isServerVersionGe80200(): boolean { return this.serverVersion >= 80200; }
-    public isServerVersionLt80011(): boolean { return this.serverVersion < 80011; }
-    public isServerVersionLt80012(): boolean { return this.serverVersion < 80012; }
-    public isServerVersionLt80014(): boolean { return this.serverVersion < 80014; }
-    public isServerVersionLt80016(): boolean { return this.serverVersion < 80016; }
-    public isServerVersionLt80017(): boolean { return this.serverVersion < 80017; }
-    public isServerVersionLt80024(): boolean { return this.serverVersion < 80024; }
-    public isServerVersionLt80025(): boolean { return this.serverVersion < 80025; }
+    public isServerVersionGe80004(): boolean {
+        return this.serverVersion >= 80004;
+    }
+    public isServerVersionGe80011(): boolean {
+        return this.serverVersion >= 80011;
+    }
+    public isServerVersionGe80013(): boolean {
+        return this.serverVersion >= 80013;
+    }
+    public isServerVersionGe80014(): boolean {
+        return this.serverVersion >= 80014;
+    }
+    public isServerVersionGe80016(): boolean {
+        return this.serverVersion >= 80016;
+    }
+    public isServerVersionGe80017(): boolean {
+        return this.serverVersion >= 80017;
+    }
+    public isServerVersionGe80018(): boolean {
+        return this.serverVersion >= 80018;
+    }
+    public isServerVersionGe80019(): boolean {
+        return this.serverVersion >= 80019;
+    }
+    public isServerVersionGe80024(): boolean {
+        return this.serverVersion >= 80024;
+    }
+    public isServerVersionGe80025(): boolean {
+        return this.serverVersion >= 80025;
+    }
+    public isServerVersionGe80027(): boolean {
+        return this.serverVersion >= 80027;
+    }
+    public isServerVersionGe80031(): boolean {
+        return this.serverVersion >= 80031;
+    }
+    public isServerVersionGe80032(): boolean {
+        return this.serverVersion >= 80032;
+    }
+    public isServerVersionGe80100(): boolean {
+        return this.serverVersion >= 80100;
+    }
+    public isServerVersionGe80200(): boolean {
+        return this.serverVersion >= 80200;
+    }
+    public isServerVersionLt80011(): boolean {
+        return this.serverVersion < 80011;
+    }
+    public isServerVersionLt80012(): boolean {
+        return this.serverVersion < 80012;
+    }
+    public isServerVersionLt80014(): boolean {
+        return this.serverVersion < 80014;
+    }
+    public isServerVersionLt80016(): boolean {
+        return this.serverVersion < 80016;
+    }
+    public isServerVersionLt80017(): boolean {
+        return this.serverVersion < 80017;
+    }
+    public isServerVersionLt80024(): boolean {
+        return this.serverVersion < 80024;
+    }
+    public isServerVersionLt80025(): boolean {
+        return this.serverVersion < 80025;
+    }
 }

@@ -5,6 +5,9 @@ const modesOfAnsi = ["ANSI_QUOTES", "IGNORE_SPACE", "PIPES_AS_CONCAT"];
 
 /** Reads a list like the server's variable `sql_mode`. */
 export function readSqlModes(list: string): Set<string> {
-    const modes = list.toUpperCase().split(",").map((mode) => mode.trim());
+    const modes = list
+        .toUpperCase()
+        .split(",")
+        .map((mode) => mode.trim());
     return new Set(modes.includes("ANSI") ? [...modes, ...modesOfAnsi] : modes);
 }

@@ -1,5 +1,13 @@
 import {
-    ATNDeserializer, DFA, EpsilonTransition, IntervalSet, PredicateTransition, SetTransition, type ATN, type Lexer, type Parser,
+    ATNDeserializer,
+    DFA,
+    EpsilonTransition,
+    IntervalSet,
+    PredicateTransition,
+    SetTransition,
+    type ATN,
+    type Lexer,
+    type Parser,
 } from "antlr4ng";
 
 /** What a grammar allows under one setting, and what lexers have learnt about it. */
@@ -27,10 +35,13 @@ interface Settings {
 const settingsOf = new WeakMap<readonly number[], Settings>();
 
 function findConditions({ states }: ATN, openRules: readonly number[]): Condition[] {
-    return states.flatMap((from, state) => (from?.transitions ?? []).flatMap((edge, transition) =>
-        edge instanceof PredicateTransition && !openRules.includes(edge.ruleIndex)
-            ? [{ ruleIndex: edge.ruleIndex, predIndex: edge.predIndex, state, transition }]
-            : []));
+    return states.flatMap((from, state) =>
+        (from?.transitions ?? []).flatMap((edge, transition) =>
+            edge instanceof PredicateTransition && !openRules.includes(edge.ruleIndex)
+                ? [{ ruleIndex: edge.ruleIndex, predIndex: edge.predIndex, state, transition }]
+                : [],
+        ),
+    );
 }
 
 /**

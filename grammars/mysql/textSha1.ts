@@ -4,8 +4,7 @@ const rotate = (word: number, bits: number): number => (word << bits) | (word >>
 
 function utf8(text: string): number[] {
     const escaped = encodeURIComponent(text.replace(/\p{Surrogate}/gu, "\uFFFD"));
-    return Array.from(escaped.matchAll(/%(..)|./g), ([character, hex]) =>
-        hex ? Number.parseInt(hex, 16) : character.charCodeAt(0));
+    return Array.from(escaped.matchAll(/%(..)|./g), ([character, hex]) => (hex ? Number.parseInt(hex, 16) : character.charCodeAt(0)));
 }
 
 /** The bytes, a single bit, zeros up to a whole block, and in the last eight bytes the count of bits. */
@@ -14,7 +13,7 @@ function pad(bytes: number[]): DataView {
     message.set(bytes);
     message[bytes.length] = 0x80;
     const view = new DataView(message.buffer);
-    view.setUint32(message.length - 8, Math.floor(bytes.length * 8 / 2 ** 32));
+    view.setUint32(message.length - 8, Math.floor((bytes.length * 8) / 2 ** 32));
     view.setUint32(message.length - 4, bytes.length * 8);
     return view;
 }
@@ -40,9 +39,10 @@ export function textSha1Hex(text: string): string {
     for (let block = 0; block < message.byteLength; block += 64) {
         let [a, b, c, d, e] = hash as unknown as [number, number, number, number, number];
         for (let step = 0; step < 80; step += 1) {
-            schedule[step] = step < 16
-                ? message.getUint32(block + step * 4)
-                : rotate(schedule[step - 3]! ^ schedule[step - 8]! ^ schedule[step - 14]! ^ schedule[step - 16]!, 1);
+            schedule[step] =
+                step < 16
+                    ? message.getUint32(block + step * 4)
+                    : rotate(schedule[step - 3]! ^ schedule[step - 8]! ^ schedule[step - 14]! ^ schedule[step - 16]!, 1);
             const next = (rotate(a, 5) + mix(step, b, c, d) + e + schedule[step]!) | 0;
             [a, b, c, d, e] = [next, a, rotate(b, 30), c, d];
         }

@@ -13,15 +13,17 @@ export interface DottedObjectName {
 }
 
 /** Cuts at the dots outside double quotes. A quote that nobody closes reaches to the end. */
-export const splitNameParts = (text: string): string[] =>
-    (text.match(/(?:"[^"]*"?|[^."])+/g) ?? []).map((part) => part.trim());
+export const splitNameParts = (text: string): string[] => (text.match(/(?:"[^"]*"?|[^."])+/g) ?? []).map((part) => part.trim());
 
 const clean = (part: string): string => (/^".*"$/s.test(part) ? part.slice(1, -1) : part).trim();
 
 /** Reads an object's name as a user writes it: `name`, `schema.name` or `database.schema.name`. */
 export function splitDottedObjectName(text: string): DottedObjectName {
     const parts = splitNameParts(text);
-    const [name = "", schema, database] = parts.map(clean).filter((part) => part !== "").toReversed();
+    const [name = "", schema, database] = parts
+        .map(clean)
+        .filter((part) => part !== "")
+        .toReversed();
     return {
         database,
         schema,

@@ -5,7 +5,12 @@ import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 import { PlPgSqlParser, type RootContext } from "./generated/PlPgSqlParser.ts";
 
 const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser: PlPgSqlParser) => Tree): ParsedScript<Tree> =>
-    parseScript(text, (input) => new PlPgSqlLexer(input), (tokens) => new PlPgSqlParser(tokens), entry);
+    parseScript(
+        text,
+        (input) => new PlPgSqlLexer(input),
+        (tokens) => new PlPgSqlParser(tokens),
+        entry,
+    );
 
 /** Parses a whole PostgreSQL script. */
 export const parsePlPgSql = (text: string): ParsedScript<RootContext> => parseFrom(text, (parser) => parser.root());

@@ -19,14 +19,19 @@ test.for([
     ["42 1_000 0x1F 0o17 0b101 -5", "Integral Integral HexadecimalIntegral OctalIntegral BinaryIntegral MINUS Integral"],
     ["1.5e10 .5 5. 1e3 1..10", "Numeric Numeric Numeric Numeric Integral DOT_DOT Integral"],
     // strings
-    ["'it''s' '' U&'a' b'01' X'1f'",
-        "StringConstant StringConstant UnicodeEscapeStringConstant BinaryStringConstant HexadecimalStringConstant"],
+    [
+        "'it''s' '' U&'a' b'01' X'1f'",
+        "StringConstant StringConstant UnicodeEscapeStringConstant BinaryStringConstant HexadecimalStringConstant",
+    ],
     [String.raw`E'a\'b' 'c\' e'''\\'`, "EscapeStringConstant StringConstant EscapeStringConstant"],
     // the server joins strings in successive lines, so the parser sees only the first
     ["'a' -- x\n'b'\n\n 'c' 'd'", "StringConstant StringConstant"],
     ["'a' /* x */\n'b'", "StringConstant StringConstant"],
     ["E'a' 'b'\n, 'c'", "EscapeStringConstant StringConstant COMMA StringConstant"],
-    ["$$$$ $$ $1 $$", "BeginDollarStringConstant EndDollarStringConstant BeginDollarStringConstant DollarText DollarText EndDollarStringConstant"],
+    [
+        "$$$$ $$ $1 $$",
+        "BeginDollarStringConstant EndDollarStringConstant BeginDollarStringConstant DollarText DollarText EndDollarStringConstant",
+    ],
     ["$1 $ x", "PARAM Dollar Identifier"],
     // an operator ends in a sign only if it holds one of the rarer characters
     ["a=-1 a#-1 a*-1", "Identifier EQUAL MINUS Integral Identifier Operator Integral Identifier STAR MINUS Integral"],
@@ -41,8 +46,10 @@ test.for([
     ["EXPLAIN (FORMAT JSON)", "EXPLAIN OPEN_PAREN FORMAT JSON CLOSE_PAREN"],
     ["a FORMAT jsonb", "Identifier FORMAT Identifier"],
     // the levels of messages name nothing, so they may be values of their own settings
-    ['SET client_min_messages = warning; SET "client_min_messages" TO info; info',
-        "SET Identifier EQUAL Identifier SEMI SET QuotedIdentifier TO Identifier SEMI INFO"],
+    [
+        'SET client_min_messages = warning; SET "client_min_messages" TO info; info',
+        "SET Identifier EQUAL Identifier SEMI SET QuotedIdentifier TO Identifier SEMI INFO",
+    ],
     // psql's commands are no part of a statement, but some of them end it
     ["\\set x 'a\\b;'; c\nSELECT 1 \\gx\nSELECT \\echo \\\\ 2\\;", "SELECT Integral SEMI SELECT Integral SEMI"],
     // the rows of a COPY are no SQL, if there are any

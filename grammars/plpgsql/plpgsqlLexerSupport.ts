@@ -129,7 +129,8 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
 
     private remember(type: number): void {
         if (type === PlPgSqlLexer.SEMI) {
-            this.rowsFollow = this.statement[0] === PlPgSqlLexer.COPY
+            this.rowsFollow =
+                this.statement[0] === PlPgSqlLexer.COPY
                 && this.statement.some((word, index) => word === PlPgSqlLexer.STDIN && this.statement[index - 1] === PlPgSqlLexer.FROM);
             this.statement = [];
         } else if (type !== PlPgSqlLexer.Whitespace && type !== PlPgSqlLexer.LineComment && (this.statement.length > 0 || !isBreak(type))) {
@@ -183,7 +184,10 @@ export abstract class PlPgSqlLexerSupport extends NestedCommentLexer {
 
     /** Whether a string without a prefix stands here, a string before it, and between them a line end but no block comment. */
     private isInLineAfterString(): boolean {
-        if (this.statement.at(-1) !== PlPgSqlLexer.Newline || this.inputStream.LA(this.tokenStartCharIndex - this.inputStream.index) !== quote) {
+        if (
+            this.statement.at(-1) !== PlPgSqlLexer.Newline
+            || this.inputStream.LA(this.tokenStartCharIndex - this.inputStream.index) !== quote
+        ) {
             return false;
         }
         switch (this.statement.findLast((type) => type !== PlPgSqlLexer.Newline)) {

@@ -8,8 +8,19 @@ const { atn, ruleNames } = new PlPgSqlParser(new CommonTokenStream(new PlPgSqlLe
 test("the rules keep their numbers", () => {
     expect(ruleNames).toHaveLength(724);
     expect([0, 2, 84, 130, 254, 308, 442, 483, 559, 603, 688, 720, 723].map((number) => ruleNames[number])).toEqual([
-        "root", "stmtmulti", "createstmt", "createasstmt", "dropstmt", "createfunctionstmt", "explainstmt", "selectstmt", "typename",
-        "b_expr", "target_el", "plpgsql_body", "plpgsql_label_ref",
+        "root",
+        "stmtmulti",
+        "createstmt",
+        "createasstmt",
+        "dropstmt",
+        "createfunctionstmt",
+        "explainstmt",
+        "selectstmt",
+        "typename",
+        "b_expr",
+        "target_el",
+        "plpgsql_body",
+        "plpgsql_label_ref",
     ]);
 });
 

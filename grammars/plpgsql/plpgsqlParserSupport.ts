@@ -90,7 +90,8 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
         const names = this.atn.nextTokens(this.atn.ruleToStartState[this.getRuleIndex("colLabel")]!);
         const fits = (this.predictor.expectedAt(tokenIndex) ?? this.getExpectedTokens()).contains(PlPgSqlLexer.Identifier);
         return fits && !names.contains(type) && /^'\w/.test(this.vocabulary.getLiteralName(type) ?? "")
-            ? `Unexpected '${text}'; put it in double quotes to use it as a name.` : undefined;
+            ? `Unexpected '${text}'; put it in double quotes to use it as a name.`
+            : undefined;
     }
 
     /** Called behind the options of a routine. Its body is text in a language of its own, and nothing here reads it. */

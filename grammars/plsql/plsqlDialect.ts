@@ -5,7 +5,12 @@ import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
 import { PlSqlParser, type Sql_scriptContext } from "./generated/PlSqlParser.ts";
 
 const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser: PlSqlParser) => Tree): ParsedScript<Tree> =>
-    parseScript(text, (input) => new PlSqlLexer(input), (tokens) => new PlSqlParser(tokens), entry);
+    parseScript(
+        text,
+        (input) => new PlSqlLexer(input),
+        (tokens) => new PlSqlParser(tokens),
+        entry,
+    );
 
 /** Parses a whole PL/SQL script. */
 export const parsePlSql = (text: string): ParsedScript<Sql_scriptContext> => parseFrom(text, (parser) => parser.sql_script());

@@ -72,7 +72,17 @@ test("the tokens keep their numbers", () => {
     const { vocabulary } = new PlSqlLexer(CharStream.fromString(""));
     const shown = [1, 36, 440, 1226, 1373, 1376, 1721, 2382, 2443, 2458, 2478, 2480].map((type) => vocabulary.getDisplayName(type));
     expect(shown).toEqual([
-        "'ABORT'", "'A'", "''+ DISKGROUP'", "'NULL'", "PERCENT_FOUND", "'PERCENT'", "FILE_EXT", `'"SHA2_512"'`, "'%'", "'''", "REGULAR_ID",
+        "'ABORT'",
+        "'A'",
+        "''+ DISKGROUP'",
+        "'NULL'",
+        "PERCENT_FOUND",
+        "'PERCENT'",
+        "FILE_EXT",
+        `'"SHA2_512"'`,
+        "'%'",
+        "'''",
+        "REGULAR_ID",
         "SPACES",
     ]);
     expect([PlSqlLexer.literalNames.length, PlSqlLexer.symbolicNames.length]).toEqual([2473, 2481]);

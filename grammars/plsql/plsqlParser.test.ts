@@ -12,9 +12,20 @@ test("the rules keep their numbers", () => {
     const { ruleNames } = PlSqlParser;
     expect(ruleNames).toHaveLength(1205);
     expect([0, 99, 199, 299, 399, 499, 599, 699, 799, 899, 999, 1099, 1199, 1204].map((number) => ruleNames[number])).toEqual([
-        "sql_script", "file_path", "key_clause", "keystore_management_clauses", "drop_library", "create_materialized_view",
-        "physical_properties", "move_datafile_clause", "index_org_overflow_clause", "upper_bound", "for_update_clause",
-        "windowing_clause", "inquiry_directive", "non_reserved_keywords_pre12c",
+        "sql_script",
+        "file_path",
+        "key_clause",
+        "keystore_management_clauses",
+        "drop_library",
+        "create_materialized_view",
+        "physical_properties",
+        "move_datafile_clause",
+        "index_org_overflow_clause",
+        "upper_bound",
+        "for_update_clause",
+        "windowing_clause",
+        "inquiry_directive",
+        "non_reserved_keywords_pre12c",
     ]);
 });
 
@@ -39,14 +50,17 @@ test.for([
 
 test("173 words are reserved", () => {
     const names = beginningOf("regular_id");
-    const reserved = PlSqlLexer.literalNames.filter((literal, type) =>
-        type <= PlSqlLexer.WM_CONCAT && /^'[\w$-]+'$/.test(literal ?? "") && !names.contains(type));
+    const reserved = PlSqlLexer.literalNames.filter(
+        (literal, type) => type <= PlSqlLexer.WM_CONCAT && /^'[\w$-]+'$/.test(literal ?? "") && !names.contains(type),
+    );
     expect(reserved).toHaveLength(173);
 });
 
 test("28 predicates in 21 rules guard alternatives", () => {
-    const guarded = atn.states.flatMap((state) => (state?.transitions ?? [])
-        .filter(({ transitionType }) => transitionType === Transition.PREDICATE || transitionType === Transition.PRECEDENCE)
-        .map(() => state!.ruleIndex));
+    const guarded = atn.states.flatMap((state) =>
+        (state?.transitions ?? [])
+            .filter(({ transitionType }) => transitionType === Transition.PREDICATE || transitionType === Transition.PRECEDENCE)
+            .map(() => state!.ruleIndex),
+    );
     expect([guarded.length, new Set(guarded).size]).toEqual([28, 21]);
 });

@@ -1,6 +1,4 @@
-import {
-    PlusLoopbackState, StarLoopEntryState, Token, type DecisionState, type RecognitionException, type TokenStream,
-} from "antlr4ng";
+import { PlusLoopbackState, StarLoopEntryState, Token, type DecisionState, type RecognitionException, type TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { ScriptRecovery } from "../common/scriptRecovery.ts";
 import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
@@ -54,7 +52,13 @@ const joinOpenings = new Map([
 ]);
 
 const numericFunctions = new Set([
-    PlSqlLexer.SUM, PlSqlLexer.COUNT, PlSqlLexer.ROUND, PlSqlLexer.AVG, PlSqlLexer.MIN, PlSqlLexer.MAX, PlSqlLexer.LEAST,
+    PlSqlLexer.SUM,
+    PlSqlLexer.COUNT,
+    PlSqlLexer.ROUND,
+    PlSqlLexer.AVG,
+    PlSqlLexer.MIN,
+    PlSqlLexer.MAX,
+    PlSqlLexer.LEAST,
     PlSqlLexer.GREATEST,
 ]);
 
@@ -63,14 +67,17 @@ const statementSettings = new Set([PlSqlLexer.TRANSACTION, PlSqlLexer.CONSTRAINT
 
 /** Statements that hold others. */
 const units = new Set([
-    "anonymous_block", "create_function_body", "create_package", "create_package_body", "create_procedure_body",
-    "create_trigger", "create_type",
+    "anonymous_block",
+    "create_function_body",
+    "create_package",
+    "create_package_body",
+    "create_procedure_body",
+    "create_trigger",
+    "create_type",
 ]);
 
 /** What may follow a name that begins a statement. */
-const afterCalledName = new Set([
-    PlSqlLexer.SEMICOLON, PlSqlLexer.LEFT_PAREN, PlSqlLexer.PERIOD, PlSqlLexer.AT_SIGN, PlSqlLexer.ASSIGN_OP,
-]);
+const afterCalledName = new Set([PlSqlLexer.SEMICOLON, PlSqlLexer.LEFT_PAREN, PlSqlLexer.PERIOD, PlSqlLexer.AT_SIGN, PlSqlLexer.ASSIGN_OP]);
 
 /** What begins something that a rule had sometimes better leave out. */
 const skippedWords = new Set([PlSqlLexer.SET, PlSqlLexer.PROCEDURE, PlSqlLexer.FUNCTION, ...joinOpenings.keys()]);
@@ -109,8 +116,10 @@ export abstract class PlSqlParserSupport extends ScriptParser {
      */
     public IsNotNumericFunction(): boolean {
         const next = this.tokenStream.LA(1);
-        return !(numericFunctions.has(next) && this.tokenStream.LA(2) === PlSqlLexer.LEFT_PAREN)
-            && !(next === PlSqlLexer.CASE && this.tokenStream.LA(2) === PlSqlLexer.WHEN);
+        return (
+            !(numericFunctions.has(next) && this.tokenStream.LA(2) === PlSqlLexer.LEFT_PAREN)
+            && !(next === PlSqlLexer.CASE && this.tokenStream.LA(2) === PlSqlLexer.WHEN)
+        );
     }
 
     /**

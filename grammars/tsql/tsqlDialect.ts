@@ -5,7 +5,12 @@ import { TSqlLexer } from "./generated/TSqlLexer.ts";
 import { TSqlParser, type Tsql_fileContext } from "./generated/TSqlParser.ts";
 
 const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser: TSqlParser) => Tree): ParsedScript<Tree> =>
-    parseScript(text, (input) => new TSqlLexer(input), (tokens) => new TSqlParser(tokens), entry);
+    parseScript(
+        text,
+        (input) => new TSqlLexer(input),
+        (tokens) => new TSqlParser(tokens),
+        entry,
+    );
 
 /** Parses a whole T-SQL script. */
 export const parseTSql = (text: string): ParsedScript<Tsql_fileContext> => parseFrom(text, (parser) => parser.tsql_file());

@@ -16,8 +16,17 @@ test("the rules keep their numbers", () => {
     const { ruleNames } = TSqlParser;
     expect(ruleNames).toHaveLength(613);
     expect([0, 26, 100, 200, 300, 400, 459, 500, 573, 605, 612].map((number) => ruleNames[number])).toEqual([
-        "tsql_file", "empty_statement", "drop_database_audit_specification", "create_search_property_list", "create_table_index_option",
-        "go_statement", "expression", "open_json", "entity_name", "keyword", "column_qualifier",
+        "tsql_file",
+        "empty_statement",
+        "drop_database_audit_specification",
+        "create_search_property_list",
+        "create_table_index_option",
+        "go_statement",
+        "expression",
+        "open_json",
+        "entity_name",
+        "keyword",
+        "column_qualifier",
     ]);
 });
 
@@ -36,6 +45,9 @@ test("nearly every word may be a name", () => {
     expect(atn.nextTokens(startOf("id_")).length).toBe(981);
 });
 
-test.for([["ddl_clause", 165], ["built_in_functions", 202]] as const)("%s has %d alternatives", ([rule, count]) => {
+test.for([
+    ["ddl_clause", 165],
+    ["built_in_functions", 202],
+] as const)("%s has %d alternatives", ([rule, count]) => {
     expect(startOf(rule).transitions[0]!.target.transitions).toHaveLength(count);
 });

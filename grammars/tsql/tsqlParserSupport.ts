@@ -49,8 +49,7 @@ export abstract class TSqlParserSupport extends ScriptParser {
 
     private afterGo(): boolean {
         const previous = this.previous(1);
-        return previous === Token.EOF || previous === TSqlLexer.GO
-            || (previous === TSqlLexer.DECIMAL && this.previous(2) === TSqlLexer.GO);
+        return previous === Token.EOF || previous === TSqlLexer.GO || (previous === TSqlLexer.DECIMAL && this.previous(2) === TSqlLexer.GO);
     }
 
     /** The type of the token that many places back; EOF before the first one. */

@@ -25,14 +25,22 @@ function treeOf(dialect: Dialect, text: string): ScriptTree {
 }
 
 /** Lines from 1. */
-const folds = (dialect: Dialect, text: string): string => foldsOf(treeOf(dialect, text)).map(({ start, end }) => `${start + 1}-${end + 1}`).join(" ");
+const folds = (dialect: Dialect, text: string): string =>
+    foldsOf(treeOf(dialect, text))
+        .map(({ start, end }) => `${start + 1}-${end + 1}`)
+        .join(" ");
 
 /** What the text has of a kind. */
-function tokens(dialect: Dialect, text: string, kind: typeof tokenKinds[number]): string[] {
+function tokens(dialect: Dialect, text: string, kind: (typeof tokenKinds)[number]): string[] {
     const lines = text.split("\n");
     const values = [...tokensOf(treeOf(dialect, text), 0, lines.length)];
-    return lines.flatMap((line, row) => values.flatMap((value, at) =>
-        at % 4 === 0 && value === row && tokenKinds[values[at + 3]!] === kind ? [line.slice(values[at + 1], values[at + 1]! + values[at + 2]!)] : []));
+    return lines.flatMap((line, row) =>
+        values.flatMap((value, at) =>
+            at % 4 === 0 && value === row && tokenKinds[values[at + 3]!] === kind
+                ? [line.slice(values[at + 1], values[at + 1]! + values[at + 2]!)]
+                : [],
+        ),
+    );
 }
 
 const procedure = `CREATE PROCEDURE p AS
@@ -68,21 +76,41 @@ FROM dual;`;
 test.each<[string, Dialect, string, string]>([
     ["statements without semicolons", "mssql", procedure, "1-11 2-10 3-5 6-10 7-9 13-15"],
     ["routines and blocks in each other", "oracle", packageBody, "1-9 2-8 4-7 5-6 12-13"],
-    ["code between dollar signs", "postgres", "CREATE FUNCTION f() RETURNS int\nAS $f$\nBEGIN\n  RETURN 1;\nEND\n$f$;\n\nDO $$\nSELECT 1\n$$;", "1-6 2-5 3-4 8-10"],
-    ["a delimiter of the script's own", "mysql", "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\n  SELECT 1;\nEND//\nDELIMITER ;\nSELECT (\n  1\n);", "2-5 3-4 7-9"],
-    ["a trigger beside a transaction", "sqlite", "BEGIN;\nCREATE TRIGGER t AFTER INSERT ON a\nBEGIN\n  SELECT 1;\nEND;\nCOMMIT;", "2-5 3-4"],
+    [
+        "code between dollar signs",
+        "postgres",
+        "CREATE FUNCTION f() RETURNS int\nAS $f$\nBEGIN\n  RETURN 1;\nEND\n$f$;\n\nDO $$\nSELECT 1\n$$;",
+        "1-6 2-5 3-4 8-10",
+    ],
+    [
+        "a delimiter of the script's own",
+        "mysql",
+        "DELIMITER //\nCREATE PROCEDURE p()\nBEGIN\n  SELECT 1;\nEND//\nDELIMITER ;\nSELECT (\n  1\n);",
+        "2-5 3-4 7-9",
+    ],
+    [
+        "a trigger beside a transaction",
+        "sqlite",
+        "BEGIN;\nCREATE TRIGGER t AFTER INSERT ON a\nBEGIN\n  SELECT 1;\nEND;\nCOMMIT;",
+        "2-5 3-4",
+    ],
     ["comments", "sqlite", "-- one\n-- two\nSELECT 1, -- three\n2; -- four\n/* five\n*/", "1-2 3-4 5-6"],
     ["what is not closed yet", "mssql", "SELECT (\n1,\nGO\nBEGIN\nSELECT 1\nSELECT 2\nGO\nSELECT '\nFROM t", "1-2 4-5 8-9"],
 ])("%s can be folded", (_, dialect, text, expected) => {
     expect(folds(dialect, text)).toBe(expected);
 });
 
-test.each<[Dialect, string, typeof tokenKinds[number], string[]]>([
+test.each<[Dialect, string, (typeof tokenKinds)[number], string[]]>([
     ["mssql", "GO\nSELECT GO, t.[order], t.date, [it's] FROM #t\nGO 2 -- it's\n", "keyword", ["GO", "SELECT", "FROM", "GO 2"]],
     ["mssql", "SELECT N'it''s', '/*' /* a /* ' */ b */, 'c", "string", ["N'it''s'", "'/*'", "'c"]],
     ["mysql", "SELECT 'it\\'s', \"a\"\"b\", `c'`, 5--1 # it's\n, '\n🐘'", "string", ["'it\\'s'", '"a""b"', "'", "🐘'"]],
     ["oracle", "SELECT q'[it's]', NQ'!a'!', 'b' FROM t WHERE a = :b / 2;\n/\n", "string", ["q'[it's]'", "NQ'!a'!'", "'b'"]],
-    ["postgres", "SELECT $$it's$$, $a$ $$ $a$, E'\\'', 'x\\' AS $1;\nDO $$ BEGIN RAISE 'a'; -- it's $$;\nSELECT 'b'", "string", ["$$it's$$", "$a$ $$ $a$", "E'\\''", "'x\\'", "'a'", "'b'"]],
+    [
+        "postgres",
+        "SELECT $$it's$$, $a$ $$ $a$, E'\\'', 'x\\' AS $1;\nDO $$ BEGIN RAISE 'a'; -- it's $$;\nSELECT 'b'",
+        "string",
+        ["$$it's$$", "$a$ $$ $a$", "E'\\''", "'x\\'", "'a'", "'b'"],
+    ],
     ["sqlite", "SELECT :a, ?1, @b, count(c), count FROM t", "variable", [":a", "?1", "@b"]],
     ["sqlite", "SELECT :a, ?1, @b, count(c), count FROM t", "function", ["count"]],
 ])("%s: %j has these of the kind %s", (dialect, text, kind, expected) => {
@@ -93,7 +121,10 @@ const showNode = (node: Node): string => `${node.type}${node.startIndex}-${node.
 
 test.each(dialects)("in %s no text is an error, and a changed tree is the one of its text", (dialect) => {
     const random = randomNumbers(7);
-    const pieces = [...`${procedure}\n${packageBody}`.match(/\w+|\s+|[^\w\s]/g)!, ..."'|\"|`|[|]|--|/*|*/|$$|AS $$|$a$|\nDELIMITER //\n|//|\n/\n|.|é|🐘".split("|")];
+    const pieces = [
+        ...`${procedure}\n${packageBody}`.match(/\w+|\s+|[^\w\s]/g)!,
+        ..."'|\"|`|[|]|--|/*|*/|$$|AS $$|$a$|\nDELIMITER //\n|//|\n/\n|.|é|🐘".split("|"),
+    ];
     const piece = (): string => pieces[random(pieces.length)]!;
     for (let run = 0; run < 100; run++) {
         let text = Array.from({ length: random(100) }, piece).join(" ");

@@ -27,7 +27,9 @@ function editBetween(tree: Tree, before: string, after: string): Edit {
     const oldEndIndex = before.length - last;
     const newEndIndex = after.length - last;
     return new Edit({
-        startIndex, oldEndIndex, newEndIndex,
+        startIndex,
+        oldEndIndex,
+        newEndIndex,
         startPosition: pointAt(before, startIndex),
         oldEndPosition: pointAt(before, oldEndIndex),
         newEndPosition: pointAt(after, newEndIndex),

@@ -12,7 +12,10 @@ export function tokensOf({ text, tree }: ScriptTree, first: number, last: number
     let isWithin = cursor.gotoFirstChildForPosition(top);
     while (isWithin && cursor.startPosition.row <= last) {
         if (!cursor.nodeIsNamed) {
-            const { startIndex, startPosition: { row, column } } = cursor;
+            const {
+                startIndex,
+                startPosition: { row, column },
+            } = cursor;
             writer ??= new TokenWriter(text, startIndex - column, row, { first, last });
             writer.writeUpTo(startIndex, "name");
             writer.writeUpTo(cursor.endIndex, kinds.get(cursor.nodeType) ?? "keyword");

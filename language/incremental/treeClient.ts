@@ -22,6 +22,7 @@ export function createTreeClient(): TreeClient {
     return {
         ...client,
         foldsOf: (document, dialect) => ask(document, { ask: "folds", dialect }) as Promise<Fold[] | null>,
-        tokensOf: (document, dialect, firstRow, lastRow) => ask(document, { ask: "tokens", dialect, firstRow, lastRow }) as Promise<Uint32Array | null>,
+        tokensOf: (document, dialect, firstRow, lastRow) =>
+            ask(document, { ask: "tokens", dialect, firstRow, lastRow }) as Promise<Uint32Array | null>,
     };
 }

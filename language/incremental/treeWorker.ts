@@ -52,10 +52,12 @@ async function take(request: TreeRequest | CloseRequest): Promise<void> {
 let turn = Promise.resolve();
 
 self.addEventListener("message", ({ data }: MessageEvent<TreeRequest | CloseRequest>) => {
-    turn = turn.then(() => take(data)).catch((error: unknown) => {
-        // Outside of the promise it is a crash, which the window hears of. It then starts another worker.
-        setTimeout(() => {
-            throw error;
+    turn = turn
+        .then(() => take(data))
+        .catch((error: unknown) => {
+            // Outside of the promise it is a crash, which the window hears of. It then starts another worker.
+            setTimeout(() => {
+                throw error;
+            });
         });
-    });
 });

@@ -4,12 +4,62 @@ import type { KustoCompletion, KustoService } from "./messages.ts";
 
 /** By the service's numbers, as are the other two. */
 const tokenKinds: TokenKind[] = [
-    "name", "comment", "name", "keyword", "number", "string", "keyword", "name", "name", "name", "function", "variable", "variable", "name", "variable",
-    "variable", "keyword", "name", "keyword", "keyword", "keyword", "name", "name", "variable", "keyword",
+    "name",
+    "comment",
+    "name",
+    "keyword",
+    "number",
+    "string",
+    "keyword",
+    "name",
+    "name",
+    "name",
+    "function",
+    "variable",
+    "variable",
+    "name",
+    "variable",
+    "variable",
+    "keyword",
+    "name",
+    "keyword",
+    "keyword",
+    "keyword",
+    "name",
+    "name",
+    "variable",
+    "keyword",
 ];
 const completionKinds: KustoCompletion["kind"][] = [
-    "text", "keyword", "operator", "text", "text", "text", "keyword", "keyword", "keyword", "keyword", "keyword", "operator", "keyword", "column", "table",
-    "function", "function", "function", "function", "variable", "variable", "database", "database", "table", "table", "table", "type", "option", "table",
+    "text",
+    "keyword",
+    "operator",
+    "text",
+    "text",
+    "text",
+    "keyword",
+    "keyword",
+    "keyword",
+    "keyword",
+    "keyword",
+    "operator",
+    "keyword",
+    "column",
+    "table",
+    "function",
+    "function",
+    "function",
+    "function",
+    "variable",
+    "variable",
+    "database",
+    "database",
+    "table",
+    "table",
+    "table",
+    "type",
+    "option",
+    "table",
 ];
 /** Errors, warnings and suggestions: the marks in the text tell them. */
 const diagnosticInfo = new Set([1, 2, 3]);
@@ -18,7 +68,8 @@ const diagnosticInfo = new Set([1, 2, 3]);
 const unknownTable = "KS204";
 
 const hasText = (line: string): boolean => line.trim() !== "";
-const arrayOf = <Item>(list: Kusto.Language.Editor.List<Item>): Item[] => Array.from({ length: list.Count }, (_, index) => list.getItem(index));
+const arrayOf = <Item>(list: Kusto.Language.Editor.List<Item>): Item[] =>
+    Array.from({ length: list.Count }, (_, index) => list.getItem(index));
 
 export function createKustoService(getMirrorModels: () => MirrorModel[]): KustoService {
     const scripts = new Map<string, { version: number; text: string; script: Kusto.Language.Editor.CodeScript }>();
@@ -36,36 +87,52 @@ export function createKustoService(getMirrorModels: () => MirrorModel[]): KustoS
             return known;
         }
         const text = model.getValue();
-        const fresh = { version: model.version, text, script: known ? known.script.WithText(text) : Kusto.Language.Editor.CodeScript.From$1(text) };
+        const fresh = {
+            version: model.version,
+            text,
+            script: known ? known.script.WithText(text) : Kusto.Language.Editor.CodeScript.From$1(text),
+        };
         scripts.set(uri, fresh);
         return fresh;
     }
 
     return {
-        errorsOf: (uri) => arrayOf(read(uri).script.Blocks)
-            .flatMap((block) => arrayOf(block.Service.GetDiagnostics()))
-            .filter(({ Code, Severity }) => Severity === "Error" && Code !== unknownTable)
-            .map(({ Message, Start, Length }) => ({ message: Message, start: Start, end: Start + Length })),
+        errorsOf: (uri) =>
+            arrayOf(read(uri).script.Blocks)
+                .flatMap((block) => arrayOf(block.Service.GetDiagnostics()))
+                .filter(({ Code, Severity }) => Severity === "Error" && Code !== unknownTable)
+                .map(({ Message, Start, Length }) => ({ message: Message, start: Start, end: Start + Length })),
 
         completionsAt(uri, offset, typed) {
             const { Service } = read(uri).script.GetBlockAtPosition(offset);
             if (typed !== undefined && !Service.ShouldAutoComplete(offset, typed.charCodeAt(0))) {
                 return null;
             }
-            const { EditStart, EditLength, Items } = Service.GetCompletionItems(offset, Kusto.Language.Editor.CompletionOptions.Default.WithAutoAppendWhitespace(false));
+            const { EditStart, EditLength, Items } = Service.GetCompletionItems(
+                offset,
+                Kusto.Language.Editor.CompletionOptions.Default.WithAutoAppendWhitespace(false),
+            );
             return {
                 start: EditStart,
                 end: EditStart + EditLength,
                 items: arrayOf(Items).map(({ Kind, DisplayText, MatchText, OrderText, BeforeText, AfterText }) => {
                     const name = DisplayText.startsWith(MatchText) ? MatchText : DisplayText;
-                    return { kind: completionKinds[Kind] ?? "text", name, detail: DisplayText.slice(name.length), order: OrderText, before: BeforeText, after: AfterText };
+                    return {
+                        kind: completionKinds[Kind] ?? "text",
+                        name,
+                        detail: DisplayText.slice(name.length),
+                        order: OrderText,
+                        before: BeforeText,
+                        after: AfterText,
+                    };
                 }),
             };
         },
 
-        hoverAt: (uri, offset) => arrayOf(read(uri).script.GetBlockAtPosition(offset).Service.GetQuickInfo(offset).Items)
-            .filter(({ Kind }) => !diagnosticInfo.has(Kind))
-            .map(({ Text }) => Text),
+        hoverAt: (uri, offset) =>
+            arrayOf(read(uri).script.GetBlockAtPosition(offset).Service.GetQuickInfo(offset).Items)
+                .filter(({ Kind }) => !diagnosticInfo.has(Kind))
+                .map(({ Text }) => Text),
 
         tokensOf(uri, first, last) {
             const { text, script } = read(uri);
@@ -76,7 +143,9 @@ export function createKustoService(getMirrorModels: () => MirrorModel[]): KustoS
             for (const { Start, Service, Text } of arrayOf(script.Blocks)) {
                 if (Start < end && Start + Text.length > start) {
                     const from = Math.max(Start, start);
-                    for (const { Kind, Start: tokenStart, Length } of arrayOf(Service.GetClassifications(from, Math.min(Start + Text.length, end) - from).Classifications)) {
+                    for (const { Kind, Start: tokenStart, Length } of arrayOf(
+                        Service.GetClassifications(from, Math.min(Start + Text.length, end) - from).Classifications,
+                    )) {
                         writer.writeUpTo(tokenStart, "name");
                         writer.writeUpTo(tokenStart + Length, tokenKinds[Kind] ?? "name");
                     }

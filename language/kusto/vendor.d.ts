@@ -34,7 +34,10 @@ declare namespace Kusto.Language.Editor {
         Service: {
             GetDiagnostics(): List<{ Code: string; Severity: string; Message: string; Start: number; Length: number }>;
             ShouldAutoComplete(offset: number, key: number): boolean;
-            GetCompletionItems(offset: number, options: CompletionOptions): { EditStart: number; EditLength: number; Items: List<CompletionItem> };
+            GetCompletionItems(
+                offset: number,
+                options: CompletionOptions,
+            ): { EditStart: number; EditLength: number; Items: List<CompletionItem> };
             GetQuickInfo(offset: number): { Items: List<{ Kind: number; Text: string }> };
             GetClassifications(start: number, length: number): { Classifications: List<{ Kind: number; Start: number; Length: number }> };
         };

@@ -11,14 +11,41 @@ test.each([
     ["a\r\n\t go 5 \r\nb", ["a\r\n\t ", " \r\nb"]],
     ["/* both */ GO -- here\nGO", ["/* both */ ", " -- here\n", ""]],
     ["SELECT 1 GO\nGO;\nGOTO x\nGO x\n@GO", ["SELECT 1 GO\nGO;\nGOTO x\nGO x\n@GO"]],
-    ["'\nGO\n' \"\nGO\n\" [\nGO\n]]\nGO\n] /*\nGO\n/*\nGO\n*/\nGO\n*/", ["'\nGO\n' \"\nGO\n\" [\nGO\n]]\nGO\n] /*\nGO\n/*\nGO\n*/\nGO\n*/"]],
+    [
+        "'\nGO\n' \"\nGO\n\" [\nGO\n]]\nGO\n] /*\nGO\n/*\nGO\n*/\nGO\n*/",
+        ["'\nGO\n' \"\nGO\n\" [\nGO\n]]\nGO\n] /*\nGO\n/*\nGO\n*/\nGO\n*/"],
+    ],
     ["it's\nGO\nnever closed", ["it's\n", "\nnever closed"]],
 ])("%j", (text, expected) => {
     expect(batches(text)).toEqual(expected);
 });
 
 test("strings, names and comments end where the lexer ends them", () => {
-    const pieces = ["GO", "GO 5", "\n", "\n", "\r\n", " ", "\u3000", "'", "''", "\"", "[", "]", "]]", "/*", "*/", "/", "*", "--", "-", "a", "5", "N'", ";"];
+    const pieces = [
+        "GO",
+        "GO 5",
+        "\n",
+        "\n",
+        "\r\n",
+        " ",
+        "\u3000",
+        "'",
+        "''",
+        '"',
+        "[",
+        "]",
+        "]]",
+        "/*",
+        "*/",
+        "/",
+        "*",
+        "--",
+        "-",
+        "a",
+        "5",
+        "N'",
+        ";",
+    ];
     const random = randomNumbers(1);
     let separators = 0;
     for (let i = 0; i < 10_000; i++) {

@@ -106,7 +106,7 @@ export function batchSpans(text: string): BatchSpan[] {
         const at = mark.index;
         switch (mark[0]) {
             case "'":
-            case "\"":
+            case '"':
                 marks.lastIndex = quotedEnd(at, mark[0]);
                 break;
             case "[":

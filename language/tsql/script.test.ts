@@ -9,8 +9,10 @@ function visible(marked: string): ScopedDeclarations {
     return new TSqlScript(text).declarationsAt(offset);
 }
 
-const names = ({ variables, cursors, tableVariables }: ScopedDeclarations): string[] =>
-    [...variables.map(({ name, typeText }) => `${name} ${typeText}`), ...[...cursors, ...tableVariables].map(({ name }) => name)];
+const names = ({ variables, cursors, tableVariables }: ScopedDeclarations): string[] => [
+    ...variables.map(({ name, typeText }) => `${name} ${typeText}`),
+    ...[...cursors, ...tableVariables].map(({ name }) => name),
+];
 
 function errorsOf(script: TSqlScript): ScriptError[] {
     const reading = script.errors();
@@ -37,14 +39,34 @@ describe("in scope", () => {
         ["over a GO in a string", "DECLARE @a INT; PRINT '\nGO\n' + @‸", ["@a INT"]],
         ["behind an emoji", "PRINT '🐘🐘🐘'; DECLARE @a INT‸", ["@a INT"]],
         ["not yet, behind an emoji", "PRINT '🐘🐘🐘'; DECLARE @a IN‸T", []],
-        ["to the end of a procedure that is still being written", "CREATE PROCEDURE p @x INT AS BEGIN DECLARE @a INT; SELECT * FROM t WHERE x = @ ‸", ["@a INT"]],
-        ["nothing of the function before", "CREATE FUNCTION f() RETURNS INT AS BEGIN DECLARE @a INT; RETURN 1 END; DECLARE @b INT; ‸", ["@b INT"]],
+        [
+            "to the end of a procedure that is still being written",
+            "CREATE PROCEDURE p @x INT AS BEGIN DECLARE @a INT; SELECT * FROM t WHERE x = @ ‸",
+            ["@a INT"],
+        ],
+        [
+            "nothing of the function before",
+            "CREATE FUNCTION f() RETURNS INT AS BEGIN DECLARE @a INT; RETURN 1 END; DECLARE @b INT; ‸",
+            ["@b INT"],
+        ],
         ["nothing of the trigger before", "CREATE TRIGGER x ON t FOR INSERT AS DECLARE @a INT;\nCREATE PROCEDURE p AS SELECT @‸", []],
         ["the table of a function, in all of it", "‸CREATE FUNCTION f() RETURNS @r TABLE (a INT) AS BEGIN RETURN END", ["@r"]],
         ["the table of a function, in nothing else", "CREATE FUNCTION f() RETURNS @r TABLE (a INT) AS BEGIN RETURN END; ‸", []],
-        ["the table of a function that is still being written", "CREATE FUNCTION f() RETURNS @r TABLE (a INT) AS BEGIN INSERT INTO ‸", ["@r"]],
-        ["cursors, also those that a variable is set to", "DECLARE c CURSOR FOR SELECT 1; DECLARE @c CURSOR; SET @c = CURSOR FOR SELECT 2; OPEN ‸", ["c", "@c"]],
-        ["what can be made out between mistakes", "SELEC a FRM b; DECLARE @a INT; SELECT ( FROM; DECLARE @b INT; ) @‸", ["@a INT", "@b INT"]],
+        [
+            "the table of a function that is still being written",
+            "CREATE FUNCTION f() RETURNS @r TABLE (a INT) AS BEGIN INSERT INTO ‸",
+            ["@r"],
+        ],
+        [
+            "cursors, also those that a variable is set to",
+            "DECLARE c CURSOR FOR SELECT 1; DECLARE @c CURSOR; SET @c = CURSOR FOR SELECT 2; OPEN ‸",
+            ["c", "@c"],
+        ],
+        [
+            "what can be made out between mistakes",
+            "SELEC a FRM b; DECLARE @a INT; SELECT ( FROM; DECLARE @b INT; ) @‸",
+            ["@a INT", "@b INT"],
+        ],
         ["nothing in a text too deep to be parsed", `${"BEGIN ".repeat(20_000)}DECLARE @a INT; ‸`, []],
     ])("%s", (_, marked, expected) => {
         expect(names(visible(marked))).toEqual(expected);
@@ -55,7 +77,10 @@ test("a table variable has its columns and constraints", () => {
     const script = `PRINT 1
 GO
 DECLARE @t TABLE (id INT PRIMARY  KEY, [a b] DECIMAL(9, 2) NOT NULL CONSTRAINT no_unique CHECK ([a b] > 0), twice AS id * 2, UNIQUE (id, v), INDEX ix (v))‸`;
-    const { tableVariables: [table], variables } = visible(script);
+    const {
+        tableVariables: [table],
+        variables,
+    } = visible(script);
     expect(variables).toEqual([]);
     expect(table!.columns).toEqual([{ name: "id", typeText: "INT" }, { name: "[a b]", typeText: "DECIMAL(9, 2)" }, { name: "twice" }]);
     expect(table!.constraints!.map(({ kind, range }) => [kind, script.slice(range.startOffset, range.endOffset)])).toEqual([
@@ -80,13 +105,32 @@ test.each<[string, CursorDeclRecord["options"]]>([
 test("errors stand where they are in the whole script", () => {
     const text = "SELECT 1;\nGO\nPRINT '🐘' )\nGO 2\r\n\r\n  DROP 'x';\nPRINT 'y";
     const found = errorsOf(new TSqlScript(text)).map(({ start, end, line, column }) => [text.slice(start, end), line, column]);
-    expect(found).toEqual([[")", 3, 11], ["'x'", 6, 7], ["'", 7, 6]]);
+    expect(found).toEqual([
+        [")", 3, 11],
+        ["'x'", 6, 7],
+        ["'", 7, 6],
+    ]);
 });
 
 test("a script that was edited answers like a new one", () => {
     const pieces = [
-        "\nGO\n", "\r\nGO 3\r\n", "\n", "DECLARE @a INT;\n", "DECLARE @b VARCHAR(10) = 'x', @c BIT;", "DECLARE @t TABLE (id INT PRIMARY KEY);",
-        "DECLARE c CURSOR LOCAL FOR SELECT 1;", "CREATE PROCEDURE p AS ", "BEGIN ", "END ", "SELECT @a FROM t;", "SELECT ", "'", "🐘", "/*", "*/", "(",
+        "\nGO\n",
+        "\r\nGO 3\r\n",
+        "\n",
+        "DECLARE @a INT;\n",
+        "DECLARE @b VARCHAR(10) = 'x', @c BIT;",
+        "DECLARE @t TABLE (id INT PRIMARY KEY);",
+        "DECLARE c CURSOR LOCAL FOR SELECT 1;",
+        "CREATE PROCEDURE p AS ",
+        "BEGIN ",
+        "END ",
+        "SELECT @a FROM t;",
+        "SELECT ",
+        "'",
+        "🐘",
+        "/*",
+        "*/",
+        "(",
     ];
     const random = randomNumbers(3);
     const parts: string[] = [];

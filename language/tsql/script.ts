@@ -51,7 +51,10 @@ export class TSqlScript {
             factsOf(batch);
             yield;
         }
-        return placedErrors(this.text, this.batches.map((batch) => ({ start: batch.start, errors: factsOf(batch).errors })));
+        return placedErrors(
+            this.text,
+            this.batches.map((batch) => ({ start: batch.start, errors: factsOf(batch).errors })),
+        );
     }
 
     /** What is in scope at an offset. Inside the word GO nothing is. */
@@ -71,6 +74,7 @@ function moved<Data>(data: Data, by: number): Data {
     if (typeof data !== "object" || data === null) {
         return data;
     }
-    return Object.fromEntries(Object.entries(data).map(([key, value]) =>
-        [key, key === "startOffset" || key === "endOffset" ? value + by : moved(value, by)])) as Data;
+    return Object.fromEntries(
+        Object.entries(data).map(([key, value]) => [key, key === "startOffset" || key === "endOffset" ? value + by : moved(value, by)]),
+    ) as Data;
 }

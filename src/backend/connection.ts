@@ -1,5 +1,12 @@
 import {
-    CLOSED_BECAUSE, type Answer, type Area, type Ask, type Channels, type Client, type Events, type Happening,
+    CLOSED_BECAUSE,
+    type Answer,
+    type Area,
+    type Ask,
+    type Channels,
+    type Client,
+    type Events,
+    type Happening,
 } from "../../desktop/requests.ts";
 import { decode, encode } from "../../desktop/wire.ts";
 
@@ -76,7 +83,10 @@ export function connect(address: string): Connection {
     return {
         lost,
         client<Names extends Area<Names>>(channels: Channels<Names>) {
-            const calls = Object.entries<string>(channels).map(([name, channel]): [string, unknown] => [name, (...given: unknown[]) => ask(channel, given)]);
+            const calls = Object.entries<string>(channels).map(([name, channel]): [string, unknown] => [
+                name,
+                (...given: unknown[]) => ask(channel, given),
+            ]);
             return Object.fromEntries(calls) as Client<Names>;
         },
         listen(channels, areaListeners) {

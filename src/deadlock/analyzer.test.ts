@@ -23,8 +23,10 @@ function refusalOf(input: string | Uint8Array, options?: AnalyzerOptions): strin
 /** Who waits for whom, as one reads it off the picture. */
 function waits({ processes, resources, graph }: DeadlockIncident): string[] {
     const process = (id: string): string => deadlockProcessLabel(processes.find((one) => one.id === id) ?? { id });
-    return graph.derivedBlocking.map(({ blockedProcessId, blockingProcessId, resourceId, waiterMode, ownerMode }) =>
-        `${process(blockedProcessId)} (${waiterMode}) waits for ${process(blockingProcessId)} (${ownerMode}) on ${resources.find(({ id }) => id === resourceId)?.label}`);
+    return graph.derivedBlocking.map(
+        ({ blockedProcessId, blockingProcessId, resourceId, waiterMode, ownerMode }) =>
+            `${process(blockedProcessId)} (${waiterMode}) waits for ${process(blockingProcessId)} (${ownerMode}) on ${resources.find(({ id }) => id === resourceId)?.label}`,
+    );
 }
 
 describe("reports as SQL Server writes them", () => {
@@ -43,14 +45,22 @@ describe("reports as SQL Server writes them", () => {
             "DELETE dbo.Orders WHERE Total < 0 AND Id > 3",
         ]);
         expect(incident!.processes[0]).toMatchObject({ waitTimeMs: 3287, logUsed: 308, transactionCount: 2, currentDbName: "Shop" });
-        expect(incident!.processes[0]!.executionStack[1]).toMatchObject({ procName: "Shop.dbo.CancelOrder", line: 7, stmtStart: 412, stmtEnd: 560 });
+        expect(incident!.processes[0]!.executionStack[1]).toMatchObject({
+            procName: "Shop.dbo.CancelOrder",
+            line: 7,
+            stmtStart: 412,
+            stmtEnd: 560,
+        });
         expect(incident!.resources[0]!.hobtId).toBe("72057594043236352");
     });
 
     test("RID and page locks in a list, each incident with its own text", () => {
         const { wrapper, incidents } = reportOf(fixture("rid-and-page-locks.xdl"));
         expect([wrapper, ...incidents.map(({ id }) => id)]).toEqual(["deadlock-list", "incident-0", "incident-1"]);
-        expect(incidents[0]!.resources.map(({ kind, partial }) => [kind, partial])).toEqual([["rowlock", false], ["rowlock", false]]);
+        expect(incidents[0]!.resources.map(({ kind, partial }) => [kind, partial])).toEqual([
+            ["rowlock", false],
+            ["rowlock", false],
+        ]);
         expect(incidents.flatMap(waits)).toEqual([
             "SPID 52 (U) waits for SPID 53 (X) on page 1:256",
             "SPID 53 (U) waits for SPID 52 (X) on Lab.dbo.Heap1",
@@ -102,7 +112,10 @@ describe("reports as SQL Server writes them", () => {
         const text = '<deadlock victim="ä😀"/>';
         const little = new Uint8Array(Buffer.from(text, "utf16le"));
         const marked = new Uint8Array([0xfe, 0xff, ...Buffer.from(text, "utf16le").swap16()]);
-        for (const [bytes, encoding] of [[little, "utf-16le"], [marked, "utf-16be"]] as const) {
+        for (const [bytes, encoding] of [
+            [little, "utf-16le"],
+            [marked, "utf-16be"],
+        ] as const) {
             const report = reportOf(bytes);
             expect(report).toMatchObject({ encoding, byteLength: bytes.length });
             expect(report.incidents[0]!.victimProcessIds).toEqual(["ä😀"]);
@@ -114,17 +127,23 @@ describe("reports as SQL Server writes them", () => {
 test("ids named like members of Object are ids like any other", () => {
     const { processes, resources, graph, warnings } = reportOf(`<deadlock victim="__proto__"><process-list>
         <process id="__proto__" __proto__="x"/><process id="constructor"/></process-list><resource-list><keylock id="toString">
-        <owner-list><owner id="__proto__"/></owner-list><waiter-list><waiter id="constructor"/></waiter-list></keylock></resource-list></deadlock>`).incidents[0]!;
-    expect(processes.map(({ id, isVictim, attributes }) => [id, isVictim, attributes.get("__proto__")])).toEqual([["__proto__", true, "x"], ["constructor", false, undefined]]);
+        <owner-list><owner id="__proto__"/></owner-list><waiter-list><waiter id="constructor"/></waiter-list></keylock></resource-list></deadlock>`)
+        .incidents[0]!;
+    expect(processes.map(({ id, isVictim, attributes }) => [id, isVictim, attributes.get("__proto__")])).toEqual([
+        ["__proto__", true, "x"],
+        ["constructor", false, undefined],
+    ]);
     expect(resources[0]!.label).toBe("toString");
     expect(graph.derivedBlocking).toMatchObject([{ blockedProcessId: "constructor", blockingProcessId: "__proto__" }]);
     expect(warnings).toEqual([]);
 });
 
 test("odd pieces of an incident become warnings, in a fixed order", () => {
-    const { processes, warnings, victimProcessIds, rawXml } = reportOf(`<DEADLOCK victim=" p "><victim-list><victimProcess id="p"/><victimProcess id="q"/></victim-list>
+    const { processes, warnings, victimProcessIds, rawXml } =
+        reportOf(`<DEADLOCK victim=" p "><victim-list><victimProcess id="p"/><victimProcess id="q"/></victim-list>
         <process-list><process spid="0x10" ecid="+1" logused="9007199254740992" priority=" -5 "/><other/><process id="a"/><process id="a"/></process-list>
-        <resource-list><pagelock pageid="7"><owner-list><owner/></owner-list></pagelock></resource-list><deadlock/></DEADLOCK>`).incidents[0]!;
+        <resource-list><pagelock pageid="7"><owner-list><owner/></owner-list></pagelock></resource-list><deadlock/></DEADLOCK>`)
+            .incidents[0]!;
     expect(victimProcessIds).toEqual(["p", "q"]);
     expect(processes[0]).toMatchObject({ id: "process-missing-id-0", spid: undefined, ecid: undefined, logUsed: undefined, priority: -5 });
     expect(warnings).toEqual([
@@ -141,15 +160,26 @@ test("odd pieces of an incident become warnings, in a fixed order", () => {
 const nested = (levels: number): string => `${"<a>".repeat(levels - 1)}<deadlock/>${"</a>".repeat(levels - 1)}`;
 const list = (incidents: number): string => `<deadlock-list>${"<deadlock/>".repeat(incidents)}</deadlock-list>`;
 /** Read at the start, after the XML, and after the incidents. */
-const clock = (...times: number[]) => (): number => times.shift()!;
+const clock =
+    (...times: number[]) =>
+    (): number =>
+        times.shift()!;
 
 describe("refusals", () => {
     const limits = { maxBytes: 200, maxDepth: 5, maxNodes: 8, maxIncidents: 3 };
 
     test.each([
         ["200 bytes", `<deadlock/>${" ".repeat(189)}`, "accepted"],
-        ["201 bytes", `<deadlock/>${" ".repeat(190)}`, "too_large: The report's size of 201 exceeds the limit of 200 bytes; split it before importing."],
-        ["few characters of many bytes", `<deadlock a="${"€".repeat(70)}"/>`, "too_large: The report's size of 226 exceeds the limit of 200 bytes; split it before importing."],
+        [
+            "201 bytes",
+            `<deadlock/>${" ".repeat(190)}`,
+            "too_large: The report's size of 201 exceeds the limit of 200 bytes; split it before importing.",
+        ],
+        [
+            "few characters of many bytes",
+            `<deadlock a="${"€".repeat(70)}"/>`,
+            "too_large: The report's size of 226 exceeds the limit of 200 bytes; split it before importing.",
+        ],
         ["bytes", new Uint8Array(201), "too_large: The report's size of 201 exceeds the limit of 200 bytes; split it before importing."],
         ["nothing but a mark and blanks", "\uFEFF \n\t", "empty: The report is empty."],
         ["no bytes", new Uint8Array(), "empty: The report is empty."],
@@ -160,7 +190,11 @@ describe("refusals", () => {
         ["one element more", `<deadlock>${"x<b/>".repeat(8)}</deadlock>`, "too_many_nodes: XML contains more than 8 elements."],
         ["the most incidents", list(3), "accepted"],
         ["one incident more", list(4), "too_many_incidents: The document lists more than 3 deadlock incidents; split it before importing."],
-        ["another document", "<plan/>", "no_deadlock: No <deadlock> element found. Expected a SQL Server deadlock report (.xdl), a <deadlock-list>, or an Extended Events xml_deadlock_report event."],
+        [
+            "another document",
+            "<plan/>",
+            "no_deadlock: No <deadlock> element found. Expected a SQL Server deadlock report (.xdl), a <deadlock-list>, or an Extended Events xml_deadlock_report event.",
+        ],
     ])("%s", (_case, input, expected) => {
         expect(refusalOf(input, { limits })).toBe(expected);
     });
@@ -203,6 +237,9 @@ test("a list of events: a bad one doesn't hide the others", () => {
         { key: "k3", xml: '<event timestamp="own"><deadlock/></event>', timestampUtc: "t3" },
     ]);
     expect(report).toMatchObject({ wrapper: "xe-event-list", encoding: "utf-8", byteLength: 49 + 8 + 42 });
-    expect(report.incidents.map(({ index, id, timestamp }) => [index, id, timestamp])).toEqual([[0, "k1", "t1"], [1, "k3", "own"]]);
+    expect(report.incidents.map(({ index, id, timestamp }) => [index, id, timestamp])).toEqual([
+        [0, "k1", "t1"],
+        [1, "k3", "own"],
+    ]);
     expect(failedEvents).toEqual([{ key: "k2", timestampUtc: "t2", error: expect.stringMatching(/^No <deadlock> element found\./) }]);
 });

@@ -20,7 +20,8 @@ export function preCheckReportText(text: string): OutcomeError | undefined {
     }
     return {
         kind: "not_xml",
-        message: 'The text is no XML: it does not begin with "<". Open a .xdl file or an Extended Events XML file, or paste the whole report.',
+        message:
+            'The text is no XML: it does not begin with "<". Open a .xdl file or an Extended Events XML file, or paste the whole report.',
     };
 }
 

@@ -31,8 +31,9 @@ export function buildDeadlockIncident(
     if (!resourceList) {
         warnings.push("No <resource-list> element; the incident has no resources.");
     }
-    const processes = (processList ? childrenNamed(processList, "process") : [])
-        .map((process, position) => readDeadlockProcess(process, position, victims, warnings));
+    const processes = (processList ? childrenNamed(processList, "process") : []).map((process, position) =>
+        readDeadlockProcess(process, position, victims, warnings),
+    );
     const resources = (resourceList?.children ?? []).map((resource, position) => readDeadlockResource(resource, position, warnings));
 
     const processIds = new Set(processes.map(({ id }) => id));

@@ -64,7 +64,8 @@ export function findDeadlockIncidents(
     if (incidents.length === 0) {
         return refused({
             kind: "no_deadlock",
-            message: "No <deadlock> element found. Expected a SQL Server deadlock report (.xdl), a <deadlock-list>, or an Extended Events xml_deadlock_report event.",
+            message:
+                "No <deadlock> element found. Expected a SQL Server deadlock report (.xdl), a <deadlock-list>, or an Extended Events xml_deadlock_report event.",
         });
     }
     return { ok: true, wrapper: reportWrapperKind(root), incidents };

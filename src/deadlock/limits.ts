@@ -20,5 +20,7 @@ export const DEFAULT_DEADLOCK_LIMITS: Readonly<DeadlockLimits> = {
     maxProcessingMs: 10_000,
 };
 
-export const overBudgetError = (maxProcessingMs: number): OutcomeError =>
-    ({ kind: "timeout", message: `Parsing exceeded the ${maxProcessingMs} ms budget.` });
+export const overBudgetError = (maxProcessingMs: number): OutcomeError => ({
+    kind: "timeout",
+    message: `Parsing exceeded the ${maxProcessingMs} ms budget.`,
+});

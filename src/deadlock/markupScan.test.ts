@@ -11,7 +11,10 @@ function scan(text: string): string[] {
 
 test.each([
     ["<a><B.c-1:d /></a>", ["a", "b.c-1:d/", "/a"]],
-    ["<!-- <deadlock> --><![CDATA[<a>]]><?pi <b> ?><!DOCTYPE x><c>", ["comment <!-- <deadlock> -->", "cdata <![CDATA[<a>]]>", "pi <?pi <b> ?>", "decl <!DOCTYPE x>", "c"]],
+    [
+        "<!-- <deadlock> --><![CDATA[<a>]]><?pi <b> ?><!DOCTYPE x><c>",
+        ["comment <!-- <deadlock> -->", "cdata <![CDATA[<a>]]>", "pi <?pi <b> ?>", "decl <!DOCTYPE x>", "c"],
+    ],
     ["1 < 2 <a>", ["a"]],
     [`<a b="x>y" c='"/>'>z`, ["a"]],
     [`<a b="/>"/>`, ["a/"]],
@@ -23,7 +26,7 @@ test.each([
     expect(scan(text)).toEqual(events);
 });
 
-test("stops when told to, and reads a text of nothing but \"<\" once", () => {
+test('stops when told to, and reads a text of nothing but "<" once', () => {
     const seen: (string | undefined)[] = [];
     scanMarkup("<a><b><c>", ({ name }) => {
         seen.push(name);

@@ -14,7 +14,7 @@ function draw(xml: string, incident = 0): DeadlockPicture {
 }
 
 /** A session's name, or a resource's in angle brackets. */
-const nameOf = (node: PictureNode): string => "label" in node ? node.label : `<${node.name}>`;
+const nameOf = (node: PictureNode): string => ("label" in node ? node.label : `<${node.name}>`);
 
 /** The columns, and the arrows as they point. Those of the circle have a double line. */
 function sketch({ left, middle, right, locks }: DeadlockPicture): { columns: string[]; arrows: string[] } {
@@ -31,8 +31,12 @@ function sketch({ left, middle, right, locks }: DeadlockPicture): { columns: str
 function ring(size: number): string {
     const numbers = [...Array(size).keys()];
     return `<deadlock victim="p0"><process-list>${numbers.map((n) => `<process id="p${n}" spid="${n}"/>`).join("")}</process-list>
-        <resource-list>${numbers.map((n) => `<keylock objectname="t${n}" id="l${n}"><owner-list><owner id="p${n}" mode="X"/></owner-list>
-        <waiter-list><waiter id="p${(n + size - 1) % size}" mode="U"/></waiter-list></keylock>`).join("")}</resource-list></deadlock>`;
+        <resource-list>${numbers
+            .map(
+                (n) => `<keylock objectname="t${n}" id="l${n}"><owner-list><owner id="p${n}" mode="X"/></owner-list>
+        <waiter-list><waiter id="p${(n + size - 1) % size}" mode="U"/></waiter-list></keylock>`,
+            )
+            .join("")}</resource-list></deadlock>`;
 }
 
 test("two sessions stand on both sides of what they locked", () => {
@@ -40,9 +44,19 @@ test("two sessions stand on both sides of what they locked", () => {
     expect(picture.summary).toBe("SPID 55 and SPID 61 waited for each other. SPID 55 was the victim.");
     expect(sketch(picture)).toEqual({
         columns: ["SPID 55", "<Shop.dbo.Customers>, <Shop.dbo.Orders>", "SPID 61"],
-        arrows: ["SPID 55 =U> <Shop.dbo.Customers>", "<Shop.dbo.Customers> =X> SPID 61", "SPID 61 =X> <Shop.dbo.Orders>", "<Shop.dbo.Orders> =X> SPID 55"],
+        arrows: [
+            "SPID 55 =U> <Shop.dbo.Customers>",
+            "<Shop.dbo.Customers> =X> SPID 61",
+            "SPID 61 =X> <Shop.dbo.Orders>",
+            "<Shop.dbo.Orders> =X> SPID 55",
+        ],
     });
-    expect(picture.left[0]).toMatchObject({ isVictim: true, place: "Shop.dbo.CancelOrder, line 7", batch: "EXEC dbo.CancelOrder @order = 17", callers: [] });
+    expect(picture.left[0]).toMatchObject({
+        isVictim: true,
+        place: "Shop.dbo.CancelOrder, line 7",
+        batch: "EXEC dbo.CancelOrder @order = 17",
+        callers: [],
+    });
 });
 
 test("a larger circle runs clockwise, with the locks between neighbours", () => {
@@ -51,7 +65,8 @@ test("a larger circle runs clockwise, with the locks between neighbours", () => 
     expect(sketch(picture).columns).toEqual(["SPID 0, <t0>, SPID 5, <t5>, SPID 4", "<t1>, <t4>", "SPID 1, <t2>, SPID 2, <t3>, SPID 3"]);
 });
 
-const both = (role: string, mode: string): string => `<${role}-list><${role} id="a" mode="${mode}"/><${role} id="b" mode="${mode}"/></${role}-list>`;
+const both = (role: string, mode: string): string =>
+    `<${role}-list><${role} id="a" mode="${mode}"/><${role} id="b" mode="${mode}"/></${role}-list>`;
 
 test("two sessions that want more of what both hold", () => {
     const picture = draw(`<deadlock victim="b"><process-list><process id="a"/><process id="b"/></process-list>
@@ -68,7 +83,10 @@ test("a parallel exchange has a circle, too, and what takes no part stands below
 test("a process that only a lock names is drawn", () => {
     const picture = draw(fixture("rid-and-page-locks.xdl"), 1);
     expect(picture.summary).toBe("The report shows no circle of waiting sessions. SPID 70 was the victim.");
-    expect(sketch(picture)).toEqual({ columns: ["SPID 70", "<page 1:88>", "processB"], arrows: ["<page 1:88> -S> processB", "SPID 70 -IX> <page 1:88>"] });
+    expect(sketch(picture)).toEqual({
+        columns: ["SPID 70", "<page 1:88>", "processB"],
+        arrows: ["<page 1:88> -S> processB", "SPID 70 -IX> <page 1:88>"],
+    });
 });
 
 test("a picture stays small, however large the incident", () => {

@@ -68,12 +68,15 @@ const listed = (names: readonly string[]): string => new Intl.ListFormat("en").f
 
 function summaryOf(cycle: readonly string[], victims: readonly string[]): string {
     const most = 4;
-    const named = (sessions: readonly string[]): string => sessions.length > most ? `${sessions.length.toLocaleString("en")} sessions` : listed(sessions.map(clipName));
+    const named = (sessions: readonly string[]): string =>
+        sessions.length > most ? `${sessions.length.toLocaleString("en")} sessions` : listed(sessions.map(clipName));
     const waits = cycle.length === 2 ? "waited for each other" : "waited for one another in a circle";
     return [
         cycle.length === 0 ? "The report shows no circle of waiting sessions." : `${named(cycle)} ${waits}.`,
         victims.length === 0 ? "" : `${named(victims)} ${victims.length === 1 ? "was the victim" : "were the victims"}.`,
-    ].join(" ").trim();
+    ]
+        .join(" ")
+        .trim();
 }
 
 function drawResource({ kind, label, rawTagName, objectName, indexName }: DeadlockResource, index: number): PictureResource {
@@ -85,7 +88,12 @@ function drawResource({ kind, label, rawTagName, objectName, indexName }: Deadlo
     };
 }
 
-function locksOf(edges: Iterable<WaitForEdge>, sessions: ReadonlyMap<string, PictureSession>, resources: ReadonlyMap<string, PictureResource>, cycle: ReadonlySet<WaitForEdge>): PictureLock[] {
+function locksOf(
+    edges: Iterable<WaitForEdge>,
+    sessions: ReadonlyMap<string, PictureSession>,
+    resources: ReadonlyMap<string, PictureResource>,
+    cycle: ReadonlySet<WaitForEdge>,
+): PictureLock[] {
     /** A report may list the same wait several times. */
     const locks = new Map<string, PictureLock>();
     for (const edge of edges) {
@@ -144,29 +152,37 @@ export function drawIncident({ index, timestamp, processes, resources, graph, wa
     const others = [...processIds.keys()].filter((nodeId) => !cycle.includes(nodeId)).slice(0, mostSessions - cycle.length);
     const [leftIds, rightIds] = columnsOf(cycle, others);
     const sessions = new Map<string, PictureSession>();
-    const drawColumn = (side: PictureSession["side"], nodeIds: string[]): PictureSession[] => nodeIds.map((nodeId, row) => {
-        const session = drawSession(processIds.get(nodeId)!, processOf.get(nodeId), side, row);
-        sessions.set(nodeId, session);
-        return session;
-    });
+    const drawColumn = (side: PictureSession["side"], nodeIds: string[]): PictureSession[] =>
+        nodeIds.map((nodeId, row) => {
+            const session = drawSession(processIds.get(nodeId)!, processOf.get(nodeId), side, row);
+            sessions.set(nodeId, session);
+            return session;
+        });
     const columns = { left: drawColumn("left", leftIds), right: drawColumn("right", rightIds) };
 
     // Those of the circle go first, lest a bound leave them out.
     const cycleEdges = new Set(steps.flat());
     const edges = new Set([...cycleEdges, ...graph.edges]);
-    const resourceIds = [...new Set([...[...cycleEdges].map(({ resourceNodeId }) => resourceNodeId), ...resourceOf.keys()])].slice(0, mostResources);
+    const resourceIds = [...new Set([...[...cycleEdges].map(({ resourceNodeId }) => resourceNodeId), ...resourceOf.keys()])].slice(
+        0,
+        mostResources,
+    );
     const shownResources = new Map(resourceIds.map((nodeId, index) => [nodeId, drawResource(resourceOf.get(nodeId)!, index)]));
     const locks = locksOf(edges, sessions, shownResources, cycleEdges);
     const middle = placeResources(shownResources.values(), locks, columns);
     const between = [...shownResources.values()].filter(({ below }) => below);
-    const withResources = (column: PictureSession[]): PictureNode[] => column.flatMap((session) => [session, ...between.filter(({ below }) => below === session)]);
+    const withResources = (column: PictureSession[]): PictureNode[] =>
+        column.flatMap((session) => [session, ...between.filter(({ below }) => below === session)]);
 
     const labelOf = (nodeId: string): string => deadlockProcessLabel(processOf.get(nodeId) ?? { id: processIds.get(nodeId)! });
 
     return {
         index,
         timestamp: timestamp === undefined ? undefined : clipName(timestamp),
-        summary: summaryOf(steps.map(([wait]) => labelOf(wait.processNodeId)), victims.map(deadlockProcessLabel)),
+        summary: summaryOf(
+            steps.map(([wait]) => labelOf(wait.processNodeId)),
+            victims.map(deadlockProcessLabel),
+        ),
         left: withResources(columns.left),
         middle,
         right: withResources(columns.right),

@@ -26,7 +26,7 @@ const mostCallers = 50;
 const longestName = 300;
 
 /** Names come from outside: one of a million letters would take long to draw. */
-export const clipName = (name: string): string => name.length > longestName ? `${name.slice(0, longestName)}…` : name;
+export const clipName = (name: string): string => (name.length > longestName ? `${name.slice(0, longestName)}…` : name);
 
 /** The server writes "unknown" for what has left its plan cache. */
 const isTold = (text: string | undefined): text is string => text !== undefined && text !== "" && text !== "unknown";
@@ -68,7 +68,8 @@ export function drawSession(id: string, process: DeadlockProcess | undefined, si
     const { executionStack, inputBuffer, clientApp, loginName, hostName, currentDbName } = process;
     const statement = deadlockProcessStatement(process);
     const own = executionStack.findIndex(({ text }) => text === statement);
-    const callers = executionStack.slice(own + 1, own + 1 + mostCallers)
+    const callers = executionStack
+        .slice(own + 1, own + 1 + mostCallers)
         .map((frame) => ({ place: placeOf(frame), text: isTold(frame.text) ? frame.text : "" }))
         .filter(({ place, text }) => place !== "" || text !== "");
     const isShown = inputBuffer === statement || callers.some(({ text }) => text === inputBuffer);

@@ -15,7 +15,12 @@ export function readExecutionFrame(element: XmlTreeNode): ExecutionFrame {
     };
 }
 
-export function readDeadlockProcess(element: XmlTreeNode, index: number, victims: ReadonlySet<string>, warnings: string[]): DeadlockProcess {
+export function readDeadlockProcess(
+    element: XmlTreeNode,
+    index: number,
+    victims: ReadonlySet<string>,
+    warnings: string[],
+): DeadlockProcess {
     const { attributes } = element;
     const text = (name: string): string | undefined => readTextAttribute(attributes.get(name));
     const number = (name: string): number | undefined => readIntAttribute(attributes.get(name));
@@ -64,6 +69,9 @@ export function deadlockProcessLabel({ id, spid, ecid }: Pick<DeadlockProcess, "
  * The statement to show for a process: that of the innermost frame whose text the server still had
  * (it writes "unknown" for one that left its plan cache), else the whole batch.
  */
-export function deadlockProcessStatement({ executionStack, inputBuffer }: Pick<DeadlockProcess, "executionStack" | "inputBuffer">): string | undefined {
+export function deadlockProcessStatement({
+    executionStack,
+    inputBuffer,
+}: Pick<DeadlockProcess, "executionStack" | "inputBuffer">): string | undefined {
     return executionStack.find(({ text }) => text !== "" && text !== "unknown")?.text ?? inputBuffer;
 }

@@ -2,8 +2,17 @@ import { readTextAttribute, type XmlAttributes } from "./attributes.ts";
 
 /** Kinds whose owners block their waiters. */
 export const LOCK_KINDS = [
-    "keylock", "pagelock", "rowlock", "objectlock", "hobtlock", "allocunitlock",
-    "extentlock", "filelock", "metadatalock", "databaselock", "applicationlock",
+    "keylock",
+    "pagelock",
+    "rowlock",
+    "objectlock",
+    "hobtlock",
+    "allocunitlock",
+    "extentlock",
+    "filelock",
+    "metadatalock",
+    "databaselock",
+    "applicationlock",
 ] as const;
 
 export type LockKind = (typeof LOCK_KINDS)[number];

@@ -10,11 +10,16 @@ export type WaitStep = readonly [wait: WaitForEdge, hold: WaitForEdge];
  */
 export function findWaitCycle(edges: readonly WaitForEdge[], starts: readonly string[]): WaitStep[] {
     const owning = edges.filter(({ role }) => role === "owner");
-    const waits = groupBy(edges.filter(({ role }) => role === "waiter"), ({ processNodeId }) => processNodeId);
+    const waits = groupBy(
+        edges.filter(({ role }) => role === "waiter"),
+        ({ processNodeId }) => processNodeId,
+    );
     const holds = groupBy(owning, ({ resourceNodeId }) => resourceNodeId);
 
     for (const start of starts) {
-        const holdsOfStart = new Map(owning.filter(({ processNodeId }) => processNodeId === start).map((hold) => [hold.resourceNodeId, hold]));
+        const holdsOfStart = new Map(
+            owning.filter(({ processNodeId }) => processNodeId === start).map((hold) => [hold.resourceNodeId, hold]),
+        );
         const stepTo = new Map<string, WaitStep>();
         const searched = new Set<string>();
         const reached = new Set([start]);

@@ -68,14 +68,24 @@ function ownerAndWaiterEdges(resources: readonly GraphResource[]): WaitForEdge[]
                 id += `#${r}.${p}`;
             }
             ids.add(id);
-            edges.push({ id, processNodeId: processNodeIdOf(processId), resourceNodeId: resourceNodeIdOf(resource.id), role, mode, requestType });
+            edges.push({
+                id,
+                processNodeId: processNodeIdOf(processId),
+                resourceNodeId: resourceNodeIdOf(resource.id),
+                role,
+                mode,
+                requestType,
+            });
         }
     }
     return edges;
 }
 
 /** Quadratic in the owners and waiters of a resource, and therefore bounded; `stopped` says by what. */
-function deriveBlocking(resources: readonly GraphResource[], overBudget?: () => boolean): { pairs: DerivedBlockingPair[]; stopped?: string } {
+function deriveBlocking(
+    resources: readonly GraphResource[],
+    overBudget?: () => boolean,
+): { pairs: DerivedBlockingPair[]; stopped?: string } {
     const pairs: DerivedBlockingPair[] = [];
     let examined = 0;
     for (const [r, resource] of resources.entries()) {

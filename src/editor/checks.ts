@@ -40,8 +40,12 @@ function markOf(model: Model, { message, start, end }: ErrorInText): monaco.edit
     const from = model.getPositionAt(start);
     const to = model.getPositionAt(Math.max(end, start + 1));
     return {
-        severity: monaco.MarkerSeverity.Error, message,
-        startLineNumber: from.lineNumber, startColumn: from.column, endLineNumber: to.lineNumber, endColumn: to.column,
+        severity: monaco.MarkerSeverity.Error,
+        message,
+        startLineNumber: from.lineNumber,
+        startColumn: from.column,
+        endLineNumber: to.lineNumber,
+        endColumn: to.column,
     };
 }
 
@@ -61,7 +65,11 @@ export function checkScripts(languageId: string, errorsOf: (model: Model) => Pro
         clearTimeout(takingLong);
         // A text that has changed meanwhile is about to be checked again.
         if (errors && isOurs() && model.getVersionId() === version) {
-            monaco.editor.setModelMarkers(model, languageId, errors.slice(0, mostMarks).map((error) => markOf(model, error)));
+            monaco.editor.setModelMarkers(
+                model,
+                languageId,
+                errors.slice(0, mostMarks).map((error) => markOf(model, error)),
+            );
             setResult(model, failure === undefined ? { errors: errors.length } : { failure });
         }
     }
@@ -104,7 +112,8 @@ export function goToError(step: 1 | -1): void {
     if (!model || !from) {
         return;
     }
-    const starts = monaco.editor.getModelMarkers({ resource: model.uri })
+    const starts = monaco.editor
+        .getModelMarkers({ resource: model.uri })
         .map(({ startLineNumber, startColumn }) => new monaco.Position(startLineNumber, startColumn))
         .toSorted((one, other) => monaco.Position.compare(one, other) * step);
     const target = starts.find((start) => monaco.Position.compare(start, from) * step > 0) ?? starts[0];

@@ -25,8 +25,8 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
             { token: "identifier", foreground: palette.text },
         ],
         colors: {
-            "focusBorder": palette.accent,
-            "foreground": palette.text,
+            focusBorder: palette.accent,
+            foreground: palette.text,
             "editor.background": background,
             "editor.foreground": palette.text,
             "editorLineNumber.foreground": palette.muted,

@@ -15,7 +15,10 @@ export interface ScriptLanguage {
 
 /** A SQL dialect, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
 function sql(
-    name: string, dialect: Dialect, loadGrammar: () => Promise<Grammar>, parser?: DialectId,
+    name: string,
+    dialect: Dialect,
+    loadGrammar: () => Promise<Grammar>,
+    parser?: DialectId,
 ): ScriptLanguage & { start: (languageId: string) => Promise<void> } {
     return {
         name,
@@ -45,7 +48,12 @@ export const scriptLanguages = {
         },
     },
     plsql: sql("PL/SQL", "oracle", async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle, "plsql"),
-    postgresql: sql("PostgreSQL", "postgres", async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres, "plpgsql"),
+    postgresql: sql(
+        "PostgreSQL",
+        "postgres",
+        async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres,
+        "plpgsql",
+    ),
     mysql: sql("MySQL", "mysql", async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql, "mysql"),
     sqlite: sql("SQLite", "sqlite", async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite),
     kusto: {

@@ -38,7 +38,9 @@ export const editor = monaco.editor.create(place, {
 });
 
 monaco.editor.addKeybindingRule({
-    keybinding: monaco.KeyCode.Tab, command: "focusAndAcceptSuggestion", when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
+    keybinding: monaco.KeyCode.Tab,
+    command: "focusAndAcceptSuggestion",
+    when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
 });
 
 performance.mark("editor");

@@ -2,9 +2,10 @@ const retryAfterMs = 3000;
 /** Keeps a large text from being sent whole at every key press. */
 const charactersPerMs = 10_000;
 
-const pause = (ms: number): Promise<void> => new Promise((resolve) => {
-    setTimeout(resolve, ms);
-});
+const pause = (ms: number): Promise<void> =>
+    new Promise((resolve) => {
+        setTimeout(resolve, ms);
+    });
 
 /** Sends each value out of the window as soon as it changes, and again until it is saved. */
 export interface Saver<Value> {
@@ -19,7 +20,10 @@ export interface Saver<Value> {
 }
 
 /** `onProblem` gets the message of a write that failed, and nothing once one has succeeded. */
-export function createSaver<Value>(write: (key: string, value: Value) => Promise<void>, onProblem: (message?: string) => void): Saver<Value> {
+export function createSaver<Value>(
+    write: (key: string, value: Value) => Promise<void>,
+    onProblem: (message?: string) => void,
+): Saver<Value> {
     /** Changes that are not sent yet. */
     const changes = new Map<string, () => Value>();
     /** The newest value sent, until it is saved. */

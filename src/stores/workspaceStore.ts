@@ -56,7 +56,9 @@ const newId = (): string => crypto.randomUUID();
 
 function nextNumber(name: string): number {
     const { tabs, closed } = getState();
-    const numbers = [...tabs, ...closed].filter(({ title }) => title.startsWith(`${name} `)).map(({ title }) => Number(title.slice(name.length + 1)));
+    const numbers = [...tabs, ...closed]
+        .filter(({ title }) => title.startsWith(`${name} `))
+        .map(({ title }) => Number(title.slice(name.length + 1)));
     return 1 + Math.max(0, ...numbers.filter(Number.isInteger));
 }
 
@@ -69,7 +71,7 @@ export function openTab(kind: string, name: string, state: unknown): string {
 }
 
 export function setTabState(id: string, state: unknown): void {
-    setState(({ tabs }) => ({ tabs: tabs.map((tab) => tab.id === id ? { ...tab, state } : tab) }));
+    setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, state } : tab)) }));
 }
 
 export function activateTab(id: string): void {
@@ -96,12 +98,19 @@ export async function closeTab(id: string): Promise<void> {
     setState(({ tabs, closed, activeId }) => {
         const at = tabs.findIndex((tab) => tab.id === id);
         const rest = tabs.toSpliced(at, 1);
-        return { tabs: rest, closed: [...closed, tabs[at]!], activeId: activeId === id ? (rest[at] ?? rest.at(-1))?.id ?? null : activeId };
+        return {
+            tabs: rest,
+            closed: [...closed, tabs[at]!],
+            activeId: activeId === id ? ((rest[at] ?? rest.at(-1))?.id ?? null) : activeId,
+        };
     });
     newTabs.delete(id);
-    const isEmpty = await readTabText(id) === "";
+    const isEmpty = (await readTabText(id)) === "";
     const { closed } = getState();
-    await forgetClosed([...closed.slice(0, -closedTabsKept).map((tab) => tab.id), ...isEmpty && closed.some((tab) => tab.id === id) ? [id] : []]);
+    await forgetClosed([
+        ...closed.slice(0, -closedTabsKept).map((tab) => tab.id),
+        ...(isEmpty && closed.some((tab) => tab.id === id) ? [id] : []),
+    ]);
 }
 
 export function reopenTab(): void {
@@ -125,7 +134,7 @@ export async function loadWorkspace(recover: { kind: string; state: unknown }): 
     const recovered = unlisted.map((id, index): Tab => ({ ...recover, id, title: `Recovered ${index + 1}` }));
 
     for (const [id, text] of takeRescued()) {
-        if (await readTabText(id) !== text) {
+        if ((await readTabText(id)) !== text) {
             // What was saved may be newer, written by another window, so it stays.
             const tab = { ...recover, title: "Script", ...workspace.tabs.find((saved) => saved.id === id), id: newId() };
             await requests.writeText(tab.id, text);

@@ -9,10 +9,15 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
     const { text, muted, line, accent } = paletteOf(themePreset, ownColour, isDarkMode);
     const [background, chrome] = backgroundsOf(isDarkMode);
     const colours = {
-        text, muted, line, accent, background, chrome,
-        "hover": mix(chrome, muted, 0.16),
-        "selected": mix(chrome, accent, 0.2),
-        "error": isDarkMode ? "#ff9a8f" : "#b3261e",
+        text,
+        muted,
+        line,
+        accent,
+        background,
+        chrome,
+        hover: mix(chrome, muted, 0.16),
+        selected: mix(chrome, accent, 0.2),
+        error: isDarkMode ? "#ff9a8f" : "#b3261e",
     };
     for (const [name, colour] of Object.entries(colours)) {
         document.documentElement.style.setProperty(`--${name}`, colour);

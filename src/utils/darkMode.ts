@@ -16,7 +16,9 @@ const isThemeMode = (value: unknown): value is ThemeMode => value === "system" |
 /** The mode that is stored. In what earlier versions stored, `darkMode` stands in place of `themeMode`. */
 export function getPersistedThemeMode(): ThemeMode {
     try {
-        const { state } = JSON.parse(localStorage.getItem(APP_STORE_KEY) ?? "{}") as { state?: { themeMode?: unknown; darkMode?: unknown } };
+        const { state } = JSON.parse(localStorage.getItem(APP_STORE_KEY) ?? "{}") as {
+            state?: { themeMode?: unknown; darkMode?: unknown };
+        };
         if (isThemeMode(state?.themeMode)) {
             return state.themeMode;
         }

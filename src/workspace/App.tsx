@@ -37,22 +37,31 @@ export function App(): ReactNode {
         <Tabs.Root className="workspace" value={activeId ?? ""} onValueChange={activateTab} activationMode="manual">
             <TabStrip />
             <main>
-                {tabs.filter(({ id }) => shown.has(id)).map((tab) => (
-                    <Activity key={tab.id} mode={tab.id === activeId ? "visible" : "hidden"}>
-                        <Tabs.Content value={tab.id} forceMount tabIndex={-1} className="tab-content">
-                            <TabFailure>
-                                <Suspense fallback={null}>
-                                    <TabContent tab={tab} />
-                                    <Ready />
-                                </Suspense>
-                            </TabFailure>
-                        </Tabs.Content>
-                    </Activity>
-                ))}
-                {tabs.length === 0 && <><NoTabs /><Ready /></>}
+                {tabs
+                    .filter(({ id }) => shown.has(id))
+                    .map((tab) => (
+                        <Activity key={tab.id} mode={tab.id === activeId ? "visible" : "hidden"}>
+                            <Tabs.Content value={tab.id} forceMount tabIndex={-1} className="tab-content">
+                                <TabFailure>
+                                    <Suspense fallback={null}>
+                                        <TabContent tab={tab} />
+                                        <Ready />
+                                    </Suspense>
+                                </TabFailure>
+                            </Tabs.Content>
+                        </Activity>
+                    ))}
+                {tabs.length === 0 && (
+                    <>
+                        <NoTabs />
+                        <Ready />
+                    </>
+                )}
             </main>
             {saveProblem !== undefined && (
-                <p className="save-problem" role="alert">The latest changes are not saved yet: {saveProblem}. They stay in this window, and Pelquin keeps trying.</p>
+                <p className="save-problem" role="alert">
+                    The latest changes are not saved yet: {saveProblem}. They stay in this window, and Pelquin keeps trying.
+                </p>
             )}
             <LostConnection />
         </Tabs.Root>

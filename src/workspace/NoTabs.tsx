@@ -8,10 +8,26 @@ export function NoTabs(): ReactNode {
     const latestClosed = useWorkspace(({ closed }) => closed.at(-1));
     return (
         <nav className="no-tabs" aria-label="New tab">
-            {[...tabKinds].map(([id, { name, icon: Icon, beginnings }]) => beginnings.map(({ label, state }, index) => (
-                <button key={`${id} ${label}`} type="button" autoFocus={id === "script" && index === 0} onClick={() => openTab(id, name, state)}><Icon />{label}</button>
-            )))}
-            {latestClosed && <button type="button" onClick={commands.reopenTab.run}><RotateCcw />Reopen {latestClosed.title}<kbd>{shownKeys(commands.reopenTab)}</kbd></button>}
+            {[...tabKinds].map(([id, { name, icon: Icon, beginnings }]) =>
+                beginnings.map(({ label, state }, index) => (
+                    <button
+                        key={`${id} ${label}`}
+                        type="button"
+                        autoFocus={id === "script" && index === 0}
+                        onClick={() => openTab(id, name, state)}
+                    >
+                        <Icon />
+                        {label}
+                    </button>
+                )),
+            )}
+            {latestClosed && (
+                <button type="button" onClick={commands.reopenTab.run}>
+                    <RotateCcw />
+                    Reopen {latestClosed.title}
+                    <kbd>{shownKeys(commands.reopenTab)}</kbd>
+                </button>
+            )}
         </nav>
     );
 }

@@ -27,8 +27,12 @@ export class TabFailure extends Component<Props, State> {
             <div className="notice">
                 <p>This tab could not be shown: {error.message}</p>
                 {/* Code that could not be loaded stays so until the window loads anew. */}
-                <button type="button" className="push-button" onClick={() => location.reload()}>Try again</button>
+                <button type="button" className="push-button" onClick={() => location.reload()}>
+                    Try again
+                </button>
             </div>
-        ) : this.props.children;
+        ) : (
+            this.props.children
+        );
     }
 }

@@ -66,17 +66,29 @@ function NewTabMenu(): ReactNode {
     };
     return (
         <DropdownMenu.Root>
-            <DropdownMenu.Trigger className="icon-button" aria-label="New tab" title={`New tab (${shownKeys(commands.newScript)} for a script)`}><Plus /></DropdownMenu.Trigger>
+            <DropdownMenu.Trigger
+                className="icon-button"
+                aria-label="New tab"
+                title={`New tab (${shownKeys(commands.newScript)} for a script)`}
+            >
+                <Plus />
+            </DropdownMenu.Trigger>
             <DropdownMenu.Portal>
                 <DropdownMenu.Content className="menu" align="start" sideOffset={4} onCloseAutoFocus={closed}>
-                    {[...tabKinds].map(([id, { name, icon: Icon, beginnings }]) => beginnings.map(({ label, state }) => (
-                        <DropdownMenu.Item key={`${id} ${label}`} onSelect={choose(() => openTab(id, name, state))}><Icon />{label}</DropdownMenu.Item>
-                    )))}
+                    {[...tabKinds].map(([id, { name, icon: Icon, beginnings }]) =>
+                        beginnings.map(({ label, state }) => (
+                            <DropdownMenu.Item key={`${id} ${label}`} onSelect={choose(() => openTab(id, name, state))}>
+                                <Icon />
+                                {label}
+                            </DropdownMenu.Item>
+                        )),
+                    )}
                     {latestClosed && (
                         <>
                             <DropdownMenu.Separator />
                             <DropdownMenu.Item onSelect={choose(commands.reopenTab.run)}>
-                                Reopen {latestClosed.title}<kbd>{shownKeys(commands.reopenTab)}</kbd>
+                                Reopen {latestClosed.title}
+                                <kbd>{shownKeys(commands.reopenTab)}</kbd>
                             </DropdownMenu.Item>
                         </>
                     )}
@@ -91,7 +103,9 @@ export function TabStrip(): ReactNode {
     return (
         <header className="tab-strip">
             <Tabs.List className="tabs" aria-label="Work tabs" loop={false}>
-                {tabs.map((tab) => <TabHandle key={tab.id} tab={tab} active={tab.id === activeId} />)}
+                {tabs.map((tab) => (
+                    <TabHandle key={tab.id} tab={tab} active={tab.id === activeId} />
+                ))}
             </Tabs.List>
             <NewTabMenu />
             <div className="strip-space" />

@@ -20,7 +20,9 @@ const backToWork = (event: Event): void => {
 function Swatches({ palette: { accent, string, number, variable } }: { palette: Palette }): ReactNode {
     return (
         <span className="swatches">
-            {[accent, string, number, variable].map((colour) => <i key={colour} style={{ background: colour }} />)}
+            {[accent, string, number, variable].map((colour) => (
+                <i key={colour} style={{ background: colour }} />
+            ))}
         </span>
     );
 }
@@ -29,14 +31,21 @@ export function ThemeMenu(): ReactNode {
     const { themeMode, setThemeMode, themePreset, setThemePreset, ownColour, setOwnColour, isDarkMode } = useAppStore();
     return (
         <Popover.Root>
-            <Popover.Trigger className="icon-button" aria-label="Theme" title="Theme"><PaletteIcon /></Popover.Trigger>
+            <Popover.Trigger className="icon-button" aria-label="Theme" title="Theme">
+                <PaletteIcon />
+            </Popover.Trigger>
             <Popover.Portal>
                 <Popover.Content className="menu theme-menu" align="end" sideOffset={4} collisionPadding={8} onCloseAutoFocus={backToWork}>
                     <fieldset className="theme-modes">
                         <legend>Theme</legend>
                         {Object.entries(modes).map(([mode, name]) => (
                             <label key={mode}>
-                                <input type="radio" name="theme-mode" checked={mode === themeMode} onChange={() => setThemeMode(mode as ThemeMode)} />
+                                <input
+                                    type="radio"
+                                    name="theme-mode"
+                                    checked={mode === themeMode}
+                                    onChange={() => setThemeMode(mode as ThemeMode)}
+                                />
                                 {name}
                             </label>
                         ))}
@@ -47,9 +56,16 @@ export function ThemeMenu(): ReactNode {
                             <label key={id}>
                                 <input type="radio" name="theme-preset" checked={id === themePreset} onChange={() => setThemePreset(id)} />
                                 {name}
-                                {id === "custom"
-                                    ? <input type="color" aria-label="Choose the colour" value={ownColour} onChange={({ target }) => setOwnColour(target.value)} />
-                                    : <Swatches palette={paletteOf(id, ownColour, isDarkMode)} />}
+                                {id === "custom" ? (
+                                    <input
+                                        type="color"
+                                        aria-label="Choose the colour"
+                                        value={ownColour}
+                                        onChange={({ target }) => setOwnColour(target.value)}
+                                    />
+                                ) : (
+                                    <Swatches palette={paletteOf(id, ownColour, isDarkMode)} />
+                                )}
                             </label>
                         ))}
                     </fieldset>

@@ -53,11 +53,14 @@ const onMac = navigator.platform.startsWith("Mac");
 
 function keysOf({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): string {
     const command = onMac && key !== "Tab" ? metaKey : ctrlKey;
-    return [command ? "Ctrl" : "", altKey ? "Alt" : "", shiftKey ? "Shift" : "", key.length === 1 ? key.toUpperCase() : key].filter((part) => part !== "").join("+");
+    return [command ? "Ctrl" : "", altKey ? "Alt" : "", shiftKey ? "Shift" : "", key.length === 1 ? key.toUpperCase() : key]
+        .filter((part) => part !== "")
+        .join("+");
 }
 
 /** As the user's keyboard names them. */
-export const shownKeys = ({ keys }: Command): string => onMac ? keys[0]!.replace("Ctrl", "⌘").replace("Shift", "⇧").replaceAll("+", "") : keys[0]!;
+export const shownKeys = ({ keys }: Command): string =>
+    onMac ? keys[0]!.replace("Ctrl", "⌘").replace("Shift", "⇧").replaceAll("+", "") : keys[0]!;
 
 function runCommandOf(event: KeyboardEvent): void {
     const pressed = keysOf(event);

@@ -38,7 +38,11 @@ export async function bench(): Promise<Measure[]> {
             const times = timeParse(dialect, script);
             add(`${name}, lexing`, times.tokens, times.lexing);
             add(`${name}, parsing`, times.tokens, times.parsing);
-            const middle = repeat(count, (index) => (index === count / 2 ? `${unfinished}\n\n${statement(index)}` : statement(index)), "\n\n");
+            const middle = repeat(
+                count,
+                (index) => (index === count / 2 ? `${unfinished}\n\n${statement(index)}` : statement(index)),
+                "\n\n",
+            );
             const typing = timeParse(dialect, middle);
             add(`${name}, one unfinished, parsing`, typing.tokens, typing.parsing);
         }

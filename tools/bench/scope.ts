@@ -42,14 +42,16 @@ export async function bench(): Promise<Measure[]> {
     const whole = median(Array.from({ length: 5 }, () => time(() => parseTSql(text))));
 
     let script = new TSqlScript(text);
-    const answers = Array.from({ length: typed.length }, (_, keys) => time(() => {
-        script = new TSqlScript(text.slice(0, cursor) + typed.slice(0, keys + 1) + text.slice(cursor), script);
-        script.declarationsAt(cursor + keys + 1);
-    }));
+    const answers = Array.from({ length: typed.length }, (_, keys) =>
+        time(() => {
+            script = new TSqlScript(text.slice(0, cursor) + typed.slice(0, keys + 1) + text.slice(cursor), script);
+            script.declarationsAt(cursor + keys + 1);
+        }),
+    );
     return [
         { name: `warm parse of ${batchCount} batches`, value: whole, unit: "ms" },
         { name: "scope answer after a key press (median)", value: median(answers), unit: "ms" },
-        { name: "scope answer after a key press, of the whole parse (at most 5)", value: median(answers) / whole * 100, unit: "%" },
+        { name: "scope answer after a key press, of the whole parse (at most 5)", value: (median(answers) / whole) * 100, unit: "%" },
         { name: "slowest scope answer while typing a statement", value: Math.max(...answers), unit: "ms" },
     ];
 }

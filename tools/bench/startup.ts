@@ -26,7 +26,7 @@ export async function bench(): Promise<Measure[]> {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const times = new Map<string, number[]>();
     const note = (name: string, ms: number): void => {
-        times.set(name, [...times.get(name) ?? [], ms]);
+        times.set(name, [...(times.get(name) ?? []), ms]);
     };
     try {
         for (let run = 0; run < runs; run++) {
@@ -37,7 +37,9 @@ export async function bench(): Promise<Measure[]> {
             const page = context.pages()[0]!;
             await page.goto(app.address);
             await page.waitForFunction(() => performance.getEntriesByName("ready").length > 0);
-            const marks = await page.evaluate(() => performance.getEntries().map(({ name, startTime }): [string, number] => [name, startTime]));
+            const marks = await page.evaluate(() =>
+                performance.getEntries().map(({ name, startTime }): [string, number] => [name, startTime]),
+            );
             for (const [mark, step] of Object.entries(steps)) {
                 note(`window: ${step}`, new Map(marks).get(mark)!);
             }

@@ -27,22 +27,44 @@ export async function compileGrammar(name: Dialect): Promise<Buffer> {
         // The library's header asks for this one, but nothing here uses it.
         writeFileSync(join(workplace, "stdlib.h"), "");
         const target = ["--target=wasm32-unknown-emscripten", "-ffreestanding", "-fPIC", "-fvisibility=hidden"];
-        await run("clang", [...target, "-Os", "-Wall", "-Werror", "-I.", `-I${folder}`, "-idirafter", "/usr/include", "-c", "parser.c"], { cwd: workplace });
-        await run("wasm-ld", ["--experimental-pic", "-shared", "--no-entry", "--allow-undefined", "--strip-debug", `--export=tree_sitter_${name}`, "parser.o", "-o", "parser.wasm"], { cwd: workplace });
+        await run("clang", [...target, "-Os", "-Wall", "-Werror", "-I.", `-I${folder}`, "-idirafter", "/usr/include", "-c", "parser.c"], {
+            cwd: workplace,
+        });
+        await run(
+            "wasm-ld",
+            [
+                "--experimental-pic",
+                "-shared",
+                "--no-entry",
+                "--allow-undefined",
+                "--strip-debug",
+                `--export=tree_sitter_${name}`,
+                "parser.o",
+                "-o",
+                "parser.wasm",
+            ],
+            { cwd: workplace },
+        );
         return readFileSync(join(workplace, "parser.wasm"));
     } finally {
         rmSync(workplace, { recursive: true });
     }
 }
 
-export const fileNameOf = (name: Dialect, compiled: Buffer): string => `${name}-${createHash("sha256").update(compiled).digest("hex").slice(0, 8)}.wasm`;
+export const fileNameOf = (name: Dialect, compiled: Buffer): string =>
+    `${name}-${createHash("sha256").update(compiled).digest("hex").slice(0, 8)}.wasm`;
 
 async function write(name: Dialect): Promise<void> {
     const bytes = await compileGrammar(name);
     const file = fileNameOf(name, bytes);
-    readdirSync(folder).filter((other) => other.startsWith(`${name}-`)).forEach((other) => rmSync(join(folder, other)));
+    readdirSync(folder)
+        .filter((other) => other.startsWith(`${name}-`))
+        .forEach((other) => rmSync(join(folder, other)));
     writeFileSync(join(folder, file), bytes);
-    writeFileSync(join(folder, `${name}.ts`), `/** Where the compiled grammar lies. */\nexport default new URL("./${file}", import.meta.url).href;\n`);
+    writeFileSync(
+        join(folder, `${name}.ts`),
+        `/** Where the compiled grammar lies. */\nexport default new URL("./${file}", import.meta.url).href;\n`,
+    );
     console.log(`${file}: ${bytes.length} bytes`);
 }
 

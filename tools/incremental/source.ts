@@ -18,7 +18,8 @@ const isHidden = /^["_]|^(end|operator)$/;
 
 const constantOf = (name: string): string => name.replace(/(?=[A-Z])(?<=[a-z])/g, "_").toUpperCase();
 const define = (name: string, value: string | number): string => `#define ${name} ${value}`;
-const array = (type: string, name: string, values: (string | number)[]): string => `static const ${type} ${name}[] = {${values.join(",")}};`;
+const array = (type: string, name: string, values: (string | number)[]): string =>
+    `static const ${type} ${name}[] = {${values.join(",")}};`;
 
 /** Words in a row, sorted, with where each begins. */
 function wordList(name: string, words: string[]): string[] {
@@ -32,16 +33,32 @@ function wordList(name: string, words: string[]): string[] {
 }
 
 function lexerSource(tokens: string[], { lexer, words: { function: functions, ...words } }: Grammar): string[] {
-    const numberOf = (token: string): number => tokens.includes(token) ? tokens.indexOf(token) : tokens.indexOf("keyword");
-    const listed = Object.entries(words).flatMap(([token, list]) => list.trim().split(/\s+/).map((word) => [word, token] as const));
-    const named = tokens.filter((token) => /^\^?[A-Z]+$/.test(token)).map((token) => token.replace("^", "")).map((word) => [word, word] as const);
-    const tokenOf = new Map([...listed, ...named].toSorted(([one], [other]) => one < other ? -1 : 1));
+    const numberOf = (token: string): number => (tokens.includes(token) ? tokens.indexOf(token) : tokens.indexOf("keyword"));
+    const listed = Object.entries(words).flatMap(([token, list]) =>
+        list
+            .trim()
+            .split(/\s+/)
+            .map((word) => [word, token] as const),
+    );
+    const named = tokens
+        .filter((token) => /^\^?[A-Z]+$/.test(token))
+        .map((token) => token.replace("^", ""))
+        .map((word) => [word, word] as const);
+    const tokenOf = new Map([...listed, ...named].toSorted(([one], [other]) => (one < other ? -1 : 1)));
     return [
-        ...tokens.flatMap((token, index) => index === 0 || token.startsWith("^") ? [] : define(`TOKEN_${constantOf(punctuation[token] ?? token)}`, index)),
-        ...Object.entries(lexer).map(([option, value]) => define(constantOf(option), typeof value === "string" ? JSON.stringify(value) : 1)),
+        ...tokens.flatMap((token, index) =>
+            index === 0 || token.startsWith("^") ? [] : define(`TOKEN_${constantOf(punctuation[token] ?? token)}`, index),
+        ),
+        ...Object.entries(lexer).map(([option, value]) =>
+            define(constantOf(option), typeof value === "string" ? JSON.stringify(value) : 1),
+        ),
         ...wordList("word", [...tokenOf.keys()]),
         array("uint8_t", "word_tokens", [...tokenOf.values()].map(numberOf)),
-        array("uint8_t", "line_word_tokens", [...tokenOf.values()].map((token) => numberOf(tokens.includes(`^${token}`) ? `^${token}` : token))),
+        array(
+            "uint8_t",
+            "line_word_tokens",
+            [...tokenOf.values()].map((token) => numberOf(tokens.includes(`^${token}`) ? `^${token}` : token)),
+        ),
         ...wordList("function", functions.trim().split(/\s+/).toSorted()),
         '#include "lexer.c"',
     ];
@@ -73,7 +90,7 @@ function tableSource(tokens: string[], states: State[]): string[] {
         }
         places.set(tokens.indexOf("comment"), placeOf("SHIFT_EXTRA()"));
         const groups = new Map<number, number[]>();
-        places.forEach((place, token) => groups.set(place, [...groups.get(place) ?? [], token]));
+        places.forEach((place, token) => groups.set(place, [...(groups.get(place) ?? []), token]));
         const sections = [...groups, ...[...next].map(([symbol, target]): [number, number[]] => [target, [symbol]])];
         const row = [sections.length, ...sections.flatMap(([value, group]) => [value, group.length, ...group])];
         const start = known.get(row.join()) ?? table.length;
@@ -83,7 +100,11 @@ function tableSource(tokens: string[], states: State[]): string[] {
         }
         return start;
     });
-    return [array("uint16_t", "table", table), array("uint32_t", "table_starts", starts), array("TSParseActionEntry", "actions", actionList)];
+    return [
+        array("uint16_t", "table", table),
+        array("uint32_t", "table_starts", starts),
+        array("TSParseActionEntry", "actions", actionList),
+    ];
 }
 
 /** A parser for the incremental parsing library, in C. */
@@ -101,25 +122,45 @@ export function parserSource(name: string, grammar: Grammar): string {
         ...scanned.map((token, index) => define(`SCANNED_${constantOf(token)}`, index)),
         ...lexerSource(tokens, grammar),
         ...tableSource(tokens, states),
-        array("char *const", "names", names.map((name) => JSON.stringify(name))),
-        array("TSSymbolMetadata", "metadata", symbols.map((symbol, index) => `{${!isHidden.test(symbol)},${index >= tokenCount}}`)),
-        array("TSSymbol", "public_symbols", names.map((name) => names.indexOf(name))),
-        array("TSLexMode", "modes", states.map(({ actions }, state) => {
-            const scannerSet = state === 1 ? 1 : actions.has(openMark) ? 2 : 3;
-            return `{${state === 1 ? "TEXT_START" : 0},${scanned.length > 0 ? scannerSet : 0}}`;
-        })),
+        array(
+            "char *const",
+            "names",
+            names.map((name) => JSON.stringify(name)),
+        ),
+        array(
+            "TSSymbolMetadata",
+            "metadata",
+            symbols.map((symbol, index) => `{${!isHidden.test(symbol)},${index >= tokenCount}}`),
+        ),
+        array(
+            "TSSymbol",
+            "public_symbols",
+            names.map((name) => names.indexOf(name)),
+        ),
+        array(
+            "TSLexMode",
+            "modes",
+            states.map(({ actions }, state) => {
+                const scannerSet = state === 1 ? 1 : actions.has(openMark) ? 2 : 3;
+                return `{${state === 1 ? "TEXT_START" : 0},${scanned.length > 0 ? scannerSet : 0}}`;
+            }),
+        ),
         `static const TSLanguage language = {
             .version = 14, .symbol_count = ${symbols.length}, .token_count = ${tokenCount}, .state_count = ${states.length}, .production_id_count = 1,
             .small_parse_table = table, .small_parse_table_map = table_starts, .parse_actions = actions,
             .symbol_names = names, .symbol_metadata = metadata, .public_symbol_map = public_symbols,
             .lex_modes = modes, .lex_fn = read_token,`,
-        ...scanned.length === 0 ? [] : [`
+        ...(scanned.length === 0
+            ? []
+            : [
+                  `
             .external_token_count = ${scanned.length},
             .external_scanner = {
                 (const bool[]){${scannerSets.flatMap((set) => scanned.map((token) => set.includes(token)))}},
                 (const TSSymbol[]){${scanned.map((token) => tokens.indexOf(token))}},
                 .scan = read_mark, .serialize = save_mark, .deserialize = restore_mark,
-            },`],
+            },`,
+              ]),
         "};",
         `const TSLanguage *tree_sitter_${name}(void) { return &language; }`,
         "",

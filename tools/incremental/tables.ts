@@ -30,7 +30,9 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
     const states = kernels.map((places, state): State => {
         const actions = new Map<number, Action>();
         const next = new Map<number, number>();
-        targets[state]!.forEach((target, symbol) => symbol < tokenCount ? actions.set(symbol, { shift: target }) : next.set(symbol, target));
+        targets[state]!.forEach((target, symbol) =>
+            symbol < tokenCount ? actions.set(symbol, { shift: target }) : next.set(symbol, target),
+        );
         const endings = [...places].filter(([place]) => place % longest === productions[Math.floor(place / longest)]!.right.length);
         // Where there is nothing to choose, the next token need not be looked at. So more states are alike.
         const isOnlyChoice = endings.length === 1 && targets[state]!.size === 0;
@@ -38,7 +40,7 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
             const { left, right } = productions[Math.floor(place / longest)]!;
             for (const [token, name] of symbols.slice(0, tokenCount).entries()) {
                 const other = actions.get(token);
-                const canFollow = (follow >> BigInt(token) & 1n) === 1n;
+                const canFollow = ((follow >> BigInt(token)) & 1n) === 1n;
                 if (!other && (canFollow || (isOnlyChoice && !special.includes(name)))) {
                     actions.set(token, { reduce: left, length: right.length });
                 } else if (canFollow && typeof other === "object" && "reduce" in other) {
@@ -46,7 +48,9 @@ export function buildStates(rules: Rules, start: string, special: string[]): Sta
                 }
             }
         }
-        symbols.slice(0, tokenCount).filter((name, token) => state > 0 && !actions.has(token) && !special.includes(name))
+        symbols
+            .slice(0, tokenCount)
+            .filter((name, token) => state > 0 && !actions.has(token) && !special.includes(name))
             .forEach((name) => faults.add(`Behind ${symbols[entries[state]!]} nothing takes ${name}.`));
         return { actions, next };
     });
@@ -70,12 +74,15 @@ interface Automaton {
 }
 
 function findStates({ symbols, tokenCount, productions }: Rules, startSymbol: number): Automaton {
-    const byLeft = symbols.map((_, symbol) => productions.flatMap(({ left }, index) => left === symbol ? [index] : []));
+    const byLeft = symbols.map((_, symbol) => productions.flatMap(({ left }, index) => (left === symbol ? [index] : [])));
     /** The tokens that each symbol can begin with, as bits. */
-    const firsts = symbols.map((_, symbol) => symbol < tokenCount ? 1n << BigInt(symbol) : 0n);
+    const firsts = symbols.map((_, symbol) => (symbol < tokenCount ? 1n << BigInt(symbol) : 0n));
     for (let grown = true; grown;) {
         grown = false;
-        for (const { left, right: [first] } of productions) {
+        for (const {
+            left,
+            right: [first],
+        } of productions) {
             const tokens = firsts[left]! | (first === undefined ? 0n : firsts[first]!);
             grown ||= tokens !== firsts[left];
             firsts[left] = tokens;
@@ -151,8 +158,15 @@ function mergeAlike(states: State[]): State[] {
     if (kept.length === states.length) {
         return states;
     }
-    return mergeAlike(kept.map(({ actions, next }) => ({
-        actions: new Map([...actions].map(([token, action]) => [token, typeof action === "object" && "shift" in action ? { shift: numberOf[action.shift]! } : action])),
-        next: new Map([...next].map(([symbol, target]) => [symbol, numberOf[target]!])),
-    })));
+    return mergeAlike(
+        kept.map(({ actions, next }) => ({
+            actions: new Map(
+                [...actions].map(([token, action]) => [
+                    token,
+                    typeof action === "object" && "shift" in action ? { shift: numberOf[action.shift]! } : action,
+                ]),
+            ),
+            next: new Map([...next].map(([symbol, target]) => [symbol, numberOf[target]!])),
+        })),
+    );
 }

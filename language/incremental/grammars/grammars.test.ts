@@ -14,7 +14,7 @@ async function hasSameCompiler(): Promise<boolean> {
     return readFileSync(await committedFile("mssql")).includes(version);
 }
 
-test.runIf(process.env.CI || await hasSameCompiler())("the compiled grammars are those of their sources", async () => {
+test.runIf(process.env.CI || (await hasSameCompiler()))("the compiled grammars are those of their sources", async () => {
     for (const name of Object.keys(grammarLocators) as Dialect[]) {
         const file = await committedFile(name);
         const compiled = await compileGrammar(name);

@@ -1,7 +1,16 @@
 import type { Grammar } from "./grammar.ts";
 
 export const mysql: Grammar = {
-    lexer: { nameQuotes: "`", stringQuotes: "\"", nameStarts: "", nameParts: "", variableSigns: "@", hashComments: true, dashesNeedBlank: true, escapes: true },
+    lexer: {
+        nameQuotes: "`",
+        stringQuotes: '"',
+        nameStarts: "",
+        nameParts: "",
+        variableSigns: "@",
+        hashComments: true,
+        dashesNeedBlank: true,
+        escapes: true,
+    },
     words: {
         loop: "LOOP REPEAT WHILE",
         // Stand between steps without a semicolon.

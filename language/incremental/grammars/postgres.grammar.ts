@@ -1,7 +1,7 @@
 import type { Grammar } from "./grammar.ts";
 
 export const postgres: Grammar = {
-    lexer: { nameQuotes: "\"", stringQuotes: "", nameStarts: "", nameParts: "", variableSigns: "", nestedComments: true, bodies: true },
+    lexer: { nameQuotes: '"', stringQuotes: "", nameStarts: "", nameParts: "", variableSigns: "", nestedComments: true, bodies: true },
     words: {
         joint: "ELSE ELSEIF ELSIF THEN",
         keyword: `

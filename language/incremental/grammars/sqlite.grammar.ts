@@ -1,7 +1,7 @@
 import type { Grammar } from "./grammar.ts";
 
 export const sqlite: Grammar = {
-    lexer: { nameQuotes: "\"`[", stringQuotes: "", nameStarts: "", nameParts: "", variableSigns: "@:$?" },
+    lexer: { nameQuotes: '"`[', stringQuotes: "", nameStarts: "", nameParts: "", variableSigns: "@:$?" },
     words: {
         keyword: `
             ABORT ACTION ADD AFTER ALL ALTER ALWAYS ANALYZE AND AS ASC ATTACH AUTOINCREMENT BEFORE BETWEEN BY CASCADE CAST

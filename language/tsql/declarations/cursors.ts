@@ -1,6 +1,8 @@
 import type { Token } from "antlr4ng";
 import {
-    Declare_cursorContext, type Declare_set_cursor_commonContext, type Set_statementContext,
+    Declare_cursorContext,
+    type Declare_set_cursor_commonContext,
+    type Set_statementContext,
 } from "../../../grammars/tsql/generated/TSqlParser.ts";
 import type { CursorDeclOptions, CursorDeclRecord, OffsetRange } from "./records.ts";
 import { visibleAfter, type ScopeEnds } from "./scope.ts";

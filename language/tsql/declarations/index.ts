@@ -1,5 +1,9 @@
 import {
-    Create_or_alter_functionContext, Declare_cursorContext, Declare_statementContext, Set_statementContext, type Tsql_fileContext,
+    Create_or_alter_functionContext,
+    Declare_cursorContext,
+    Declare_statementContext,
+    Set_statementContext,
+    type Tsql_fileContext,
 } from "../../../grammars/tsql/generated/TSqlParser.ts";
 import { collectCursorDecl } from "./cursors.ts";
 import type { ScopedDeclarations } from "./records.ts";
@@ -21,7 +25,10 @@ export function declarationsIn(tree: Tsql_fileContext, source: Source): ScopedDe
         collectVariableDecls(statement, source, found.variables, scopes);
         collectTableVariableDecl(statement, source, found.tableVariables, scopes);
     }
-    for (const statement of [...findAllDescendantRules(tree, Declare_cursorContext), ...findAllDescendantRules(tree, Set_statementContext)]) {
+    for (const statement of [
+        ...findAllDescendantRules(tree, Declare_cursorContext),
+        ...findAllDescendantRules(tree, Set_statementContext),
+    ]) {
         collectCursorDecl(statement, source, found.cursors, scopes);
     }
     return found;

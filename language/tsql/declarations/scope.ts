@@ -40,7 +40,10 @@ export function declarationsAt({ variables, cursors, tableVariables }: ScopedDec
     };
 }
 
-function latestVisible<Record extends { name: string; declRange: OffsetRange; visibleAt: OffsetRange }>(records: Record[], offset: number): Record[] {
+function latestVisible<Record extends { name: string; declRange: OffsetRange; visibleAt: OffsetRange }>(
+    records: Record[],
+    offset: number,
+): Record[] {
     const latest = new Map<string, Record>();
     for (const record of records) {
         const { startOffset, endOffset } = record.visibleAt;

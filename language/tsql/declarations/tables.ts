@@ -1,8 +1,15 @@
 import type { ParserRuleContext } from "antlr4ng";
 import {
-    Id_Context, type Column_constraintContext, type Column_def_table_constraintContext, type Column_definitionContext,
-    type Create_or_alter_functionContext, type Declare_statementContext, type Materialized_column_definitionContext,
-    type Table_constraintContext, type Table_type_definitionContext, type Table_type_indicesContext,
+    Id_Context,
+    type Column_constraintContext,
+    type Column_def_table_constraintContext,
+    type Column_definitionContext,
+    type Create_or_alter_functionContext,
+    type Declare_statementContext,
+    type Materialized_column_definitionContext,
+    type Table_constraintContext,
+    type Table_type_definitionContext,
+    type Table_type_indicesContext,
 } from "../../../grammars/tsql/generated/TSqlParser.ts";
 import type { TableColumn, TableConstraintSpan, TableVariableDeclRecord } from "./records.ts";
 import { scopeEndOf, visibleAfter, type ScopeEnds } from "./scope.ts";
@@ -10,7 +17,10 @@ import { nodeText, rangeFromOffsets, ruleSpan, tokenText, type Source } from "./
 
 /** DECLARE @name TABLE (...) */
 export function collectTableVariableDecl(
-    statement: Declare_statementContext, source: Source, found: TableVariableDeclRecord[], scopes: ScopeEnds,
+    statement: Declare_statementContext,
+    source: Source,
+    found: TableVariableDeclRecord[],
+    scopes: ScopeEnds,
 ): void {
     const table = statement.table_type_definition();
     const name = tokenText(source, statement.LOCAL_ID()?.symbol);
@@ -23,7 +33,10 @@ export function collectTableVariableDecl(
 
 /** RETURNS @name TABLE (...): visible in the whole function, before its own name too. */
 export function collectReturnsTableDecl(
-    definition: Create_or_alter_functionContext, source: Source, found: TableVariableDeclRecord[], scopes: ScopeEnds,
+    definition: Create_or_alter_functionContext,
+    source: Source,
+    found: TableVariableDeclRecord[],
+    scopes: ScopeEnds,
 ): void {
     const body = definition.func_body_returns_table();
     const table = body?.table_type_definition();
@@ -55,8 +68,9 @@ function buildColumnRecord(column: Column_definitionContext, source: Source): Ta
     return { name: nodeText(source, column.getRuleContext(0, Id_Context)), ...(type && { typeText: nodeText(source, type) }) };
 }
 
-const buildComputedColumnRecord = (column: Materialized_column_definitionContext, source: Source): TableColumn =>
-    ({ name: nodeText(source, column.getRuleContext(0, Id_Context)) });
+const buildComputedColumnRecord = (column: Materialized_column_definitionContext, source: Source): TableColumn => ({
+    name: nodeText(source, column.getRuleContext(0, Id_Context)),
+});
 
 /** Those of the table, those of its columns, then its indexes. */
 function collectTableConstraints(table: Table_type_definitionContext, source: Source): TableConstraintSpan[] {
@@ -86,12 +100,17 @@ function collectTableConstraints(table: Table_type_definitionContext, source: So
 }
 
 function tableConstraintKind(constraint: Table_constraintContext): TableConstraintSpan["kind"] {
-    return constraint.PRIMARY() ? "pk"
-        : constraint.UNIQUE() ? "unique"
-        : constraint.FOREIGN() ? "fk"
-        : constraint.CONNECTION() ? "connection"
-        : constraint.DEFAULT() ? "default"
-        : "check";
+    return constraint.PRIMARY()
+        ? "pk"
+        : constraint.UNIQUE()
+          ? "unique"
+          : constraint.FOREIGN()
+            ? "fk"
+            : constraint.CONNECTION()
+              ? "connection"
+              : constraint.DEFAULT()
+                ? "default"
+                : "check";
 }
 
 /** Nothing for NULL, NOT NULL and references. */

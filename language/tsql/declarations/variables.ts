@@ -5,7 +5,10 @@ import { nodeText, ruleSpan, tokenText, type Source } from "./tree.ts";
 
 /** DECLARE @name type, or several of them. A table that is defined on the spot is no plain variable. */
 export function collectVariableDecls(
-    statement: Declare_statementContext, source: Source, found: VariableDeclRecord[], scopes: ScopeEnds,
+    statement: Declare_statementContext,
+    source: Source,
+    found: VariableDeclRecord[],
+    scopes: ScopeEnds,
 ): void {
     const declRange = ruleSpan(source, statement);
     if (!declRange) {

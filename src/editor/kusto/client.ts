@@ -23,7 +23,9 @@ function startHost(): Host {
             host = undefined;
         }
         service.dispose();
-        const failure = new Error(`The Kusto language service ${message ? `crashed (${message})` : "could not be loaded"}. It starts anew with the next change.`);
+        const failure = new Error(
+            `The Kusto language service ${message ? `crashed (${message})` : "could not be loaded"}. It starts anew with the next change.`,
+        );
         waiting.forEach((tell) => tell(failure));
     });
     return { service, waiting };
@@ -31,7 +33,7 @@ function startHost(): Host {
 
 /** Asks the language service about a script. Its worker starts with the first question; one that has failed is replaced. */
 export async function askKusto<Answer>({ uri }: Model, question: (service: Remote, uri: string) => Promise<Answer>): Promise<Answer> {
-    const { service, waiting } = host ??= startHost();
+    const { service, waiting } = (host ??= startHost());
     let tell!: (failure: Error) => void;
     // Each question has a promise of its own: one for all would keep every answer for as long as the worker lives.
     const failure = new Promise<never>((_, reject) => {

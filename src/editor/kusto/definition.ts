@@ -5,14 +5,19 @@ const pairs = Object.entries(closing).map(([open, close]) => ({ open, close }));
 
 export const conf: languages.LanguageConfiguration = {
     comments: { lineComment: "//" },
-    brackets: [["(", ")"], ["[", "]"], ["{", "}"]],
+    brackets: [
+        ["(", ")"],
+        ["[", "]"],
+        ["{", "}"],
+    ],
     autoClosingPairs: pairs.map((pair) => ({ ...pair, notIn: ["string", "comment"] })),
     surroundingPairs: pairs,
 };
 
 /** Colours until the language service has read the script. */
 export const language: languages.IMonarchLanguage = {
-    keywords: `and as asc between by contains datatable desc distinct extend evaluate false find from getschema has in invoke join kind let limit lookup
+    keywords:
+        `and as asc between by contains datatable desc distinct extend evaluate false find from getschema has in invoke join kind let limit lookup
         make-series mv-apply mv-expand nulls on or order parse partition print project project-away project-keep project-rename project-reorder range render
         sample scan search serialize set sort startswith summarize take to top true typeof union where with
         bool datetime decimal dynamic guid int long real string timespan`.split(/\s+/),

@@ -4,29 +4,46 @@ import type { Grammar } from "../../../language/incremental/grammars/grammar.ts"
 const escaped = (characters: string): string => characters.replace(/[\\\]^-]/g, "\\$&");
 const wordsIn = (list: string): string[] => list.match(/\w+/g) ?? [];
 
-const rule = (pattern: string, action: languages.IMonarchLanguageAction | string): [RegExp, languages.IMonarchLanguageAction] =>
-    [new RegExp(pattern, "u"), typeof action === "string" ? { token: action } : action];
+const rule = (pattern: string, action: languages.IMonarchLanguageAction | string): [RegExp, languages.IMonarchLanguageAction] => [
+    new RegExp(pattern, "u"),
+    typeof action === "string" ? { token: action } : action,
+];
 
 /** What ends a text like q'[it's]', by what begins it. */
-const qQuotes = [["\\[", "]"], ["\\{", "}"], ["\\(", ")"], ["<", ">"], ["(.)", "$1"]];
+const qQuotes = [
+    ["\\[", "]"],
+    ["\\{", "}"],
+    ["\\(", ")"],
+    ["<", ">"],
+    ["(.)", "$1"],
+];
 
 /**
  * Colours that are there with the key press, from the words of the dialect's grammar. Where they guess wrong, as about
  * the texts between dollar signs, the syntax tree puts it right a moment later.
  */
-export function definitionOf({ lexer, words, rules }: Grammar): { conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage } {
+export function definitionOf({ lexer, words, rules }: Grammar): {
+    conf: languages.LanguageConfiguration;
+    language: languages.IMonarchLanguage;
+} {
     const { function: functions, ...keywords } = words;
     const letters = `\\p{L}_${escaped(lexer.nameStarts)}`;
     const word = `[${letters}][${letters}\\d$${escaped(lexer.nameParts)}]*`;
     const quotes = `'${lexer.stringQuotes}`;
-    const namesInQuotes = [...lexer.nameQuotes].map((quote) => quote === "[" ? "\\[[^\\]]*\\]" : `${quote}[^${quote}]*${quote}`);
+    const namesInQuotes = [...lexer.nameQuotes].map((quote) => (quote === "[" ? "\\[[^\\]]*\\]" : `${quote}[^${quote}]*${quote}`));
 
     return {
         conf: {
             comments: { lineComment: "--", blockComment: ["/*", "*/"] },
-            brackets: [["(", ")"], ["[", "]"]],
-            autoClosingPairs: ["()", "[]", "''", '""', ...lexer.nameQuotes.includes("`") ? ["``"] : []]
-                .map(([open, close]) => ({ open: open!, close: close!, notIn: ["string", "comment"] })),
+            brackets: [
+                ["(", ")"],
+                ["[", "]"],
+            ],
+            autoClosingPairs: ["()", "[]", "''", '""', ...(lexer.nameQuotes.includes("`") ? ["``"] : [])].map(([open, close]) => ({
+                open: open!,
+                close: close!,
+                notIn: ["string", "comment"],
+            })),
             surroundingPairs: ["()", "[]", "''", '""', "``"].map(([open, close]) => ({ open: open!, close: close! })),
         },
         language: {
@@ -37,9 +54,11 @@ export function definitionOf({ lexer, words, rules }: Grammar): { conf: language
             tokenizer: {
                 root: [
                     rule(lexer.dashesNeedBlank ? "--(?:\\s.*)?$" : "--.*", "comment"),
-                    ...lexer.hashComments ? [rule("#.*", "comment")] : [],
+                    ...(lexer.hashComments ? [rule("#.*", "comment")] : []),
                     rule("/\\*", { token: "comment", next: "@comment" }),
-                    ...lexer.qQuotes ? qQuotes.map(([open, close]) => rule(`n?q'${open}`, { token: "string", next: `@qQuoted.${close}` })) : [],
+                    ...(lexer.qQuotes
+                        ? qQuotes.map(([open, close]) => rule(`n?q'${open}`, { token: "string", next: `@qQuoted.${close}` }))
+                        : []),
                     rule(`[nbxe]?([${quotes}])`, { token: "string", next: "@quoted.$1" }),
                     rule(`\\.\\s*${word}`, "identifier"),
                     rule(`[${escaped(lexer.variableSigns)}]+[${letters}\\d]+`, "variable"),
@@ -49,12 +68,12 @@ export function definitionOf({ lexer, words, rules }: Grammar): { conf: language
                     rule(namesInQuotes.join("|"), "identifier"),
                 ],
                 comment: [
-                    ...lexer.nestedComments ? [rule("/\\*", { token: "comment", next: "@push" })] : [],
+                    ...(lexer.nestedComments ? [rule("/\\*", { token: "comment", next: "@push" })] : []),
                     rule("\\*/", { token: "comment", next: "@pop" }),
                     rule(".", "comment"),
                 ],
                 quoted: [
-                    ...lexer.escapes ? [rule("\\\\.", "string")] : [],
+                    ...(lexer.escapes ? [rule("\\\\.", "string")] : []),
                     rule(`([${quotes}])`, { cases: { "$1==$S2": { token: "string", next: "@pop" }, "@default": "string" } }),
                     rule(`[^${quotes}\\\\]+|.`, "string"),
                 ],

@@ -9,10 +9,15 @@ test("in every SQL dialect a statement folds into its first line", async () => {
         await window.page.getByLabel("Language").selectOption(language);
         await keyboard.press("Control+A");
         await keyboard.insertText("SELECT 1\nFROM a;\nSELECT 2\nFROM b;");
-        await expect.poll(async () => {
-            await keyboard.press("Control+Shift+BracketLeft");
-            return window.scriptText();
-        }, { message: language }).toBe("SELECT 1\nFROM a;\nSELECT 2");
+        await expect
+            .poll(
+                async () => {
+                    await keyboard.press("Control+Shift+BracketLeft");
+                    return window.scriptText();
+                },
+                { message: language },
+            )
+            .toBe("SELECT 1\nFROM a;\nSELECT 2");
     }
 });
 
@@ -20,18 +25,23 @@ test("the syntax tree corrects the colours that were guessed", async () => {
     await window.page.getByLabel("Language").selectOption("PostgreSQL");
     await window.page.keyboard.insertText("SELECT $$it's$$ FROM t");
     /** The words of each colour. */
-    const colours = (): Promise<string[]> => window.page.locator(".view-line").evaluate((line) => {
-        const words = new Map<string, string>();
-        for (const { textContent, className } of line.querySelectorAll("span span")) {
-            words.set(className, `${words.get(className) ?? ""}${textContent}`);
-        }
-        return [...words.values()].map((text) => text.replaceAll("\u00a0", ""));
-    });
+    const colours = (): Promise<string[]> =>
+        window.page.locator(".view-line").evaluate((line) => {
+            const words = new Map<string, string>();
+            for (const { textContent, className } of line.querySelectorAll("span span")) {
+                words.set(className, `${words.get(className) ?? ""}${textContent}`);
+            }
+            return [...words.values()].map((text) => text.replaceAll("\u00a0", ""));
+        });
     await expect.poll(colours).toEqual(["SELECTFROM", "t", "$$it's$$"]);
 });
 
 test("each dialect's parser marks the errors of its scripts", async () => {
-    const scripts = { "PL/SQL": "BEGIN\n  NULL;\nEND;\n/\nSELECT FROM dual;", "PostgreSQL": "DO $$ BEGIN END $$;\nSELECT FROM WHERE;", "MySQL": "SELECT `a`;\nSELECT FROM;" };
+    const scripts = {
+        "PL/SQL": "BEGIN\n  NULL;\nEND;\n/\nSELECT FROM dual;",
+        PostgreSQL: "DO $$ BEGIN END $$;\nSELECT FROM WHERE;",
+        MySQL: "SELECT `a`;\nSELECT FROM;",
+    };
     for (const [language, text] of Object.entries(scripts)) {
         await window.page.getByLabel("Language").selectOption(language);
         await window.page.keyboard.press("Control+A");
@@ -47,9 +57,13 @@ test("a long check ends with the language that it was for", async () => {
     await page.keyboard.type("SELECT 1");
     await page.getByText("No errors").waitFor();
     const parsers = page.workers().filter((worker) => worker.url().includes("parseWorker"));
-    const busy = Promise.all(parsers.map((worker) => worker.evaluate(() => {
-        for (const end = Date.now() + 3000; Date.now() < end;);
-    })));
+    const busy = Promise.all(
+        parsers.map((worker) =>
+            worker.evaluate(() => {
+                for (const end = Date.now() + 3000; Date.now() < end;);
+            }),
+        ),
+    );
     await page.keyboard.type("0");
     // The check has begun, but isn't called a long one yet.
     await page.waitForTimeout(700);

@@ -12,7 +12,11 @@ export function showStructure(languageId: string, dialect: Dialect): void {
     monaco.languages.registerFoldingRangeProvider(languageId, {
         async provideFoldingRanges(model) {
             const folds = await client.foldsOf(bringUpToDate(model), dialect).catch(() => null);
-            return folds?.map(({ start, end, isComment }) => ({ start: start + 1, end: end + 1, kind: isComment ? monaco.languages.FoldingRangeKind.Comment : undefined }));
+            return folds?.map(({ start, end, isComment }) => ({
+                start: start + 1,
+                end: end + 1,
+                kind: isComment ? monaco.languages.FoldingRangeKind.Comment : undefined,
+            }));
         },
     });
 }

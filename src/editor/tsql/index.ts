@@ -15,7 +15,9 @@ export async function startTsql(languageId: string): Promise<void> {
             const declarations = await parser.declarationsAt(bringUpToDate(model), model.getOffsetAt(position)).catch(() => null);
             const range = monaco.Range.fromPositions(position.delta(0, -name.length), position);
             // Where none of them fits, the editor offers the words of the script.
-            const fitting = declarations ? suggestionsFor(declarations).filter(({ insertText }) => insertText.toLowerCase().includes(name.toLowerCase())) : [];
+            const fitting = declarations
+                ? suggestionsFor(declarations).filter(({ insertText }) => insertText.toLowerCase().includes(name.toLowerCase()))
+                : [];
             return { suggestions: fitting.map((suggestion) => ({ ...suggestion, range })), incomplete: true };
         },
     });

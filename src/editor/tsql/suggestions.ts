@@ -5,8 +5,11 @@ type Suggestion = Omit<monaco.languages.CompletionItem, "range">;
 
 const { CompletionItemKind } = monaco.languages;
 
-const suggest = (label: string, kind: monaco.languages.CompletionItemKind, description: string): Suggestion =>
-    ({ label: { label, description }, insertText: label, kind });
+const suggest = (label: string, kind: monaco.languages.CompletionItemKind, description: string): Suggestion => ({
+    label: { label, description },
+    insertText: label,
+    kind,
+});
 
 export function suggestionsFor({ variables, cursors, tableVariables }: ScopedDeclarations): Suggestion[] {
     return [

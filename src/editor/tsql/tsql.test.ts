@@ -4,8 +4,15 @@ import { windowForEachTest } from "../../../tools/windowTest.ts";
 const window = windowForEachTest();
 
 /** The rows of the suggestion list, each as its texts in order. */
-const suggestions = (): Promise<string[]> => window.page.locator(".suggest-widget.visible .monaco-list-row").evaluateAll((rows) =>
-    rows.map((row) => [".label-name", ".details-label"].map((part) => row.querySelector(part)?.textContent ?? "").join(" ").trim()));
+const suggestions = (): Promise<string[]> =>
+    window.page.locator(".suggest-widget.visible .monaco-list-row").evaluateAll((rows) =>
+        rows.map((row) =>
+            [".label-name", ".details-label"]
+                .map((part) => row.querySelector(part)?.textContent ?? "")
+                .join(" ")
+                .trim(),
+        ),
+    );
 
 test("an error is counted, marked and told", async () => {
     const { keyboard } = window.page;

@@ -27,7 +27,8 @@ export function CopyButton({ label, text, isLabelled = false }: Props): ReactNod
             title={label}
             onClick={() => void navigator.clipboard.writeText(text).then(() => setIsCopied(true))}
         >
-            {isCopied ? <Check /> : <Copy />}{isLabelled && label}
+            {isCopied ? <Check /> : <Copy />}
+            {isLabelled && label}
         </button>
     );
 }

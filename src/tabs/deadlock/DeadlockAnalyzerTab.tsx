@@ -9,7 +9,10 @@ import { ReportOpener } from "./ReportOpener.tsx";
 import { useGivenFiles } from "./useGivenFiles.ts";
 import "./deadlock.css";
 
-const steps = new Map([["ArrowLeft", -1], ["ArrowRight", 1]]);
+const steps = new Map([
+    ["ArrowLeft", -1],
+    ["ArrowRight", 1],
+]);
 
 export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<DeadlockState>): ReactNode {
     const status = useDeadlockParseStatus(id);
@@ -63,10 +66,19 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
                     <Incident picture={picture} isOneOfMany={incidentCount > 1} />
                 </>
             )}
-            {status?.step === "reading" && <p className="deadlock-reading" role="status">Reading {state.source}…</p>}
+            {status?.step === "reading" && (
+                <p className="deadlock-reading" role="status">
+                    Reading {state.source}…
+                </p>
+            )}
             {(status?.step === "refused" || (!status && !isToBeRestored)) && (
                 <ReportOpener open={open}>
-                    {status && <p className="deadlock-refusal" role="alert"><FileWarning />{state.source}: {status.message}</p>}
+                    {status && (
+                        <p className="deadlock-refusal" role="alert">
+                            <FileWarning />
+                            {state.source}: {status.message}
+                        </p>
+                    )}
                 </ReportOpener>
             )}
         </section>

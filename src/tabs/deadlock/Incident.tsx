@@ -10,7 +10,7 @@ import { FoldedSession, Session } from "./Session.tsx";
 const unfoldedHeight = 250;
 const restHeight = 130;
 
-const onResize = (listener: () => void): () => void => {
+const onResize = (listener: () => void): (() => void) => {
     addEventListener("resize", listener);
     return () => removeEventListener("resize", listener);
 };
@@ -21,7 +21,10 @@ function Arrows({ arrows }: { arrows: Arrow[] }): ReactNode {
     return (
         <svg className="arrows" aria-hidden="true">
             {arrows.map(({ line, head, isInCycle }, index) => (
-                <g key={index} className={isInCycle ? "in-cycle" : undefined}><path d={line} /><path className="arrow-head" d={head} /></g>
+                <g key={index} className={isInCycle ? "in-cycle" : undefined}>
+                    <path d={line} />
+                    <path className="arrow-head" d={head} />
+                </g>
             ))}
         </svg>
     );
@@ -45,9 +48,12 @@ export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; i
     }, [picture, isFolded]);
 
     const Box = isFolded ? FoldedSession : Session;
-    const drawNode = (node: PictureNode): ReactNode => isSession(node)
-        ? <Box key={node.key} session={node} locks={locks.filter(({ session }) => session === node)} />
-        : <Resource key={node.key} resource={node} />;
+    const drawNode = (node: PictureNode): ReactNode =>
+        isSession(node) ? (
+            <Box key={node.key} session={node} locks={locks.filter(({ session }) => session === node)} />
+        ) : (
+            <Resource key={node.key} resource={node} />
+        );
     return (
         <>
             <h2 className="incident-summary" aria-live="polite" aria-atomic="true">
@@ -62,7 +68,12 @@ export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; i
             </div>
             {warnings.length > 0 && (
                 <ul className="incident-warnings" aria-label="Warnings">
-                    {warnings.map((warning, index) => <li key={index}><TriangleAlert />{warning}</li>)}
+                    {warnings.map((warning, index) => (
+                        <li key={index}>
+                            <TriangleAlert />
+                            {warning}
+                        </li>
+                    ))}
                 </ul>
             )}
         </>

@@ -11,7 +11,9 @@ export function ReportOpener({ open, children }: Props): ReactNode {
     return (
         <div className="report-opener">
             {children}
-            <button type="button" className="push-button" onClick={() => chooser.current!.click()}>Open a deadlock report…</button>
+            <button type="button" className="push-button" onClick={() => chooser.current!.click()}>
+                Open a deadlock report…
+            </button>
             <p>A .xdl file or Extended Events XML. You can also drop the file here, or paste the XML.</p>
             <input
                 ref={chooser}

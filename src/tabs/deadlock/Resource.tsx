@@ -5,8 +5,12 @@ import { Name } from "./Name.tsx";
 export function Resource({ resource: { key, name, kind } }: { resource: PictureResource }): ReactNode {
     return (
         <article className="resource" data-box={key}>
-            <h3><Name>{name}</Name></h3>
-            <p><Name>{kind}</Name></p>
+            <h3>
+                <Name>{name}</Name>
+            </h3>
+            <p>
+                <Name>{kind}</Name>
+            </p>
         </article>
     );
 }

@@ -8,7 +8,10 @@ import { Name } from "./Name.tsx";
 /** A text of millions of letters would take long to lay out; a copy has all of it. */
 const longestText = 20_000;
 const foldedText = 500;
-const shownText = (text: string): string => text.length > longestText ? `${text.slice(0, longestText)}\n… ${(text.length - longestText).toLocaleString("en")} more characters` : text;
+const shownText = (text: string): string =>
+    text.length > longestText
+        ? `${text.slice(0, longestText)}\n… ${(text.length - longestText).toLocaleString("en")} more characters`
+        : text;
 
 function Sql({ label, text }: { label: string; text: string }): ReactNode {
     return (
@@ -34,7 +37,10 @@ function Locks({ locks }: Pick<Props, "locks">): ReactNode {
         <ul className="session-locks">
             {locks.toSorted(byRole).map(({ role, mode, resource }) => (
                 <li key={`${role} ${mode} ${resource.key}`}>
-                    <span>{verbs[role]}</span> <b>{mode}</b> <span><Name>{resource.name}</Name></span>
+                    <span>{verbs[role]}</span> <b>{mode}</b>{" "}
+                    <span>
+                        <Name>{resource.name}</Name>
+                    </span>
                 </li>
             ))}
         </ul>
@@ -46,11 +52,35 @@ function Details({ place, facts, callers, batch }: PictureSession): ReactNode {
         <details>
             <summary>Details</summary>
             <dl>
-                {place && <><dt>Procedure</dt><dd><Name>{place}</Name></dd></>}
-                {facts.map(([name, value]) => <Fragment key={name}><dt>{name}</dt><dd><Name>{value}</Name></dd></Fragment>)}
+                {place && (
+                    <>
+                        <dt>Procedure</dt>
+                        <dd>
+                            <Name>{place}</Name>
+                        </dd>
+                    </>
+                )}
+                {facts.map(([name, value]) => (
+                    <Fragment key={name}>
+                        <dt>{name}</dt>
+                        <dd>
+                            <Name>{value}</Name>
+                        </dd>
+                    </Fragment>
+                ))}
             </dl>
-            {callers.map(({ place, text }, index) => <div key={index}><h4>In {place}</h4>{text && <Sql label="the text" text={text} />}</div>)}
-            {batch && <><h4>Batch</h4><Sql label="the batch" text={batch} /></>}
+            {callers.map(({ place, text }, index) => (
+                <div key={index}>
+                    <h4>In {place}</h4>
+                    {text && <Sql label="the text" text={text} />}
+                </div>
+            ))}
+            {batch && (
+                <>
+                    <h4>Batch</h4>
+                    <Sql label="the batch" text={batch} />
+                </>
+            )}
         </details>
     );
 }
@@ -67,7 +97,12 @@ function Body({ session, locks }: Props): ReactNode {
     );
 }
 
-const Title = ({ label, isVictim }: PictureSession): ReactNode => <h3>{label}{isVictim && <strong>Victim</strong>}</h3>;
+const Title = ({ label, isVictim }: PictureSession): ReactNode => (
+    <h3>
+        {label}
+        {isVictim && <strong>Victim</strong>}
+    </h3>
+);
 
 export function Session({ session, locks }: Props): ReactNode {
     return (
@@ -93,7 +128,12 @@ export function FoldedSession({ session, locks }: Props): ReactNode {
                     <span className="folded-modes">
                         {/* The eye finds the names at the ends of the arrows. */}
                         <span aria-hidden="true">{[modesOf(locks, "owner"), modesOf(locks, "waiter")].filter(Boolean).join(", ")}</span>
-                        <span className="only-spoken">{locks.toSorted(byRole).map(({ role, mode, resource }) => `${verbs[role]} ${mode} ${resource.name}`).join(", ")}</span>
+                        <span className="only-spoken">
+                            {locks
+                                .toSorted(byRole)
+                                .map(({ role, mode, resource }) => `${verbs[role]} ${mode} ${resource.name}`)
+                                .join(", ")}
+                        </span>
                     </span>
                     <ChevronDown />
                     {session.statement && <code>{session.statement.slice(0, foldedText)}</code>}

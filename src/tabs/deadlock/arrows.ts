@@ -41,19 +41,36 @@ function arrow({ role, isInCycle }: PictureLock, session: Point, resource: Point
 /** Reads off where the browser has put the sessions and the resources, and joins them. */
 export function arrowsIn(graph: HTMLElement, { locks }: DeadlockPicture): Arrow[] {
     const corner = graph.getBoundingClientRect();
-    const boxes = new Map(Array.from(graph.querySelectorAll<HTMLElement>("[data-box]"), (element) => {
-        const { x, y, width, height } = element.getBoundingClientRect();
-        return [element.dataset.box!, new DOMRect(x - corner.x, y - corner.y, width, height)];
-    }));
-    const ends = locks.map((lock) => ({ lock, session: boxes.get(lock.session.key)!, resource: boxes.get(lock.resource.key)! }))
+    const boxes = new Map(
+        Array.from(graph.querySelectorAll<HTMLElement>("[data-box]"), (element) => {
+            const { x, y, width, height } = element.getBoundingClientRect();
+            return [element.dataset.box!, new DOMRect(x - corner.x, y - corner.y, width, height)];
+        }),
+    );
+    const ends = locks
+        .map((lock) => ({ lock, session: boxes.get(lock.session.key)!, resource: boxes.get(lock.resource.key)! }))
         .toSorted((one, other) => one.session.y - other.session.y);
 
     const arrows: Arrow[] = [];
     const sideways: { lock: PictureLock; session: DOMRect; meets: Point }[] = [];
-    for (const group of groupBy(ends, ({ lock: { resource, session } }) => `${resource.key} ${resource.below ? session.key : session.side}`).values()) {
-        const { lock: { resource: { below }, session: { side } }, session, resource } = group[0]!;
+    for (const group of groupBy(
+        ends,
+        ({ lock: { resource, session } }) => `${resource.key} ${resource.below ? session.key : session.side}`,
+    ).values()) {
+        const {
+            lock: {
+                resource: { below },
+                session: { side },
+            },
+            session,
+            resource,
+        } = group[0]!;
         const [start, length] = below ? [resource.x, resource.width] : [resource.y, resource.height];
-        const places = spread(group.map((_, index) => start + length / 2 + (index - (group.length - 1) / 2) * distance), start + margin, start + length - margin);
+        const places = spread(
+            group.map((_, index) => start + length / 2 + (index - (group.length - 1) / 2) * distance),
+            start + margin,
+            start + length - margin,
+        );
         for (const [index, { lock, session: box }] of group.entries()) {
             const place = places[index]!;
             if (!below) {
@@ -65,10 +82,24 @@ export function arrowsIn(graph: HTMLElement, { locks }: DeadlockPicture): Arrow[
             }
         }
     }
-    for (const group of groupBy(sideways.toSorted((one, other) => one.meets[1] - other.meets[1]), ({ lock }) => lock.session).values()) {
-        const { lock: { session: { side } }, session } = group[0]!;
-        const places = spread(group.map(({ meets }) => meets[1]), session.top + margin, session.bottom - margin);
-        group.forEach(({ lock, meets }, index) => arrows.push(arrow(lock, [side === "left" ? session.right : session.left, places[index]!], meets)));
+    for (const group of groupBy(
+        sideways.toSorted((one, other) => one.meets[1] - other.meets[1]),
+        ({ lock }) => lock.session,
+    ).values()) {
+        const {
+            lock: {
+                session: { side },
+            },
+            session,
+        } = group[0]!;
+        const places = spread(
+            group.map(({ meets }) => meets[1]),
+            session.top + margin,
+            session.bottom - margin,
+        );
+        group.forEach(({ lock, meets }, index) =>
+            arrows.push(arrow(lock, [side === "left" ? session.right : session.left, places[index]!], meets)),
+        );
     }
     return arrows;
 }

@@ -9,7 +9,11 @@ const window = windowForEachTest();
 const fixture = (name: string): string => fileURLToPath(new URL(`../../deadlock/fixtures/${name}`, import.meta.url));
 const panel = (): Locator => window.page.locator("main [role=tabpanel]:visible");
 const heading = (): Promise<string> => panel().getByRole("heading", { level: 2 }).innerText();
-const boxOf = (name: string): Promise<string> => panel().getByRole("article").filter({ has: window.page.getByRole("heading", { name }) }).innerText();
+const boxOf = (name: string): Promise<string> =>
+    panel()
+        .getByRole("article")
+        .filter({ has: window.page.getByRole("heading", { name }) })
+        .innerText();
 const analyzers = (): number => window.page.workers().filter((worker) => worker.url().includes("analyzerWorker")).length;
 
 async function newReport(): Promise<void> {
@@ -43,7 +47,9 @@ test("a long report is opened and stepped through by keys alone, and is still th
     await newReport();
     await open(fixture("rid-and-page-locks.xdl"));
     await expect.poll(heading).toContain("SPID 52 and SPID 53 waited for each other. SPID 52 was the victim.");
-    expect(await boxOf("SPID 52")).toMatch(/^SPID 52\s+Victim\s+Holds\s+X\s+Lab\.dbo\.Heap1\s+Wants\s+U\s+page 1:256\s+UPDATE Heap2 SET v = 2 WHERE k = 9\s+Details$/);
+    expect(await boxOf("SPID 52")).toMatch(
+        /^SPID 52\s+Victim\s+Holds\s+X\s+Lab\.dbo\.Heap1\s+Wants\s+U\s+page 1:256\s+UPDATE Heap2 SET v = 2 WHERE k = 9\s+Details$/,
+    );
 
     await window.page.keyboard.press("ArrowRight");
     await expect.poll(heading).toContain("SPID 70 was the victim.");
@@ -87,40 +93,63 @@ test("a report that takes too long is stopped and leaves the window free", async
     writeFileSync(slow, `<deadlock ${Array.from({ length: 2_000_000 }, (_, number) => `a${number}=""`).join(" ")}/>`);
     await newReport();
     await open(slow);
-    await expect.poll(async () => {
-        await window.page.clock.runFor(10_000);
-        return panel().innerText();
-    }).toContain("slow.xdl: Parsing exceeded the 10000 ms budget.");
+    await expect
+        .poll(async () => {
+            await window.page.clock.runFor(10_000);
+            return panel().innerText();
+        })
+        .toContain("slow.xdl: Parsing exceeded the 10000 ms budget.");
     await expect.poll(analyzers).toBe(0);
 });
 
 /** The arrows that run across a session or a resource, or don't reach from one to another. */
-const misplacedArrows = (): Promise<string[]> => panel().locator(".wait-graph").evaluate((graph) => {
-    const boxes = Array.from(graph.querySelectorAll("article"), (box) => box.getBoundingClientRect());
-    const isIn = ({ x, y }: DOMPoint, margin: number): boolean =>
-        boxes.some((box) => x > box.left - margin && x < box.right + margin && y > box.top - margin && y < box.bottom + margin);
-    const corner = graph.getBoundingClientRect();
-    const pointAt = (path: SVGPathElement, share: number): DOMPoint => {
-        const { x, y } = path.getPointAtLength(path.getTotalLength() * share);
-        return new DOMPoint(x + corner.x, y + corner.y);
-    };
-    return Array.from(graph.querySelectorAll(".arrows > g"), (arrow) => [...arrow.querySelectorAll("path")] as [line: SVGPathElement, head: SVGPathElement])
-        .filter(([line, head]) => !isIn(pointAt(line, 0), 2) || !isIn(pointAt(head, 0), 2) || [...Array(41).keys()].some((step) => isIn(pointAt(line, step / 40), -1)))
-        .map(([line]) => line.getAttribute("d")!);
-});
+const misplacedArrows = (): Promise<string[]> =>
+    panel()
+        .locator(".wait-graph")
+        .evaluate((graph) => {
+            const boxes = Array.from(graph.querySelectorAll("article"), (box) => box.getBoundingClientRect());
+            const isIn = ({ x, y }: DOMPoint, margin: number): boolean =>
+                boxes.some((box) => x > box.left - margin && x < box.right + margin && y > box.top - margin && y < box.bottom + margin);
+            const corner = graph.getBoundingClientRect();
+            const pointAt = (path: SVGPathElement, share: number): DOMPoint => {
+                const { x, y } = path.getPointAtLength(path.getTotalLength() * share);
+                return new DOMPoint(x + corner.x, y + corner.y);
+            };
+            return Array.from(
+                graph.querySelectorAll(".arrows > g"),
+                (arrow) => [...arrow.querySelectorAll("path")] as [line: SVGPathElement, head: SVGPathElement],
+            )
+                .filter(
+                    ([line, head]) =>
+                        !isIn(pointAt(line, 0), 2)
+                        || !isIn(pointAt(head, 0), 2)
+                        || [...Array(41).keys()].some((step) => isIn(pointAt(line, step / 40), -1)),
+                )
+                .map(([line]) => line.getAttribute("d")!);
+        });
 
-const lock = (holders: number[], waiters: number[]): string => `<keylock><owner-list>${holders.map((id) => `<owner id="${id}" mode="S"/>`).join("")}</owner-list>
+const lock = (
+    holders: number[],
+    waiters: number[],
+): string => `<keylock><owner-list>${holders.map((id) => `<owner id="${id}" mode="S"/>`).join("")}</owner-list>
     <waiter-list>${waiters.map((id) => `<waiter id="${id}" mode="X"/>`).join("")}</waiter-list></keylock>`;
 
 test("arrows join the boxes and run across none, in any window", async () => {
     const ids = [...Array(10).keys()];
     const many = `<deadlock victim="0"><process-list>${ids.map((id) => `<process id="${id}" spid="${id}"><inputbuf>${"SELECT 1; ".repeat(id * 9)}</inputbuf></process>`).join("")}</process-list>
         <resource-list>${ids.map((id) => lock([id], [(id + 9) % 10])).join("")}${lock([1, 2, 3, 7], [4, 5, 1])}${lock([0, 5, 9], [8])}</resource-list></deadlock>`;
-    for (const [report, arrows] of [[many, 31], [readFileSync(fixture("key-locks.xdl"), "utf8"), 4]] as const) {
+    for (const [report, arrows] of [
+        [many, 31],
+        [readFileSync(fixture("key-locks.xdl"), "utf8"), 4],
+    ] as const) {
         await newReport();
         await paste(report);
         await panel().locator(".wait-graph").waitFor();
-        for (const [width, height] of [[900, 650], [2500, 1300], [1200, 3000]] as const) {
+        for (const [width, height] of [
+            [900, 650],
+            [2500, 1300],
+            [1200, 3000],
+        ] as const) {
             await window.page.setViewportSize({ width, height });
             await expect.poll(misplacedArrows, { message: `${width} × ${height}` }).toEqual([]);
             expect(await panel().locator(".arrows > g").count()).toBe(arrows);

@@ -5,10 +5,7 @@ import { openTab, readTabText, setTabState, useWorkspace, writeTabText } from ".
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, isDeadlockAnalyzerTab, type DeadlockState } from "./deadlockTab.tsx";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
-export type DeadlockParseStatus =
-    | { step: "reading" }
-    | { step: "refused"; message: string }
-    | { step: "done"; incidentCount: number };
+export type DeadlockParseStatus = { step: "reading" } | { step: "refused"; message: string } | { step: "done"; incidentCount: number };
 
 interface Analysis {
     status: DeadlockParseStatus;

@@ -22,7 +22,10 @@ export const deadlockTab: TabKind<DeadlockState> = {
     beginnings: [{ label: "Deadlock report", state: { source: "", incident: 0 } }],
     restore(stored) {
         const { source, incident } = (stored ?? {}) as { source?: unknown; incident?: unknown };
-        return { source: typeof source === "string" ? source : "", incident: Number.isSafeInteger(incident) ? Math.max(0, incident as number) : 0 };
+        return {
+            source: typeof source === "string" ? source : "",
+            incident: Number.isSafeInteger(incident) ? Math.max(0, incident as number) : 0,
+        };
     },
     describe: ({ source }) => source || "no report yet",
     render: (props) => <DeadlockAnalyzerTab {...props} />,

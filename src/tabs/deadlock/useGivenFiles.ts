@@ -12,29 +12,41 @@ export function useGivenFiles(take: (file: File) => void): boolean {
         const { signal } = listening;
         const hasFile = ({ dataTransfer }: DragEvent): boolean => dataTransfer?.types.includes("Files") ?? false;
 
-        addEventListener("dragover", (event) => {
-            if (hasFile(event)) {
-                event.preventDefault();
-                event.dataTransfer!.dropEffect = "copy";
-                setIsOver(true);
-            }
-        }, { signal });
+        addEventListener(
+            "dragover",
+            (event) => {
+                if (hasFile(event)) {
+                    event.preventDefault();
+                    event.dataTransfer!.dropEffect = "copy";
+                    setIsOver(true);
+                }
+            },
+            { signal },
+        );
         addEventListener("dragleave", ({ relatedTarget }) => relatedTarget === null && setIsOver(false), { signal });
-        addEventListener("drop", (event) => {
-            setIsOver(false);
-            const file = event.dataTransfer?.files[0];
-            if (file) {
-                event.preventDefault();
-                takeLatest(file);
-            }
-        }, { signal });
-        addEventListener("paste", ({ clipboardData, target }) => {
-            const text = clipboardData?.getData("text/plain") ?? "";
-            const file = clipboardData?.files[0] ?? (text === "" ? undefined : new File([text], "Pasted report"));
-            if (file && !isField(target)) {
-                takeLatest(file);
-            }
-        }, { signal });
+        addEventListener(
+            "drop",
+            (event) => {
+                setIsOver(false);
+                const file = event.dataTransfer?.files[0];
+                if (file) {
+                    event.preventDefault();
+                    takeLatest(file);
+                }
+            },
+            { signal },
+        );
+        addEventListener(
+            "paste",
+            ({ clipboardData, target }) => {
+                const text = clipboardData?.getData("text/plain") ?? "";
+                const file = clipboardData?.files[0] ?? (text === "" ? undefined : new File([text], "Pasted report"));
+                if (file && !isField(target)) {
+                    takeLatest(file);
+                }
+            },
+            { signal },
+        );
         return () => listening.abort();
     }, []);
     return isOver;

@@ -11,7 +11,7 @@ interface Props {
     setLanguage: (language: LanguageId) => void;
 }
 
-const onSelectionChanged = (listener: () => void): () => void => {
+const onSelectionChanged = (listener: () => void): (() => void) => {
     const listening = [editor.onDidChangeCursorSelection(listener), editor.onDidChangeModel(listener)];
     return () => listening.forEach((listener) => listener.dispose());
 };
@@ -35,14 +35,25 @@ function Problems({ model }: { model: Model }): ReactNode {
         return <span>Checking…</span>;
     }
     if ("failure" in result) {
-        return <span className="status-failure" title={result.failure}><CircleAlert />{result.failure}</span>;
+        return (
+            <span className="status-failure" title={result.failure}>
+                <CircleAlert />
+                {result.failure}
+            </span>
+        );
     }
     if (result.errors === 0) {
-        return <span><Check />No errors</span>;
+        return (
+            <span>
+                <Check />
+                No errors
+            </span>
+        );
     }
     return (
         <button type="button" className="status-errors" title="Go to the next error (F8)" onClick={() => goToError(1)}>
-            <CircleAlert />{result.errors} {result.errors === 1 ? "error" : "errors"}
+            <CircleAlert />
+            {result.errors} {result.errors === 1 ? "error" : "errors"}
         </button>
     );
 }
@@ -64,7 +75,11 @@ export function ScriptStatus({ model, language, setLanguage }: Props): ReactNode
                     editor.focus();
                 }}
             >
-                {Object.entries(scriptLanguages).map(([id, { name }]) => <option key={id} value={id}>{name}</option>)}
+                {Object.entries(scriptLanguages).map(([id, { name }]) => (
+                    <option key={id} value={id}>
+                        {name}
+                    </option>
+                ))}
             </select>
         </footer>
     );

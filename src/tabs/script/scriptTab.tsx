@@ -12,7 +12,10 @@ const Script = lazy(() => import("./Script.tsx"));
 export const scriptTab: TabKind<ScriptState> = {
     name: "Script",
     icon: FileCode,
-    beginnings: Object.entries(scriptLanguages).map(([language, { name }]) => ({ label: `${name} script`, state: { language: language as LanguageId } })),
+    beginnings: Object.entries(scriptLanguages).map(([language, { name }]) => ({
+        label: `${name} script`,
+        state: { language: language as LanguageId },
+    })),
     restore(stored) {
         const { language } = (stored ?? {}) as { language?: unknown };
         return { language: isLanguageId(language) ? language : "tsql" };

@@ -20,9 +20,9 @@ export const repeat = (count: number, part: (index: number) => string, separator
 
 /** Picks by chance, but the same each time: `pick` takes the next choice from the number. */
 export function choices(number: number): <Item>(items: readonly Item[]) => Item {
-    let state = Math.imul(number + 1, 0x9E3779B1);
+    let state = Math.imul(number + 1, 0x9e3779b1);
     return (items) => {
-        state = Math.imul(state ^ (state >>> 15), 0x85EBCA6B) + 0x6D2B79F5;
+        state = Math.imul(state ^ (state >>> 15), 0x85ebca6b) + 0x6d2b79f5;
         return items[(state >>> 8) % items.length]!;
     };
 }

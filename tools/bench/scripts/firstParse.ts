@@ -12,7 +12,9 @@ process.once("message", async ({ id, text }: { id: DialectId; text: string }) =>
     const lexing = stopwatch(() => lex(lexer, text));
     const parsing = stopwatch(() => parse(text));
     const again = stopwatch(() => lex(lexer, text));
-    const tokens = lex(lexer, text).getTokens().filter(({ channel }) => channel === 0).length;
+    const tokens = lex(lexer, text)
+        .getTokens()
+        .filter(({ channel }) => channel === 0).length;
     const times: ParseTimes = { tokens, lexing, parsing: setUp + parsing - again };
     process.send!(times);
 });

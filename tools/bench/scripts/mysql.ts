@@ -3,30 +3,32 @@ import { choices, repeat, type DialectScripts } from "./dialectScripts.ts";
 const tables = ["orders", "customers", "order_items", "products", "invoices", "payments", "regions", "log", "settings", "user"];
 const columns = ["id", "name", "status", "total", "created_at", "price", "quantity", "type", "region", "parent_id", "value", "date"];
 const types = ["int", "bigint unsigned", "varchar(100)", "datetime(6)", "decimal(12,2)", "tinyint(1)", "json", "date"];
-const constants = ["0", "42", "'open'", "\"closed\"", "'2024-01-31'", "NULL", "@id", "1.5", "NOW()"];
+const constants = ["0", "42", "'open'", '"closed"', "'2024-01-31'", "NULL", "@id", "1.5", "NOW()"];
 const comparisons = ["=", "<>", ">=", "<", "LIKE"];
 
 function statement(number: number): string {
     const pick = choices(number);
     const table = () => `\`shop\`.${pick(tables)}${number % 7}`;
     const column = () => pick(columns);
-    const value = () => pick([
-        () => `t.${column()}`,
-        () => pick(constants),
-        () => `IFNULL(t.${column()}, 0) * ${number % 100}`,
-        () => `CONCAT(DATE_FORMAT(t.${column()}, '%Y-%m'), ' - ', t.${column()})`,
-        () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
-        () => `REPLACE(TRIM(t.${column()}), '${number}', '')`,
-        () => `(SELECT MAX(x.${column()}) FROM ${table()} AS x WHERE x.id = t.id)`,
-    ])();
-    const condition = () => pick([
-        () => `t.${column()} ${pick(comparisons)} ${value()}`,
-        () => `t.${column()} IS NOT NULL`,
-        () => `t.${column()} IN (${repeat(1 + number % 5, (index) => `${index}`, ", ")})`,
-        () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
-        () => `t.created_at > NOW() - INTERVAL ${number % 30} DAY`,
-        () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.id = t.${column()})`,
-    ])();
+    const value = () =>
+        pick([
+            () => `t.${column()}`,
+            () => pick(constants),
+            () => `IFNULL(t.${column()}, 0) * ${number % 100}`,
+            () => `CONCAT(DATE_FORMAT(t.${column()}, '%Y-%m'), ' - ', t.${column()})`,
+            () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
+            () => `REPLACE(TRIM(t.${column()}), '${number}', '')`,
+            () => `(SELECT MAX(x.${column()}) FROM ${table()} AS x WHERE x.id = t.id)`,
+        ])();
+    const condition = () =>
+        pick([
+            () => `t.${column()} ${pick(comparisons)} ${value()}`,
+            () => `t.${column()} IS NOT NULL`,
+            () => `t.${column()} IN (${repeat(1 + (number % 5), (index) => `${index}`, ", ")})`,
+            () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
+            () => `t.created_at > NOW() - INTERVAL ${number % 30} DAY`,
+            () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.id = t.${column()})`,
+        ])();
     return pick([
         () => `SELECT t.${column()}, ${value()} AS ${column()}, ${value()}
 FROM ${table()} AS t
@@ -81,15 +83,19 @@ export const mysql: DialectScripts = {
     shapes: {
         "rows of a dump": {
             size: 10_000,
-            text: (size) => repeat(size / 100, (part) => `INSERT INTO \`t\` VALUES ${repeat(100, (index) => row(part * 100 + index), ",")};\n`),
+            text: (size) =>
+                repeat(size / 100, (part) => `INSERT INTO \`t\` VALUES ${repeat(100, (index) => row(part * 100 + index), ",")};\n`),
         },
         "IN list": { size: 5_000, text: (size) => `SELECT a FROM t WHERE a IN (${repeat(size, (index) => `${index}`, ", ")});` },
         "conditions with AND and OR": {
             size: 500,
             text: (size) => `SELECT a FROM t WHERE ${repeat(size, (index) => `a = ${index} ${index % 3 === 0 ? "OR" : "AND"} `)} b = 1;`,
         },
-        "queries in a UNION": { size: 500, text: (size) => `${repeat(size, (index) => `SELECT ${index} AS a FROM t`, " UNION ALL ")} ORDER BY 1;` },
-        "joins": { size: 60, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `JOIN t${index} ON t.a = t${index}.a `)};` },
+        "queries in a UNION": {
+            size: 500,
+            text: (size) => `${repeat(size, (index) => `SELECT ${index} AS a FROM t`, " UNION ALL ")} ORDER BY 1;`,
+        },
+        joins: { size: 60, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `JOIN t${index} ON t.a = t${index}.a `)};` },
         "joins without a condition": { size: 60, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `CROSS JOIN t${index} `)};` },
         "nested parentheses": { size: 200, text: (size) => `SELECT ${"(".repeat(size)}1${")".repeat(size)};` },
         "nested function calls": { size: 50, text: (size) => `SELECT ${"IF(a, CONCAT(b, ".repeat(size)}a${"), c)".repeat(size)} FROM t;` },
@@ -101,7 +107,8 @@ export const mysql: DialectScripts = {
         "nested blocks": { size: 100, text: (size) => `CREATE PROCEDURE p() ${"BEGIN ".repeat(size)}SELECT 1; ${"END; ".repeat(size)}` },
         "branches of an IF": {
             size: 200,
-            text: (size) => `CREATE PROCEDURE p() IF a THEN DO 0; ${repeat(size, (index) => `ELSEIF a = ${index} THEN SET b = ${index}; `)}END IF;`,
+            text: (size) =>
+                `CREATE PROCEDURE p() IF a THEN DO 0; ${repeat(size, (index) => `ELSEIF a = ${index} THEN SET b = ${index}; `)}END IF;`,
         },
     },
 };

@@ -10,24 +10,26 @@ function statement(number: number): string {
     const pick = choices(number);
     const table = () => `sales.${pick(tables)}_${number % 7}`;
     const column = () => pick(columns);
-    const value = () => pick([
-        () => `t.${column()}`,
-        () => pick(constants),
-        () => `coalesce(t.${column()}, 0) * ${number % 100}`,
-        () => `t.${column()}::text || ' - ' || t.${column()}`,
-        () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
-        () => `date_trunc('day', t.${column()} AT TIME ZONE 'UTC')`,
-        () => `t.data -> '${column()}' ->> 'x${number}'`,
-        () => `(SELECT max(x.${column()}) FROM ${table()} AS x WHERE x.id = t.id)`,
-    ])();
-    const condition = () => pick([
-        () => `t.${column()} ${pick(comparisons)} ${value()}`,
-        () => `t.${column()} IS NOT NULL`,
-        () => `t.${column()} IN (${repeat(1 + number % 5, (index) => `${index}`, ", ")})`,
-        () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
-        () => `t.${column()} = ANY ($2)`,
-        () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.id = t.${column()})`,
-    ])();
+    const value = () =>
+        pick([
+            () => `t.${column()}`,
+            () => pick(constants),
+            () => `coalesce(t.${column()}, 0) * ${number % 100}`,
+            () => `t.${column()}::text || ' - ' || t.${column()}`,
+            () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
+            () => `date_trunc('day', t.${column()} AT TIME ZONE 'UTC')`,
+            () => `t.data -> '${column()}' ->> 'x${number}'`,
+            () => `(SELECT max(x.${column()}) FROM ${table()} AS x WHERE x.id = t.id)`,
+        ])();
+    const condition = () =>
+        pick([
+            () => `t.${column()} ${pick(comparisons)} ${value()}`,
+            () => `t.${column()} IS NOT NULL`,
+            () => `t.${column()} IN (${repeat(1 + (number % 5), (index) => `${index}`, ", ")})`,
+            () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
+            () => `t.${column()} = ANY ($2)`,
+            () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.id = t.${column()})`,
+        ])();
     return pick([
         () => `SELECT t.${column()}, ${value()} AS ${column()}, ${value()}
 FROM ${table()} AS t
@@ -42,7 +44,8 @@ GROUP BY t.${column()} HAVING count(*) > 1;`,
         () => `INSERT INTO ${table()} (${column()}, ${column()}, created_at)
 VALUES (${pick(constants)}, ${number}, now()), (${pick(constants)}, NULL, DEFAULT)
 ON CONFLICT (id) DO UPDATE SET ${column()} = excluded.${column()} RETURNING id;`,
-        () => `UPDATE ${table()} t SET ${column()} = ${value()}, changed_at = now() FROM ${table()} u WHERE u.id = t.id AND ${condition()};`,
+        () =>
+            `UPDATE ${table()} t SET ${column()} = ${value()}, changed_at = now() FROM ${table()} u WHERE u.id = t.id AND ${condition()};`,
         () => `DELETE FROM ${table()} AS t USING ${table()} u WHERE u.id = t.id AND ${condition()};`,
         () => `WITH ranked AS (SELECT t.*, row_number() OVER (ORDER BY t.${column()}) AS place FROM ${table()} AS t)
 SELECT * FROM ranked AS t WHERE t.place <= ${number} AND ${condition()};`,
@@ -85,7 +88,8 @@ export const plpgsql: DialectScripts = {
         },
         "time zones in BETWEEN": {
             size: 100,
-            text: (size) => `SELECT a FROM t WHERE ${repeat(size, () => "a BETWEEN b AT TIME ZONE 'UTC' AND c AT TIME ZONE 'UTC'", " AND ")};`,
+            text: (size) =>
+                `SELECT a FROM t WHERE ${repeat(size, () => "a BETWEEN b AT TIME ZONE 'UTC' AND c AT TIME ZONE 'UTC'", " AND ")};`,
         },
         "concatenated strings": { size: 1_000, text: (size) => `SELECT ${repeat(size, (index) => `'part ${index}'`, " || ")};` },
         "nested parentheses": { size: 200, text: (size) => `SELECT ${"(".repeat(size)}1${")".repeat(size)};` },
@@ -95,9 +99,15 @@ export const plpgsql: DialectScripts = {
             text: (size) => `SELECT CASE ${repeat(size, (index) => `WHEN a = ${index} THEN 'x${index}'`, " ")} ELSE '' END FROM t;`,
         },
         "nested derived tables": { size: 50, text: (size) => `${"SELECT a FROM (".repeat(size)}SELECT a FROM t${") AS x".repeat(size)};` },
-        "joins": { size: 100, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `JOIN t${index} ON t.a = t${index}.a `)};` },
+        joins: { size: 100, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `JOIN t${index} ON t.a = t${index}.a `)};` },
         "joins without a condition": { size: 100, text: (size) => `SELECT a FROM t ${repeat(size, (index) => `CROSS JOIN t${index} `)};` },
-        "queries in a UNION": { size: 500, text: (size) => `${repeat(size, (index) => `SELECT ${index} AS a FROM t`, " UNION ALL ")} ORDER BY 1;` },
-        "rows of VALUES": { size: 1_000, text: (size) => `INSERT INTO t (a, b) VALUES ${repeat(size, (index) => `(${index}, 'x')`, ", ")};` },
+        "queries in a UNION": {
+            size: 500,
+            text: (size) => `${repeat(size, (index) => `SELECT ${index} AS a FROM t`, " UNION ALL ")} ORDER BY 1;`,
+        },
+        "rows of VALUES": {
+            size: 1_000,
+            text: (size) => `INSERT INTO t (a, b) VALUES ${repeat(size, (index) => `(${index}, 'x')`, ", ")};`,
+        },
     },
 };

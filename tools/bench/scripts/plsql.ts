@@ -10,22 +10,24 @@ function statement(number: number): string {
     const pick = choices(number);
     const table = () => `shop.${pick(tables)}${number % 7}`;
     const column = () => pick(columns);
-    const value = () => pick([
-        () => `t.${column()}`,
-        () => pick(constants),
-        () => `NVL(t.${column()}, 0) * ${number % 100}`,
-        () => `TO_CHAR(t.${column()}, 'YYYY-MM-DD') || ' - ' || t.${column()}`,
-        () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
-        () => `REPLACE(LTRIM(RTRIM(t.${column()})), '${number}', '')`,
-        () => `(SELECT MAX(x.${column()}) FROM ${table()} x WHERE x.id = t.id)`,
-    ])();
-    const condition = () => pick([
-        () => `t.${column()} ${pick(comparisons)} ${value()}`,
-        () => `t.${column()} IS NOT NULL`,
-        () => `t.${column()} IN (${repeat(1 + number % 5, (index) => `${index}`, ", ")})`,
-        () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
-        () => `NOT EXISTS (SELECT 1 FROM ${table()} y WHERE y.id = t.${column()})`,
-    ])();
+    const value = () =>
+        pick([
+            () => `t.${column()}`,
+            () => pick(constants),
+            () => `NVL(t.${column()}, 0) * ${number % 100}`,
+            () => `TO_CHAR(t.${column()}, 'YYYY-MM-DD') || ' - ' || t.${column()}`,
+            () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
+            () => `REPLACE(LTRIM(RTRIM(t.${column()})), '${number}', '')`,
+            () => `(SELECT MAX(x.${column()}) FROM ${table()} x WHERE x.id = t.id)`,
+        ])();
+    const condition = () =>
+        pick([
+            () => `t.${column()} ${pick(comparisons)} ${value()}`,
+            () => `t.${column()} IS NOT NULL`,
+            () => `t.${column()} IN (${repeat(1 + (number % 5), (index) => `${index}`, ", ")})`,
+            () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
+            () => `NOT EXISTS (SELECT 1 FROM ${table()} y WHERE y.id = t.${column()})`,
+        ])();
     return pick([
         () => `SELECT t.${column()}, ${value()} AS ${column()}, ${value()}
 FROM ${table()} t
@@ -98,7 +100,10 @@ export const plsql: DialectScripts = {
             size: 300,
             text: (size) => `SELECT CASE ${repeat(size, (index) => `WHEN a = ${index} THEN 'x${index}'`, " ")} ELSE '' END FROM t;`,
         },
-        "nested CASE expressions": { size: 50, text: (size) => `SELECT ${"CASE WHEN a THEN ".repeat(size)}b${" END".repeat(size)} FROM t;` },
+        "nested CASE expressions": {
+            size: 50,
+            text: (size) => `SELECT ${"CASE WHEN a THEN ".repeat(size)}b${" END".repeat(size)} FROM t;`,
+        },
         "nested NVL calls": { size: 50, text: (size) => `SELECT ${"NVL(".repeat(size)}a${", 0)".repeat(size)} FROM t;` },
         "nested derived tables": { size: 10, text: (size) => `${"SELECT a FROM (".repeat(size)}SELECT a FROM t${") x".repeat(size)};` },
         "nested blocks": { size: 200, text: (size) => `${"BEGIN ".repeat(size)}NULL;${" END;".repeat(size)}` },
@@ -112,13 +117,17 @@ export const plsql: DialectScripts = {
         },
         "procedures in a package": {
             size: 200,
-            text: (size) => `CREATE PACKAGE BODY p IS ${repeat(size, (index) => `PROCEDURE p${index} IS a NUMBER; BEGIN a := f(a); END;`, "\n")} END;`,
+            text: (size) =>
+                `CREATE PACKAGE BODY p IS ${repeat(size, (index) => `PROCEDURE p${index} IS a NUMBER; BEGIN a := f(a); END;`, "\n")} END;`,
         },
         "rows of INSERT ALL": {
             size: 500,
             text: (size) => `INSERT ALL ${repeat(size, (index) => `INTO t (a, b) VALUES (${index}, 'x')`, "\n")} SELECT * FROM dual;`,
         },
-        "queries with UNION ALL": { size: 500, text: (size) => `${repeat(size, (index) => `SELECT ${index} a FROM dual`, " UNION ALL ")};` },
+        "queries with UNION ALL": {
+            size: 500,
+            text: (size) => `${repeat(size, (index) => `SELECT ${index} a FROM dual`, " UNION ALL ")};`,
+        },
         "tables ended by a slash alone": { size: 500, text: (size) => repeat(size, (index) => `CREATE TABLE t${index} (a NUMBER)\n/\n`) },
     },
 };

@@ -25,7 +25,9 @@ export function lex(lexer: Lexer, text: string): CommonTokenStream {
 /** The best of some rounds, after the first ones have taught the caches and the compiler. */
 export function timeParse({ parse }: Dialect, text: string): ParseTimes {
     const lexer = parse("").tokens.tokenSource as Lexer;
-    const tokens = lex(lexer, text).getTokens().filter(({ channel }) => channel === 0).length;
+    const tokens = lex(lexer, text)
+        .getTokens()
+        .filter(({ channel }) => channel === 0).length;
     const rounds = Math.max(3, Math.min(30, Math.ceil(200_000 / tokens)));
     const best = (work: () => unknown) => Math.min(...Array.from({ length: rounds }, () => stopwatch(work)));
     const lexing = best(() => lex(lexer, text));

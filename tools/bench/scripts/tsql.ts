@@ -10,22 +10,24 @@ function statement(number: number): string {
     const pick = choices(number);
     const table = () => `dbo.${pick(tables)}${number % 7}`;
     const column = () => pick(columns);
-    const value = () => pick([
-        () => `t.${column()}`,
-        () => pick(constants),
-        () => `ISNULL(t.${column()}, 0) * ${number % 100}`,
-        () => `CONVERT(varchar(30), t.${column()}, 120) + N' - ' + t.${column()}`,
-        () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
-        () => `REPLACE(LTRIM(RTRIM(t.${column()})), N'${number}', N'')`,
-        () => `(SELECT MAX(x.${column()}) FROM ${table()} AS x WHERE x.Id = t.Id)`,
-    ])();
-    const condition = () => pick([
-        () => `t.${column()} ${pick(comparisons)} ${value()}`,
-        () => `t.${column()} IS NOT NULL`,
-        () => `t.${column()} IN (${repeat(1 + number % 5, (index) => `${index}`, ", ")})`,
-        () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
-        () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.Id = t.${column()})`,
-    ])();
+    const value = () =>
+        pick([
+            () => `t.${column()}`,
+            () => pick(constants),
+            () => `ISNULL(t.${column()}, 0) * ${number % 100}`,
+            () => `CONVERT(varchar(30), t.${column()}, 120) + N' - ' + t.${column()}`,
+            () => `CASE WHEN t.${column()} > ${pick(constants)} THEN ${pick(constants)} ELSE t.${column()} END`,
+            () => `REPLACE(LTRIM(RTRIM(t.${column()})), N'${number}', N'')`,
+            () => `(SELECT MAX(x.${column()}) FROM ${table()} AS x WHERE x.Id = t.Id)`,
+        ])();
+    const condition = () =>
+        pick([
+            () => `t.${column()} ${pick(comparisons)} ${value()}`,
+            () => `t.${column()} IS NOT NULL`,
+            () => `t.${column()} IN (${repeat(1 + (number % 5), (index) => `${index}`, ", ")})`,
+            () => `(t.${column()} = ${number} OR t.${column()} BETWEEN ${value()} AND ${value()})`,
+            () => `NOT EXISTS (SELECT 1 FROM ${table()} AS y WHERE y.Id = t.${column()})`,
+        ])();
     return pick([
         () => `SELECT t.${column()}, ${value()} AS ${column()}, ${value()}
 FROM ${table()} AS t
@@ -97,12 +99,24 @@ export const tsql: DialectScripts = {
             size: 300,
             text: (size) => `SELECT CASE ${repeat(size, (index) => `WHEN a = ${index} THEN 'x${index}'`, " ")} ELSE '' END FROM t;`,
         },
-        "nested REPLACE calls": { size: 12, text: (size) => `SELECT ${"REPLACE(".repeat(size)}a${repeat(size, (index) => `, '${index}', '')`)} FROM t;` },
+        "nested REPLACE calls": {
+            size: 12,
+            text: (size) => `SELECT ${"REPLACE(".repeat(size)}a${repeat(size, (index) => `, '${index}', '')`)} FROM t;`,
+        },
         "nested derived tables": { size: 10, text: (size) => `${"SELECT a FROM (".repeat(size)}SELECT a FROM t${") AS x".repeat(size)};` },
         "nested blocks": { size: 200, text: (size) => `${"BEGIN ".repeat(size)}PRINT 1; ${"END ".repeat(size)}` },
-        "branches of ELSE IF": { size: 200, text: (size) => `${repeat(size, (index) => `IF @a = ${index} PRINT ${index}; ELSE `)}PRINT 0;` },
-        "rows of VALUES": { size: 1_000, text: (size) => `INSERT INTO t (a, b) VALUES ${repeat(size, (index) => `(${index}, N'x')`, ", ")};` },
-        "queries without semicolons": { size: 1_000, text: (size) => repeat(size, (index) => `SELECT a FROM t${index} x WHERE a = ${index}\n`) },
+        "branches of ELSE IF": {
+            size: 200,
+            text: (size) => `${repeat(size, (index) => `IF @a = ${index} PRINT ${index}; ELSE `)}PRINT 0;`,
+        },
+        "rows of VALUES": {
+            size: 1_000,
+            text: (size) => `INSERT INTO t (a, b) VALUES ${repeat(size, (index) => `(${index}, N'x')`, ", ")};`,
+        },
+        "queries without semicolons": {
+            size: 1_000,
+            text: (size) => repeat(size, (index) => `SELECT a FROM t${index} x WHERE a = ${index}\n`),
+        },
         "queries with GO between them": { size: 1_000, text: (size) => repeat(size, (index) => `SELECT a FROM t${index}\nGO\n`) },
     },
 };
