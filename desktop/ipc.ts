@@ -1,5 +1,19 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { WebSocket } from "ws";
-import { CLOSED_BECAUSE, type Answer, type Area, type Ask, type Channels, type Events, type Handlers, type Happening } from "./requests.ts";
+import {
+    CLOSED_BECAUSE,
+    type Answer,
+    type Area,
+    type Ask,
+    type Call,
+    type Cancel,
+    type Channels,
+    type Events,
+    type Failure,
+    type Handlers,
+    type Happening,
+    type Part,
+} from "./requests.ts";
 import { decode, encode } from "./wire.ts";
 
 /** The back end's end of the request channels. It speaks with one window at a time: a newly opened one takes over. */
@@ -11,43 +25,70 @@ export interface Ipc {
 
 export interface IpcServer extends Ipc {
     connect(socket: WebSocket): void;
-    /** Ends the connection once everything that the window asked for is done. */
-    close(): Promise<void>;
+    /** Aborts what lasts, and ends the connection once everything else that the window asked for is done, or `patience` ms later. */
+    close(patience: number): Promise<void>;
 }
 
 /** Close code of the WebSocket protocol. */
 const unreadableMessage = 1007;
 
-type Handler = (...given: unknown[]) => unknown;
+type Handler = ((...given: unknown[]) => unknown) | { lasting: (call: Call, ...given: unknown[]) => unknown };
+
+const textOf = (value: unknown): string | undefined => (typeof value === "string" || typeof value === "number" ? String(value) : undefined);
+
+function failureOf(error: unknown): Failure {
+    if (typeof error !== "object" || error === null) {
+        return { message: String(error) };
+    }
+    const { message, name, kind = name, code, category } = error as Record<keyof Failure | "name", unknown>;
+    return {
+        message: textOf(message) ?? "The back end failed without a reason.",
+        kind: textOf(kind),
+        code: textOf(code),
+        category: textOf(category),
+    };
+}
+
+function readMessage(message: Buffer): Ask | Cancel | undefined {
+    try {
+        const read = decode(message) as Partial<Ask & Cancel> | null;
+        const isReadable =
+            typeof read?.cancel === "number"
+            || (typeof read?.id === "number" && typeof read.channel === "string" && Array.isArray(read.given));
+        return isReadable ? (read as Ask | Cancel) : undefined;
+    } catch {
+        return undefined;
+    }
+}
+
+/** Settles when the message has left this process, or can't any more. */
+function send(socket: WebSocket, message: Answer | Part | Happening): Promise<void> {
+    return new Promise((resolve) => {
+        if (socket.readyState === WebSocket.OPEN) {
+            socket.send(encode(message), () => resolve());
+        } else {
+            resolve();
+        }
+    });
+}
 
 export function createIpc(): IpcServer {
     const handlers = new Map<string, Handler>();
     const running = new Set<Promise<void>>();
+    const lasting = new Set<AbortController>();
     let window: WebSocket | undefined;
 
-    async function reply({ id, channel, given }: Ask): Promise<Uint8Array> {
+    async function answer(socket: WebSocket, { id, channel, given }: Ask, cancelled: AbortController): Promise<void> {
         try {
             const handler = handlers.get(channel);
             if (!handler) {
                 throw new Error(`Nothing in the back end answers "${channel}".`);
             }
-            return encode({ id, answer: await handler(...given) } satisfies Answer);
+            const call: Call = { signal: cancelled.signal, send: (part) => send(socket, { id, part }) };
+            const answer = await (typeof handler === "function" ? handler(...given) : handler.lasting(call, ...given));
+            void send(socket, { id, answer });
         } catch (error) {
-            return encode({ id, error: error instanceof Error ? error.message : String(error) } satisfies Answer);
-        }
-    }
-
-    async function answer(socket: WebSocket, message: Buffer): Promise<void> {
-        let ask: Ask;
-        try {
-            ask = decode(message) as Ask;
-        } catch {
-            socket.close(unreadableMessage);
-            return;
-        }
-        const answered = await reply(ask);
-        if (socket.readyState === WebSocket.OPEN) {
-            socket.send(answered);
+            void send(socket, { id, failure: failureOf(error) });
         }
     }
 
@@ -63,31 +104,46 @@ export function createIpc(): IpcServer {
         events<Names extends Area<Names>>(channels: Channels<Names>) {
             const senders = Object.entries<string>(channels).map(([name, channel]) => [
                 name,
-                (...given: unknown[]) => {
-                    if (window?.readyState === WebSocket.OPEN) {
-                        window.send(encode({ channel, given } satisfies Happening));
-                    }
-                },
+                (...given: unknown[]) => void (window && send(window, { channel, given })),
             ]);
             return Object.fromEntries(senders) as Events<Names>;
         },
         connect(socket) {
             window?.close(CLOSED_BECAUSE.openedElsewhere);
             window = socket;
-            socket.on("message", (message: Buffer) => {
-                const done = answer(socket, message).finally(() => running.delete(done));
-                running.add(done);
+            /** What this window asked for and still waits for, by the id of the request. */
+            const calls = new Map<number, AbortController>();
+            socket.on("message", (data: Buffer) => {
+                const message = readMessage(data);
+                if (!message) {
+                    socket.close(unreadableMessage);
+                } else if ("cancel" in message) {
+                    calls.get(message.cancel)?.abort(new Error("This was cancelled."));
+                } else {
+                    const cancelled = new AbortController();
+                    calls.set(message.id, cancelled);
+                    lasting.add(cancelled);
+                    const done = answer(socket, message, cancelled).finally(() => {
+                        running.delete(done);
+                        calls.delete(message.id);
+                        lasting.delete(cancelled);
+                    });
+                    running.add(done);
+                }
             });
             socket.on("error", () => socket.terminate());
             socket.on("close", () => {
+                calls.forEach((cancelled) => cancelled.abort(new Error("The window that asked for this has gone.")));
                 if (window === socket) {
                     window = undefined;
                 }
             });
         },
-        async close() {
-            while (running.size > 0) {
-                await Promise.all(running);
+        async close(patience) {
+            const tooLate = wait(patience, "too late", { ref: false });
+            lasting.forEach((cancelled) => cancelled.abort(new Error("Pelquin is ending.")));
+            while (running.size > 0 && (await Promise.race([Promise.all(running), tooLate])) !== "too late") {
+                // What has come meanwhile is waited for, too.
             }
             window?.close(CLOSED_BECAUSE.ended);
         },

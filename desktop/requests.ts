@@ -1,12 +1,18 @@
 // How an area of the back end and the window speak of the same requests. The area writes one interface of
 // functions and one table of channel names, and both processes take their types from there:
 //
-//     export interface DiskRequests { rename: (id: string, name: string) => void }
-//     export const DISK_CHANNELS = { rename: "disks:rename" } as const satisfies Channels<DiskRequests>;
+//     export interface DiskRequests {
+//         rename: (id: string, name: string) => void;
+//         copy: (id: string) => Lasting<{ percent: number }, string>;
+//     }
+//     export const DISK_CHANNELS = { rename: "disks:rename", copy: "disks:copy" } as const satisfies Channels<DiskRequests>;
 //
-// The back end answers with `ipc.handle<DiskRequests>(DISK_CHANNELS, { rename: ... })`, the window asks with
-// `backend.client<DiskRequests>(DISK_CHANNELS).rename(id, name)`. Events go the other way and are written the same
-// way, as functions that answer nothing: `ipc.events` in the back end, `backend.listen` in the window.
+// The back end answers with `ipc.handle<DiskRequests>(DISK_CHANNELS, { rename: ..., copy: { lasting: ... } })`, the
+// window asks with `backend.client<DiskRequests>(DISK_CHANNELS).rename(id, name)`. Events go the other way and are
+// written the same way, as functions that answer nothing: `ipc.events` in the back end, `backend.listen` in the window.
+//
+// A request whose interface answers `Lasting` is told when to end, and may send parts before its answer.
+// docs/architecture.md has a whole one.
 //
 // Arguments and answers are plain values. Besides what JSON can hold, bytes (as Uint8Array), dates, big integers
 // and every number arrive as they were sent.
@@ -16,28 +22,88 @@ export type Area<Names> = { [Name in keyof Names]: (...given: never[]) => unknow
 /** The channel that each request or event of an area goes by. */
 export type Channels<Names> = Record<keyof Names & string, string>;
 
-/** What answers the requests. What a handler throws reaches the asker as an `Error` with the same message. */
+declare const part: unique symbol;
+declare const answer: unique symbol;
+
+/** What a request answers that lasts. It exists only in the types: the handler returns the answer itself. */
+export interface Lasting<Part, Answer = void> {
+    readonly [part]: Part;
+    readonly [answer]: Answer;
+}
+
+type PartOf<Returned> = Returned extends Lasting<infer Part, unknown> ? Part : never;
+type AnswerOf<Returned> = Returned extends Lasting<unknown, infer Answer> ? Answer : Awaited<Returned>;
+
+/** What a lasting request's handler gets in front of the request's own arguments. */
+export interface Call<Part = unknown> {
+    /** Aborts when the user cancels, when the window goes (a reload included) and when the program ends. */
+    signal: AbortSignal;
+    /** Settles when the part has left this process: whoever sends much waits for it. */
+    send: (part: Part) => Promise<void>;
+}
+
+type PlainHandler<Request extends (...given: never[]) => unknown> = (
+    ...given: Parameters<Request>
+) => ReturnType<Request> | Promise<Awaited<ReturnType<Request>>>;
+
+interface LastingHandler<Given extends unknown[], Part, Answer> {
+    lasting: (call: Call<Part>, ...given: Given) => Answer | Promise<Answer>;
+}
+
+/** What answers the requests. An error that a handler throws reaches the asker with what `Failure` keeps of it. */
 export type Handlers<Names extends Area<Names>> = {
-    [Name in keyof Names]: (...given: Parameters<Names[Name]>) => ReturnType<Names[Name]> | Promise<Awaited<ReturnType<Names[Name]>>>;
+    [Name in keyof Names]: [ReturnType<Names[Name]>] extends [never]
+        ? PlainHandler<Names[Name]>
+        : ReturnType<Names[Name]> extends Lasting<infer Part, infer Answer>
+          ? LastingHandler<Parameters<Names[Name]>, Part, Answer>
+          : PlainHandler<Names[Name]>;
 };
 
+/** A request under way. One that is cancelled still settles, with whatever its handler makes of that. */
+export interface Pending<Part, Answer> extends Promise<Answer> {
+    onPart(listener: (part: Part) => void): this;
+    cancel(): void;
+}
+
 export type Client<Names extends Area<Names>> = {
-    [Name in keyof Names]: (...given: Parameters<Names[Name]>) => Promise<Awaited<ReturnType<Names[Name]>>>;
+    [Name in keyof Names]: (
+        ...given: Parameters<Names[Name]>
+    ) => ReturnType<Names[Name]> extends Lasting<unknown, unknown>
+        ? Pending<PartOf<ReturnType<Names[Name]>>, AnswerOf<ReturnType<Names[Name]>>>
+        : Promise<Awaited<ReturnType<Names[Name]>>>;
 };
 
 export type Events<Names extends Area<Names>> = {
     [Name in keyof Names]: (...given: Parameters<Names[Name]>) => void;
 };
 
+/** What is left of an error on its way to the window. */
+export interface Failure {
+    message: string;
+    /** What sort of failure it is, by a word that code can compare: "too_large", "TypeError". */
+    kind?: string;
+    /** The code of the system, the server or the service that refused: "ENOENT", "42P01". */
+    code?: string;
+    /** Of a cloud service's refusals: "conflict", "unsupported". */
+    category?: string;
+}
+
 export interface Ask {
     id: number;
     channel: string;
     given: unknown[];
 }
+export interface Cancel {
+    cancel: number;
+}
 export interface Answer {
     id: number;
     answer?: unknown;
-    error?: string;
+    failure?: Failure;
+}
+export interface Part {
+    id: number;
+    part: unknown;
 }
 export interface Happening {
     channel: string;

@@ -3,22 +3,25 @@ import { request } from "node:http";
 import { connect as connectTo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { connect } from "../src/backend/connection.ts";
+import { createConnection, type Connection } from "../src/backend/connection.ts";
 import { createIpc } from "./ipc.ts";
 import { pageFiles } from "./page.ts";
-import type { Channels } from "./requests.ts";
+import type { Channels, Lasting } from "./requests.ts";
 import { startServer, type RunningServer } from "./server.ts";
+import { encode } from "./wire.ts";
 
 interface TestRequests {
     echo: (...values: unknown[]) => unknown[];
     fail: (message: string) => never;
+    count: (to: number) => Lasting<number, string>;
 }
 interface TestEvents {
     progressed: (share: number, at: Date) => void;
 }
-const TEST_CHANNELS = { echo: "test:echo", fail: "test:fail" } as const satisfies Channels<TestRequests>;
+const TEST_CHANNELS = { echo: "test:echo", fail: "test:fail", count: "test:count" } as const satisfies Channels<TestRequests>;
 const TEST_EVENT_CHANNELS = { progressed: "test:progressed" } as const satisfies Channels<TestEvents>;
 
 const key = "the-key-of-this-start";
@@ -34,7 +37,19 @@ beforeAll(async () => {
     ipc.handle<TestRequests>(TEST_CHANNELS, {
         echo: (...values) => values,
         fail: async (message) => {
-            throw new Error(message);
+            throw Object.assign(new Error(message), { code: "ENOENT", category: "conflict" });
+        },
+        count: {
+            async lasting({ signal, send }, to) {
+                for (let at = 1; at <= to; at++) {
+                    await send(at);
+                    if (signal.aborted) {
+                        return `stopped: ${(signal.reason as Error).message}`;
+                    }
+                    await setImmediate();
+                }
+                return "counted";
+            },
         },
     });
     server = await startServer({ port: 0, key, place: "place", page: pageFiles(folder), onWindow: ipc.connect, onShow });
@@ -78,7 +93,7 @@ function openSocket(headers: Record<string, string>): Promise<boolean> {
 }
 
 /** The window's end of the channels, as the browser would open it. */
-function openWindow(): ReturnType<typeof connect> {
+function openWindow(): Connection {
     vi.stubGlobal(
         "WebSocket",
         class extends WebSocket {
@@ -87,7 +102,9 @@ function openWindow(): ReturnType<typeof connect> {
             }
         },
     );
-    return connect(`ws://${host()}/`);
+    const window = createConnection();
+    window.open(`ws://${host()}/`);
+    return window;
 }
 
 test("the key opens the page and stays behind as a cookie", async () => {
@@ -143,7 +160,12 @@ test("requests, failures and events find their way", async () => {
     const requests = window.client<TestRequests>(TEST_CHANNELS);
     const values = [new Uint8Array([1, 2]), new Date(5), 2n ** 70n, null, undefined, { nested: [NaN] }];
     expect(await requests.echo(...values)).toStrictEqual(values);
-    await expect(requests.fail("The table is gone.")).rejects.toThrow("The table is gone.");
+    await expect(requests.fail("The table is gone.")).rejects.toMatchObject({
+        message: "The table is gone.",
+        kind: "Error",
+        code: "ENOENT",
+        category: "conflict",
+    });
     await expect(window.client<{ other: () => void }>({ other: "test:other" }).other()).rejects.toThrow(
         'Nothing in the back end answers "test:other".',
     );
@@ -158,6 +180,33 @@ test("requests, failures and events find their way", async () => {
     expect(progressed.mock.calls).toEqual([[0.5, new Date(7)]]);
 });
 
+test("a request that lasts sends its parts in order, and ends when it is cancelled or its window goes", async () => {
+    const window = openWindow();
+    const { count } = window.client<TestRequests>(TEST_CHANNELS);
+    const parts: number[] = [];
+    expect(await count(3).onPart((part) => parts.push(part))).toBe("counted");
+    expect(parts).toEqual([1, 2, 3]);
+
+    const cancelled = count(Infinity).onPart((part) => part === 3 && cancelled.cancel());
+    expect(await cancelled).toBe("stopped: This was cancelled.");
+
+    const left = count(Infinity);
+    openWindow();
+    await expect(left).rejects.toThrow("back end has ended");
+});
+
+test("a message that is no request closes its window and nothing else", async () => {
+    for (const value of [null, [], 5, { id: 1 }, { id: 1, channel: "test:echo", given: 7 }]) {
+        const socket = new WebSocket(`ws://${host()}/`, { headers: ownHeaders() });
+        const closed = new Promise((resolve) => {
+            socket.on("close", resolve);
+        });
+        socket.on("open", () => socket.send(encode(value)));
+        expect(await closed).toBe(1007);
+    }
+    expect(await openWindow().client<TestRequests>(TEST_CHANNELS).echo(1)).toEqual([1]);
+});
+
 test("a second window takes over, and the end reaches the last one", async () => {
     const first = openWindow();
     await first.client<TestRequests>(TEST_CHANNELS).echo();
@@ -167,7 +216,11 @@ test("a second window takes over, and the end reaches the last one", async () =>
 
     const last = second.client<TestRequests>(TEST_CHANNELS).echo("still answered");
     await second.client<TestRequests>(TEST_CHANNELS).echo();
-    await ipc.close();
+    void second
+        .client<TestRequests>(TEST_CHANNELS)
+        .count(Infinity)
+        .catch(() => {});
+    await ipc.close(1000);
     expect(await second.lost).toBe("ended");
     expect(await last).toEqual(["still answered"]);
 });

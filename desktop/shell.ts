@@ -131,7 +131,7 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
             isEnding = true;
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
-            await ipc.close();
+            await ipc.close(patience);
             await server.close();
         },
     };

@@ -1,5 +1,6 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
 import type { DialectId } from "../grammars/dialects.ts";
+import { engines } from "./engines.ts";
 import type { Answer, Question } from "./parseMessages.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import { createWorkerClient, type ScriptWorker, type WorkerClient } from "./workerClient.ts";
@@ -14,7 +15,8 @@ export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask">
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
 
-const names: Record<DialectId, string> = { tsql: "T-SQL", plsql: "PL/SQL", plpgsql: "PostgreSQL", mysql: "MySQL" };
+const nameOf = (dialect: DialectId): string =>
+    Object.values(engines).find((engine) => "parser" in engine && engine.parser === dialect)!.languageName;
 
 const startParseWorker = (dialect: DialectId): ScriptWorker =>
     new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: dialect });
@@ -24,7 +26,7 @@ const patience = 30_000;
 
 export function createParseClient(dialect: DialectId, start = startParseWorker, longestSilence = patience): ParseClient {
     const { ask, ...client } = createWorkerClient<Question, Answer>(
-        `The ${names[dialect]} parser`,
+        `The ${nameOf(dialect)} parser`,
         () => start(dialect),
         longestSilence,
         longestSilence / 10,

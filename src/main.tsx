@@ -1,4 +1,5 @@
 import { createRoot } from "react-dom/client";
+import { backend } from "./backend/index.ts";
 import { loadWorkspace, openTab, useWorkspace } from "./stores/workspaceStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
@@ -8,6 +9,7 @@ import "./style.css";
 
 // The steps of a start, for `npm run bench`: "interface", "workspace", "editor", "ready".
 performance.mark("interface");
+backend.open(`ws://${location.host}${location.pathname}`);
 initDarkMode();
 followPalette();
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { EngineId } from "../engineId.ts";
+import type { EngineId } from "../../language/engines.ts";
 import { binaryBatchPlan, MAX_BATCH_BYTES } from "./binaryBatchPlan.ts";
 import { binaryValueSql } from "./binaryValueSql.ts";
 

@@ -1,4 +1,4 @@
-import type { EngineId } from "../engineId.ts";
+import type { EngineId } from "../../language/engines.ts";
 import { binaryValueSql } from "./binaryValueSql.ts";
 
 export const MAX_BATCH_VALUES = 100;

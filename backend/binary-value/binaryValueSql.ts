@@ -1,4 +1,4 @@
-import type { EngineId } from "../engineId.ts";
+import type { EngineId } from "../../language/engines.ts";
 
 /** Oracle's text literals end at 4000 bytes, two of which write one. */
 const maxOracleBytes = 2000;

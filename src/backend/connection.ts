@@ -3,10 +3,14 @@ import {
     type Answer,
     type Area,
     type Ask,
+    type Cancel,
     type Channels,
     type Client,
     type Events,
+    type Failure,
     type Happening,
+    type Part,
+    type Pending,
 } from "../../desktop/requests.ts";
 import { decode, encode } from "../../desktop/wire.ts";
 
@@ -15,10 +19,28 @@ export type Lost = "ended" | "openedElsewhere";
 interface Waiting {
     resolve: (answer: unknown) => void;
     reject: (error: Error) => void;
+    onPart?: (part: unknown) => void;
+}
+
+/** An error of the back end, with what it was there. */
+export class BackendError extends Error {
+    public readonly kind: string | undefined;
+    public readonly code: string | undefined;
+    public readonly category: string | undefined;
+
+    public constructor({ message, kind, code, category }: Failure) {
+        super(message);
+        this.name = "BackendError";
+        this.kind = kind;
+        this.code = code;
+        this.category = category;
+    }
 }
 
 /** The window's end of the request channels. */
 export interface Connection {
+    /** Finds the back end. What was asked before this waits for it. */
+    open(address: string): void;
     client<Names extends Area<Names>>(channels: Channels<Names>): Client<Names>;
     /** Returns what stops the listening. */
     listen<Names extends Area<Names>>(channels: Channels<Names>, listeners: Events<Names>): () => void;
@@ -26,62 +48,92 @@ export interface Connection {
     lost: Promise<Lost>;
 }
 
-export function connect(address: string): Connection {
-    const socket = new WebSocket(address);
-    socket.binaryType = "arraybuffer";
-    const opened = new Promise<void>((resolve) => {
-        socket.addEventListener("open", () => resolve());
-    });
+const ended = (): Error => new Error("Pelquin's back end has ended.");
+
+export function createConnection(): Connection {
     const waiting = new Map<number, Waiting>();
     const listeners = new Map<string, Set<(...given: unknown[]) => void>>();
+    /** What was sent before the socket stood. */
+    let early: Uint8Array<ArrayBuffer>[] = [];
+    let socket: WebSocket | undefined;
     let lastId = 0;
+    let lose!: (why: Lost) => void;
+    const lost = new Promise<Lost>((resolve) => {
+        lose = resolve;
+    });
 
-    function ask(channel: string, given: unknown[]): Promise<unknown> {
-        return new Promise((resolve, reject) => {
-            if (socket.readyState > WebSocket.OPEN) {
-                reject(new Error("Pelquin's back end has ended."));
-                return;
-            }
-            const id = ++lastId;
-            const message = encode({ id, channel, given } satisfies Ask);
-            waiting.set(id, { resolve, reject });
-            if (socket.readyState === WebSocket.OPEN) {
-                socket.send(message);
+    function send(message: Ask | Cancel): void {
+        const encoded = encode(message);
+        if (socket?.readyState === WebSocket.OPEN) {
+            socket.send(encoded);
+        } else {
+            early.push(encoded);
+        }
+    }
+
+    function ask(channel: string, given: unknown[]): Pending<unknown, unknown> {
+        const id = ++lastId;
+        const answer = new Promise((resolve, reject) => {
+            if (socket && socket.readyState > WebSocket.OPEN) {
+                reject(ended());
             } else {
-                void opened.then(() => socket.send(message));
+                waiting.set(id, { resolve, reject });
+                send({ id, channel, given });
             }
+        });
+        return Object.assign(answer, {
+            onPart(this: Pending<unknown, unknown>, onPart: (part: unknown) => void) {
+                const asker = waiting.get(id);
+                if (asker) {
+                    asker.onPart = onPart;
+                }
+                return this;
+            },
+            cancel() {
+                if (waiting.has(id)) {
+                    send({ cancel: id });
+                }
+            },
         });
     }
 
-    socket.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer>) => {
-        const message = decode(new Uint8Array(data)) as Answer | Happening;
+    function receive(message: Answer | Part | Happening): void {
         if ("channel" in message) {
-            for (const listener of listeners.get(message.channel) ?? []) {
-                listener(...message.given);
-            }
+            listeners.get(message.channel)?.forEach((listener) => listener(...message.given));
             return;
         }
         const asker = waiting.get(message.id);
-        waiting.delete(message.id);
-        if (message.error === undefined) {
-            asker?.resolve(message.answer);
-        } else {
-            asker?.reject(new Error(message.error));
+        if ("part" in message) {
+            asker?.onPart?.(message.part);
+            return;
         }
-    });
-
-    const lost = new Promise<Lost>((resolve) => {
-        socket.addEventListener("close", ({ code }) => {
-            for (const { reject } of waiting.values()) {
-                reject(new Error("Pelquin's back end has ended."));
-            }
-            waiting.clear();
-            resolve(code === CLOSED_BECAUSE.openedElsewhere ? "openedElsewhere" : "ended");
-        });
-    });
+        waiting.delete(message.id);
+        if (message.failure) {
+            asker?.reject(new BackendError(message.failure));
+        } else {
+            asker?.resolve(message.answer);
+        }
+    }
 
     return {
         lost,
+        open(address) {
+            const opening = new WebSocket(address);
+            socket = opening;
+            opening.binaryType = "arraybuffer";
+            opening.addEventListener("open", () => {
+                early.forEach((message) => opening.send(message));
+                early = [];
+            });
+            opening.addEventListener("message", ({ data }: MessageEvent<ArrayBuffer>) => {
+                receive(decode(new Uint8Array(data)) as Answer | Part | Happening);
+            });
+            opening.addEventListener("close", ({ code }) => {
+                waiting.forEach(({ reject }) => reject(ended()));
+                waiting.clear();
+                lose(code === CLOSED_BECAUSE.openedElsewhere ? "openedElsewhere" : "ended");
+            });
+        },
         client<Names extends Area<Names>>(channels: Channels<Names>) {
             const calls = Object.entries<string>(channels).map(([name, channel]): [string, unknown] => [
                 name,

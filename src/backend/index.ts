@@ -1,4 +1,4 @@
-import { connect } from "./connection.ts";
+import { createConnection } from "./connection.ts";
 
-/** The back end that opened this window. */
-export const backend = connect(`ws://${location.host}${location.pathname}`);
+/** The back end that opened this window. The start of the window opens the connection, and a test opens one to a back end of its own. */
+export const backend = createConnection();

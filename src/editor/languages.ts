@@ -1,6 +1,6 @@
 import type { languages } from "monaco-editor/editor";
+import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
-import type { Dialect } from "../../language/incremental/treeClient.ts";
 import type { DialectId } from "../../language/parseClient.ts";
 
 type Definition = Promise<{ conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage }>;
@@ -13,23 +13,32 @@ export interface ScriptLanguage {
     start?: (languageId: string) => Promise<void>;
 }
 
-/** A SQL dialect, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
-function sql(
-    name: string,
-    dialect: Dialect,
-    loadGrammar: () => Promise<Grammar>,
-    parser?: DialectId,
-): ScriptLanguage & { start: (languageId: string) => Promise<void> } {
+type SqlEngine = (typeof engines)[EngineId];
+
+const grammars: Record<EngineId, () => Promise<Grammar>> = {
+    mssql: async () => (await import("../../language/incremental/grammars/mssql.grammar.ts")).mssql,
+    mysql: async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql,
+    oracle: async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle,
+    pgsql: async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres,
+    sqlite: async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite,
+};
+
+/** An engine's SQL, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
+function sql(engine: EngineId): ScriptLanguage {
+    const { languageName, structure, parser }: SqlEngine & { parser?: DialectId } = engines[engine];
     return {
-        name,
+        name: languageName,
         async definition() {
-            const [{ definitionOf }, grammar] = await Promise.all([import("./sql/definition.ts"), loadGrammar()]);
+            const [{ definitionOf }, grammar] = await Promise.all([import("./sql/definition.ts"), grammars[engine]()]);
             return definitionOf(grammar);
         },
         async start(languageId) {
             const { showStructure } = await import("./sql/structure.ts");
-            showStructure(languageId, dialect);
-            if (parser) {
+            showStructure(languageId, structure);
+            if (parser === "tsql") {
+                const { startTsql } = await import("./tsql/index.ts");
+                await startTsql(languageId);
+            } else if (parser) {
                 const { startParser } = await import("./sql/parser.ts");
                 startParser(languageId, parser);
             }
@@ -37,31 +46,17 @@ function sql(
     };
 }
 
-const tsql = sql("T-SQL", "mssql", async () => (await import("../../language/incremental/grammars/mssql.grammar.ts")).mssql);
+type SqlLanguageId = SqlEngine["language"];
 
 /** Where each language is bound to the editor. The keys are stored with the tabs. */
-export const scriptLanguages = {
-    tsql: {
-        ...tsql,
-        async start(id) {
-            await Promise.all([tsql.start(id), import("./tsql/index.ts").then(({ startTsql }) => startTsql(id))]);
-        },
-    },
-    plsql: sql("PL/SQL", "oracle", async () => (await import("../../language/incremental/grammars/oracle.grammar.ts")).oracle, "plsql"),
-    postgresql: sql(
-        "PostgreSQL",
-        "postgres",
-        async () => (await import("../../language/incremental/grammars/postgres.grammar.ts")).postgres,
-        "plpgsql",
-    ),
-    mysql: sql("MySQL", "mysql", async () => (await import("../../language/incremental/grammars/mysql.grammar.ts")).mysql, "mysql"),
-    sqlite: sql("SQLite", "sqlite", async () => (await import("../../language/incremental/grammars/sqlite.grammar.ts")).sqlite),
+export const scriptLanguages: Record<SqlLanguageId | "kusto", ScriptLanguage> = {
+    ...(Object.fromEntries(engineIds.map((engine) => [engines[engine].language, sql(engine)])) as Record<SqlLanguageId, ScriptLanguage>),
     kusto: {
         name: "Kusto",
         definition: () => import("./kusto/definition.ts"),
         start: async (id) => (await import("./kusto/index.ts")).startKusto(id),
     },
-} as const satisfies Record<string, ScriptLanguage>;
+};
 
 export type LanguageId = keyof typeof scriptLanguages;
 

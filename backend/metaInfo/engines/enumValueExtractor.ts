@@ -1,4 +1,4 @@
-import type { EngineId } from "../../engineId.ts";
+import type { EngineId } from "../../../language/engines.ts";
 
 export interface EnumColumn {
     name: string;

@@ -1,4 +1,4 @@
-import type { EngineId } from "../../engineId.ts";
+import type { EngineId } from "../../../language/engines.ts";
 import type { EnumValueExtractor } from "./enumValueExtractor.ts";
 
 /** One comparison of `([Status]=N'open' OR [Status]=(2))`, the form in which the catalog keeps IN lists as well. */

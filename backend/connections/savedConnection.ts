@@ -1,0 +1,53 @@
+import type { EngineId } from "../../language/engines.ts";
+
+/** How a server's name is led to the server itself. */
+export interface SshTunnel {
+    /** "system" leaves everything to the user's own SSH configuration and the system's ssh. */
+    sign: "password" | "key" | "agent" | "system";
+    host: string;
+    port?: number;
+    user?: string;
+    keyFile?: string;
+    /** Another SSH server on the way to this one. */
+    through?: SshTunnel;
+}
+
+/**
+ * One element of the list in `connections.json`. It holds no secret: those lie in the keyring of the system, under the
+ * connection's id. What is absent has the engine's usual value.
+ */
+export interface SavedConnection {
+    id: string;
+    engine: EngineId;
+    name: string;
+    host?: string;
+    port?: number;
+    user?: string;
+    /** The database that a session begins in; the service's name for Oracle. */
+    database?: string;
+    /** The file of a SQLite database. */
+    file?: string;
+    /** "verify" unless given: the server proves who it is. "encrypt" believes any certificate, "off" sends all in the clear. */
+    tls?: "verify" | "encrypt" | "off";
+    /** A file with the certificates that the server's may come from, in place of the system's. */
+    authorities?: string;
+    /** The name that the server's certificate has, where it is not `host`. */
+    serverName?: string;
+    tunnel?: SshTunnel;
+    /** Marked wherever the connection is shown. */
+    production?: boolean;
+    readOnly?: boolean;
+}
+
+/** What of a connection is secret. Kept apart from the connection, and never sent to the window. */
+export interface ConnectionSecrets {
+    password?: string;
+    /** For the tunnel's servers, the outermost first: a password, or the passphrase of the key. */
+    tunnel?: string[];
+}
+
+/** All that a session's process needs to reach its server. */
+export interface Target {
+    connection: SavedConnection;
+    secrets: ConnectionSecrets;
+}

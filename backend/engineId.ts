@@ -1,1 +1,0 @@
-export type EngineId = "mssql" | "mysql" | "oracle" | "pgsql" | "sqlite";

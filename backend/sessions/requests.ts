@@ -1,0 +1,91 @@
+import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
+
+/** A statement of a script. The place of an error is counted from its start, since the script changes while a run lasts. */
+export interface RunStatement extends Statement {
+    /** How often it runs, one time after the other; once unless given. */
+    times?: number;
+}
+
+/** What a run leaves, in the order in which it happened. `statement` counts from 0. */
+export type Entry = { statement: number } & (
+    | {
+          kind: "result";
+          id: string;
+          columns: ResultColumn[];
+          rows: number;
+          state: "arriving" | "complete" | "cut off";
+          /** From the statement's start to the last row. */
+          ms: number;
+      }
+    | ({ kind: "message" } & Message)
+    | { kind: "changed"; rows: number; ms: number }
+);
+
+/** A session without its entries: small, so it is always sent whole. */
+export interface SessionState {
+    /** The saved connection's id; null until one is chosen. */
+    connection: string | null;
+    database?: string;
+    phase: "none" | "opening" | "idle" | "running" | "cancelling" | "lost";
+    /** Why it is lost, or could not be opened. */
+    why?: string;
+    /** When it was lost, in milliseconds since 1970. */
+    lostAt?: number;
+    server?: string;
+    transaction: TransactionState;
+    /** Rows changed and not committed. */
+    pendingRows?: number;
+    run?: {
+        number: number;
+        statement: number;
+        statements: number;
+        /** In milliseconds since 1970. */ started: number;
+        ms?: number;
+        failed?: boolean;
+    };
+}
+
+/** Entries from `from` on take the place of those that the window has. */
+export interface SessionChange {
+    owner: string;
+    state: SessionState;
+    from: number;
+    entries: Entry[];
+}
+
+/** Long values are cut; `cut` tells which, and how long they are. Binary values come as hexadecimal digits. */
+export interface RowWindow {
+    rows: (string | null)[][];
+    cut: [row: number, column: number, length: number][];
+}
+
+/**
+ * The back end owns each session, its run and its results, under the id of the tab that they belong to (the "owner"). The
+ * window only watches: a reload finds the query running and its rows growing.
+ */
+export interface SessionRequests {
+    /** Tells of every session, first as it is, then as it changes, until the window ends. Ending it ends no session. */
+    watch: () => Lasting<SessionChange>;
+    /** Opens a session, in place of a lost one, too. Nothing else ever opens one. */
+    connect: (owner: string, connection: string, database?: string) => void;
+    /** Answers when the run has begun; what comes of it is told by `watch`. */
+    run: (owner: string, statements: RunStatement[]) => void;
+    /** Answers when the session is free again, or false after 2 s: then only `end` helps. */
+    cancel: (owner: string) => boolean;
+    /** Ends the session; with `forget` its results go, too. */
+    end: (owner: string, forget: boolean) => void;
+    rows: (result: string, first: number, count: number, firstColumn: number, lastColumn: number) => RowWindow;
+    /** The whole value; bytes for a binary one. */
+    value: (result: string, row: number, column: number) => string | Uint8Array | null;
+}
+
+export const SESSION_CHANNELS = {
+    watch: "sessions:watch",
+    connect: "sessions:connect",
+    run: "sessions:run",
+    cancel: "sessions:cancel",
+    end: "sessions:end",
+    rows: "sessions:rows",
+    value: "sessions:value",
+} as const satisfies Channels<SessionRequests>;

@@ -1,0 +1,27 @@
+import type { AddressInfo } from "node:net";
+import { WebSocket, WebSocketServer } from "ws";
+import { createIpc, type Ipc } from "../desktop/ipc.ts";
+import type { Connection } from "../src/backend/connection.ts";
+
+/**
+ * Gives a store of the window a real back end without a browser: the areas that `register` adds answer over a real
+ * socket. Returns what ends it.
+ *
+ *     const end = await openBackend(backend, (ipc) => registerWorkspaceIpcHandlers(ipc, folder));
+ */
+export async function openBackend(window: Connection, register: (ipc: Ipc) => void): Promise<() => Promise<void>> {
+    const ipc = createIpc();
+    register(ipc);
+    const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+    server.on("connection", (socket) => ipc.connect(socket));
+    await new Promise((resolve) => {
+        server.on("listening", resolve);
+    });
+    // Node has none of its own before version 22.
+    Object.assign(globalThis, { WebSocket });
+    window.open(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    return async () => {
+        await ipc.close(1000);
+        server.close();
+    };
+}
