@@ -67,7 +67,11 @@ export interface Sink {
 }
 
 export interface ResultSink {
-    add(row: Cell[]): void;
+    /**
+     * Answers a promise when the rows come faster than they are used: then let the server rest until it settles. Rows that
+     * are on their way already may still be added meanwhile.
+     */
+    add(row: Cell[]): Promise<void> | undefined;
     /** "cut off" when rows are missing: an error or a cancel came between. */
     end(state: "complete" | "cut off"): void;
 }
@@ -82,6 +86,8 @@ export interface EngineSession {
      * cancelled. What went wrong is told to the sink; it rejects only when the session itself is lost.
      */
     run(statement: Statement, sink: Sink): Promise<boolean>;
+    /** Settles when the server has answered anything at all. It changes nothing that a statement could see. */
+    ping(): Promise<void>;
     /** Asks the server to stop what it is doing. The run then ends by itself, or, where the engine can't, never. */
     cancel(): void;
     /** As the server told it last. */

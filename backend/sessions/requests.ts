@@ -20,6 +20,8 @@ export type Entry = { statement: number } & (
       }
     | ({ kind: "message" } & Message)
     | { kind: "changed"; rows: number; ms: number }
+    /** The end of a statement that left nothing else. */
+    | { kind: "done"; ms: number }
 );
 
 /** A session without its entries: small, so it is always sent whole. */
@@ -60,6 +62,31 @@ export interface RowWindow {
     cut: [row: number, column: number, length: number][];
 }
 
+/** NULLs come first, in a descending order last. */
+export interface Order {
+    column: number;
+    descending?: boolean;
+}
+
+/** Texts are compared without regard to upper and lower case, numbers and times by what they mean. */
+export interface Filter {
+    /** Any column unless given. */
+    column?: number;
+    is: "null" | "equal" | "contained" | "less" | "more";
+    value?: string;
+    /** Keeps the rows that the filter would leave out. */
+    not?: boolean;
+}
+
+/** Cells to be copied, in this order. `to` doesn't count. */
+export interface Selection {
+    rows: { from: number; to: number }[];
+    columns: number[];
+}
+
+/** "tabs" is what spreadsheets take from the clipboard. */
+export type TextForm = "tabs" | "csv" | "json" | "sql";
+
 /**
  * The back end owns each session, its run and its results, under the id of the tab that they belong to (the "owner"). The
  * window only watches: a reload finds the query running and its rows growing.
@@ -78,6 +105,13 @@ export interface SessionRequests {
     rows: (result: string, first: number, count: number, firstColumn: number, lastColumn: number) => RowWindow;
     /** The whole value; bytes for a binary one. */
     value: (result: string, row: number, column: number) => string | Uint8Array | null;
+    /**
+     * Orders and filters all rows that have arrived. Wherever a result's id is taken, the answer's `id` gives the rows so
+     * arranged, until the result is arranged anew.
+     */
+    arrange: (result: string, order: Order[], filters: Filter[]) => Lasting<never, { id: string; rows: number }>;
+    /** Cells as text for the clipboard, in parts; answers how many rows they have. */
+    text: (result: string, selection: Selection, form: TextForm, withNames: boolean) => Lasting<string, number>;
 }
 
 export const SESSION_CHANNELS = {
@@ -88,4 +122,6 @@ export const SESSION_CHANNELS = {
     end: "sessions:end",
     rows: "sessions:rows",
     value: "sessions:value",
+    arrange: "sessions:arrange",
+    text: "sessions:text",
 } as const satisfies Channels<SessionRequests>;
