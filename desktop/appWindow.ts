@@ -6,7 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { findBrowser } from "./browser.ts";
 import { connectDevTools, type DevTools } from "./devTools.ts";
-import { writePrivateFile } from "./userData.ts";
+import { replaceFile } from "./safeFiles.ts";
 
 interface TargetInfo {
     targetId: string;
@@ -57,11 +57,11 @@ const flags = [
 ];
 
 /** The browser offers to save no password that is typed into the window. */
-function prepareProfile(profile: string): void {
+async function prepareProfile(profile: string): Promise<void> {
     const preferences = join(profile, "Default", "Preferences");
     if (!existsSync(preferences)) {
         mkdirSync(join(profile, "Default"), { recursive: true, mode: 0o700 });
-        writePrivateFile(
+        await replaceFile(
             preferences,
             JSON.stringify({
                 credentials_enable_service: false,
@@ -124,7 +124,7 @@ export async function openAppWindow({ profile, address, background }: AppWindowO
     if (platform === "linux" && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
         throw new Error("there is no display here");
     }
-    prepareProfile(profile);
+    await prepareProfile(profile);
     // The browser refuses to run its sandbox as root. It shows nothing but our own page.
     const asRoot = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
     const child = spawn(browser, [...flags, ...asRoot, `--user-data-dir=${profile}`, `--app=${emptyPage(background)}`], {

@@ -5,9 +5,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import { openAppWindow, type AppWindow } from "./appWindow.ts";
 import type { IpcServer } from "./ipc.ts";
 import { pageFiles } from "./page.ts";
+import { createTextFiles } from "./safeFiles.ts";
 import { proofOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
 import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
-import { writePrivateFile } from "./userData.ts";
 
 export interface ShellOptions {
     ipc: IpcServer;
@@ -104,12 +104,13 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
     }
     const start = { port: server.port, key, place, background };
     const address = addressOf(start);
-    const keepStart = (): void => writePrivateFile(lastStartFile, JSON.stringify(start));
-    keepStart();
+    const files = createTextFiles();
+    const keepStart = (): Promise<void> => files.write(lastStartFile, JSON.stringify(start));
+    await keepStart();
     ipc.handle<ShellRequests>(SHELL_CHANNELS, {
         setBackground(colour) {
             start.background = colour;
-            keepStart();
+            return keepStart();
         },
     });
 

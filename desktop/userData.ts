@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { env, platform } from "node:process";
@@ -19,12 +19,4 @@ export function userDataFolder(): string {
     const folder = env.PELQUIN_DATA || join(settingsFolder(), "pelquin");
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     return folder;
-}
-
-/** Writes a file that only its owner may read; a reader finds the old text or the new one, never a part. */
-export function writePrivateFile(path: string, text: string): void {
-    const fresh = `${path}.${process.pid}`;
-    rmSync(fresh, { force: true });
-    writeFileSync(fresh, text, { mode: 0o600, flag: "wx" });
-    renameSync(fresh, path);
 }

@@ -2,8 +2,8 @@ import { mkdirSync } from "node:fs";
 import { readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
+import { createTextFiles } from "../../desktop/safeFiles.ts";
 import type { SavedWorkspace, WorkspaceRequests } from "./requests.ts";
-import { createTextFiles } from "./textFiles.ts";
 
 const textEnding = ".txt";
 

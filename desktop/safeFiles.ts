@@ -1,0 +1,158 @@
+// The one way in which every area writes files.
+import { createHash, randomBytes } from "node:crypto";
+import { open, readFile, readdir, rename, rm, type FileHandle } from "node:fs/promises";
+import { hostname } from "node:os";
+import { dirname, join } from "node:path";
+import { platform } from "node:process";
+import { setTimeout as wait } from "node:timers/promises";
+import { isRunning } from "./processes.ts";
+import { createTurns } from "./turns.ts";
+
+const ownerOnly = 0o600;
+
+/** Folders may be shared with other machines, whose processes have numbers of their own. */
+const machine = createHash("sha256").update(hostname()).digest("hex").slice(0, 8);
+/** The name of a file that isn't whole yet: the machine and the process that write it, and something of its own. */
+const unfinishedName = /^\.pelquin-([\da-f]{8})-(\d+)-[\da-f]{8}$/;
+
+const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? "";
+
+/** Removes what processes left behind that were ended while they wrote. */
+async function removeLeftovers(folder: string): Promise<void> {
+    const left = (await readdir(folder)).filter((name) => {
+        const [, writer, id] = unfinishedName.exec(name) ?? [];
+        // This process hasn't written here yet: a file with its number is of an earlier one.
+        return writer === machine && (Number(id) === process.pid || !isRunning(Number(id)));
+    });
+    await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
+}
+
+const cleanFolders = new Map<string, Promise<void>>();
+
+function cleanOnce(folder: string): Promise<void> {
+    const cleaned = cleanFolders.get(folder) ?? removeLeftovers(folder).catch(() => {});
+    cleanFolders.set(folder, cleaned);
+    return cleaned;
+}
+
+/** Windows refuses while a virus scanner or an indexer looks at one of the two. */
+async function takePlace(fresh: string, path: string): Promise<void> {
+    for (let triesLeft = platform === "win32" ? 20 : 0; ; triesLeft--) {
+        try {
+            await rename(fresh, path);
+            return;
+        } catch (error) {
+            if (triesLeft === 0 || !["EACCES", "EBUSY", "EPERM"].includes(codeOf(error))) {
+                throw error;
+            }
+            await wait(50);
+        }
+    }
+}
+
+/** Brings the names in a folder to the disk. Some systems can't and need not. */
+async function syncFolder(path: string): Promise<void> {
+    try {
+        const folder = await open(path, "r");
+        await folder.sync().finally(() => folder.close());
+    } catch {
+        // The file's content is on the disk already.
+    }
+}
+
+/**
+ * Writes a file whole or not at all: a reader finds the old content or the new one, never a part, even when the
+ * machine loses its power, and a failure leaves the old one and nothing else. What is too large to be held at once is
+ * written by a function, which gets the open file and throws to give up (a stream needs `autoClose: false`).
+ * Only the owner may read the file unless `mode` says otherwise.
+ */
+export async function replaceFile(
+    path: string,
+    content: string | Uint8Array | ((file: FileHandle) => Promise<void>),
+    mode = ownerOnly,
+): Promise<void> {
+    const folder = dirname(path);
+    await cleanOnce(folder);
+    const fresh = join(folder, `.pelquin-${machine}-${process.pid}-${randomBytes(4).toString("hex")}`);
+    try {
+        const file = await open(fresh, "wx", mode);
+        try {
+            await (typeof content === "function" ? content(file) : file.writeFile(content));
+            await file.sync();
+        } finally {
+            await file.close();
+        }
+        await takePlace(fresh, path);
+    } catch (error) {
+        await rm(fresh, { force: true }).catch(() => {});
+        throw error;
+    }
+    await syncFolder(folder);
+}
+
+/** Keeps texts in files. A text counts from the moment it is given; of several that come during one write, the newest is written. */
+export interface TextFiles {
+    /** Settles when this text, or a newer one, is safely on the disk. */
+    write(path: string, text: string): Promise<void>;
+    remove(path: string): Promise<void>;
+    /** The newest text, undefined when there is no file. */
+    read(path: string): Promise<string | undefined>;
+    /** Settles when nothing is left to write. */
+    written(): Promise<unknown>;
+}
+
+async function readIfThere(path: string): Promise<string | undefined> {
+    try {
+        return await readFile(path, "utf8");
+    } catch (error) {
+        if (codeOf(error) === "ENOENT") {
+            return undefined;
+        }
+        throw error;
+    }
+}
+
+/** A text that doesn't fit takes the disk's last room until it fails. What failed meanwhile is tried again, one at a time. */
+const secondTries = createTurns();
+
+async function replaceText(path: string, text: string): Promise<void> {
+    try {
+        await replaceFile(path, text);
+    } catch (error) {
+        if (!["ENOSPC", "EDQUOT"].includes(codeOf(error))) {
+            throw error;
+        }
+        await secondTries.take("", () => replaceFile(path, text));
+    }
+}
+
+export function createTextFiles(): TextFiles {
+    /** What the disk doesn't have yet; no text for a file to be removed. */
+    const newest = new Map<string, { text?: string }>();
+    const turns = createTurns();
+
+    function put(path: string, wanted: { text?: string }): Promise<void> {
+        newest.set(path, wanted);
+        return turns.take(path, async () => {
+            const now = newest.get(path);
+            if (now) {
+                await (now.text === undefined ? rm(path, { force: true }) : replaceText(path, now.text));
+                if (newest.get(path) === now) {
+                    newest.delete(path);
+                }
+            }
+        });
+    }
+
+    return {
+        write(path, text) {
+            if (typeof text !== "string") {
+                throw new TypeError(`Only a text can be written to ${path}, and this is ${text === null ? "null" : typeof text}.`);
+            }
+            return put(path, { text });
+        },
+        remove: (path) => put(path, {}),
+        read: async (path) => (newest.has(path) ? newest.get(path)!.text : readIfThere(path)),
+        written: turns.allTaken,
+    };
+}
