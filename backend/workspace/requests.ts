@@ -22,8 +22,20 @@ export interface WorkspaceRequests {
     /** "" when there is none. */
     readText: (tabId: string) => string;
     writeText: (tabId: string, text: string) => void;
+    /** Removes the text and its history. */
     removeText: (tabId: string) => void;
+    /** What undo needs of the tab's past, in a form of the editor's own; no bytes when there is none. */
+    readHistory: (tabId: string) => Uint8Array;
+    /**
+     * Puts the bytes at `from` and cuts off what was there and behind: the length until now appends, 0 (or nothing)
+     * writes all anew. After a crash the end of what was appended last may be missing. A history that would be longer than
+     * `LONGEST_HISTORY` is refused with the kind "too_large" and stays as it is.
+     */
+    writeHistory: (tabId: string, bytes: Uint8Array, from?: number) => void;
 }
+
+/** In bytes. */
+export const LONGEST_HISTORY = 32 << 20;
 
 export const WORKSPACE_CHANNELS = {
     load: "workspace:load",
@@ -31,4 +43,6 @@ export const WORKSPACE_CHANNELS = {
     readText: "workspace:read-text",
     writeText: "workspace:write-text",
     removeText: "workspace:remove-text",
+    readHistory: "workspace:read-history",
+    writeHistory: "workspace:write-history",
 } as const satisfies Channels<WorkspaceRequests>;

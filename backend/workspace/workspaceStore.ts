@@ -3,31 +3,47 @@ import { readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
-import type { SavedWorkspace, WorkspaceRequests } from "./requests.ts";
+import type { SavedTab, SavedWorkspace, WorkspaceRequests } from "./requests.ts";
+import { createHistories } from "./tabHistories.ts";
 
 const textEnding = ".txt";
+const historyEnding = ".history";
 
+const isTab = (value: unknown): value is SavedTab => {
+    const { id, kind, title } = (value ?? {}) as Partial<SavedTab>;
+    return typeof id === "string" && typeof kind === "string" && typeof title === "string";
+};
+
+const isWorkspace = (value: unknown): value is SavedWorkspace => {
+    const { tabs, closed } = (value ?? {}) as Partial<SavedWorkspace>;
+    return Array.isArray(tabs) && Array.isArray(closed);
+};
+
+/** A tab that can't be read costs itself only; its text, if it has one, comes back as unlisted. */
 function parseWorkspace(json: string): SavedWorkspace | undefined {
     try {
-        const { tabs, closed, activeId } = JSON.parse(json) as Partial<SavedWorkspace>;
-        return Array.isArray(tabs) && Array.isArray(closed) ? { tabs, closed, activeId: activeId ?? null } : undefined;
+        const saved: unknown = JSON.parse(json);
+        return isWorkspace(saved)
+            ? { tabs: saved.tabs.filter(isTab), closed: saved.closed.filter(isTab), activeId: saved.activeId ?? null }
+            : undefined;
     } catch {
         return undefined;
     }
 }
 
-/** Keeps the work tabs in one file of the folder and the text of each in a file of its own. */
+/** Keeps the work tabs in one file of the folder and the text of each, and the text's history, in files of their own. */
 export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests> {
     const workspaceFile = join(folder, "workspace.json");
     const textFolder = join(folder, "texts");
     mkdirSync(textFolder, { recursive: true, mode: 0o700 });
     const files = createTextFiles();
+    const histories = createHistories();
 
-    const textFile = (tabId: string): string => {
-        if (!/^[\w-]{1,64}$/.test(tabId)) {
+    const fileOf = (tabId: string, ending: string): string => {
+        if (typeof tabId !== "string" || !/^[\w-]{1,64}$/.test(tabId)) {
             throw new Error(`"${tabId}" can't be the id of a tab: it takes 1 to 64 letters, digits, "_" and "-".`);
         }
-        return join(textFolder, tabId + textEnding);
+        return join(textFolder, tabId + ending);
     };
 
     return {
@@ -40,14 +56,29 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             }
             const workspace = saved ?? { tabs: [], closed: [], activeId: null };
             const listed = new Set([...workspace.tabs, ...workspace.closed].map(({ id }) => id));
-            const texts = (await readdir(textFolder))
-                .filter((file) => file.endsWith(textEnding))
-                .map((file) => file.slice(0, -textEnding.length));
-            return { workspace, unlisted: texts.filter((id) => !listed.has(id)) };
+            const names = await readdir(textFolder);
+            const unlisted = (ending: string): string[] =>
+                names
+                    .filter((name) => name.endsWith(ending))
+                    .map((name) => name.slice(0, -ending.length))
+                    .filter((id) => !listed.has(id));
+            const texts = unlisted(textEnding);
+            const ownerless = unlisted(historyEnding).filter((id) => !texts.includes(id));
+            await Promise.all(ownerless.map((id) => histories.remove(fileOf(id, historyEnding))));
+            return { workspace, unlisted: texts };
         },
-        save: (workspace) => files.write(workspaceFile, JSON.stringify(workspace)),
-        readText: async (tabId) => (await files.read(textFile(tabId))) ?? "",
-        writeText: (tabId, text) => files.write(textFile(tabId), text),
-        removeText: (tabId) => files.remove(textFile(tabId)),
+        save(workspace) {
+            if (!isWorkspace(workspace)) {
+                throw new TypeError("A workspace has a list of tabs and one of closed tabs. This one was not saved.");
+            }
+            return files.write(workspaceFile, JSON.stringify(workspace));
+        },
+        readText: async (tabId) => (await files.read(fileOf(tabId, textEnding))) ?? "",
+        writeText: (tabId, text) => files.write(fileOf(tabId, textEnding), text),
+        async removeText(tabId) {
+            await Promise.all([files.remove(fileOf(tabId, textEnding)), histories.remove(fileOf(tabId, historyEnding))]);
+        },
+        readHistory: (tabId) => histories.read(fileOf(tabId, historyEnding)),
+        writeHistory: (tabId, bytes, from = 0) => histories.write(fileOf(tabId, historyEnding), bytes, from),
     };
 }
