@@ -8,6 +8,8 @@ async function needPrograms() {
     if (!process.env.PELQUIN_BROWSER) {
         await needProgram("chromium");
     }
+    await needProgram("ssh", "openssh-client");
+    await needProgram("/usr/sbin/sshd", "openssh-server");
     if (process.env.CI) {
         // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
         await needProgram("clang");

@@ -42,12 +42,25 @@ export interface SavedConnection {
 /** What of a connection is secret. Kept apart from the connection, and never sent to the window. */
 export interface ConnectionSecrets {
     password?: string;
-    /** For the tunnel's servers, the outermost first: a password, or the passphrase of the key. */
+    /** For the tunnel's servers, in the order in which they are reached: a password, or the passphrase of the key. */
     tunnel?: string[];
+}
+
+/** What stands between this computer and all others. It leads to the database, or to the first SSH server. */
+export interface Proxy {
+    kind: "http" | "socks5";
+    host: string;
+    port: number;
+    user?: string;
+    /** Hosts that are reached without it; ".example.com" means all whose names end so. This computer always is. */
+    direct?: string[];
 }
 
 /** All that a session's process needs to reach its server. */
 export interface Target {
     connection: SavedConnection;
     secrets: ConnectionSecrets;
+    proxy?: Proxy & { password?: string };
+    /** The fingerprint of an SSH server's key that the user has just approved: it is remembered when that server shows it. */
+    trustedHostKey?: string;
 }

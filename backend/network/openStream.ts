@@ -1,0 +1,92 @@
+import type { Duplex } from "node:stream";
+import type { SshTunnel, Target } from "../connections/savedConnection.ts";
+import type { SshTunnelEnd } from "../ssh-tunnel/sshTunnelHandshakeTypes.ts";
+import { openDirectSocket } from "./directSocket.ts";
+import { isReachedDirectly, openThroughProxy } from "./proxy.ts";
+
+const sshPort = 22;
+
+type Open = SshTunnelEnd["open"];
+
+/** A tunnel that stands, for as long as somebody uses it. */
+interface Tunnel {
+    open: Open;
+    end(): void;
+    streams: number;
+}
+
+const tunnels = new WeakMap<Target, Promise<Tunnel>>();
+
+/** The tunnel's servers in the order in which they are reached. */
+function serversOf(tunnel: SshTunnel): SshTunnel[] {
+    const servers: SshTunnel[] = [];
+    for (let server: SshTunnel | undefined = tunnel; server; server = server.through) {
+        servers.unshift(server);
+    }
+    return servers;
+}
+
+async function openTunnel(tunnel: SshTunnel, { secrets, trustedHostKey }: Target, openFirst: Open): Promise<Tunnel> {
+    let open = openFirst;
+    const ends: (() => void)[] = [];
+    const end = (): void => ends.forEach((endServer) => endServer());
+    try {
+        for (const [index, server] of serversOf(tunnel).entries()) {
+            const secret = secrets.tunnel?.[index];
+            if (server.sign === "system") {
+                // It finds its own way, so it can only be the first.
+                const { openSystemSsh } = await import("../ssh-tunnel/systemSsh.ts");
+                open = async (host, port) => openSystemSsh(server, secret, trustedHostKey, host, port);
+            } else {
+                const { connectSshClient } = await import("../ssh-tunnel/sshClient.ts");
+                const client = await connectSshClient(server, await open(server.host, server.port ?? sshPort), secret, trustedHostKey);
+                ends.unshift(client.end);
+                open = client.open;
+            }
+        }
+    } catch (error) {
+        end();
+        throw error;
+    }
+    return { open, end, streams: 0 };
+}
+
+/**
+ * A connection to a server, by whatever way leads there, that drivers take as their socket. The streams of one target share
+ * its tunnel. It rejects with a `ConnectError`, and what ends a tunnel later is the error that destroys the stream: read it
+ * by `connectErrorIn`, from what the driver reports or from the stream's `errored`.
+ */
+export async function openStream(host: string, port: number, target: Target): Promise<Duplex> {
+    const { proxy, connection } = target;
+    const openFirst: Open = (to, at) =>
+        proxy && !isReachedDirectly(to, proxy) ? openThroughProxy(to, at, proxy) : openDirectSocket(to, at);
+    if (!connection.tunnel) {
+        return openFirst(host, port);
+    }
+    const opening = tunnels.get(target) ?? openTunnel(connection.tunnel, target, openFirst);
+    tunnels.set(target, opening);
+    const forget = (): void => {
+        if (tunnels.get(target) === opening) {
+            tunnels.delete(target);
+        }
+    };
+    try {
+        const tunnel = await opening;
+        tunnel.streams++;
+        const release = (): void => {
+            tunnel.streams--;
+            if (tunnel.streams === 0) {
+                forget();
+                tunnel.end();
+            }
+        };
+        const stream = await tunnel.open(host, port).catch((error: unknown) => {
+            release();
+            throw error;
+        });
+        return stream.once("close", release);
+    } catch (error) {
+        forget();
+        throw error;
+    }
+}

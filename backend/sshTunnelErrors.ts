@@ -1,0 +1,144 @@
+import type { ConnectionStep } from "./connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import { ConnectError } from "./network/connectError.ts";
+
+interface Circumstances {
+    /** The SSH server, with its port where that is unusual. */
+    server: string;
+    /** What ssh or the server said itself. */
+    detail?: string;
+    /** Of the key that the server showed. */
+    fingerprint?: string;
+    /** Where the tunnel should have led. */
+    destination?: string;
+}
+
+interface Words {
+    step?: ConnectionStep;
+    what: (about: Circumstances) => string;
+    advice: string;
+}
+
+const faults = {
+    "name unknown": {
+        what: ({ server }) => `No computer is named "${server}", which should be the SSH server.`,
+        advice: "Check its spelling. Names inside a company's network need its VPN.",
+    },
+    unreachable: {
+        what: ({ server }) => `The SSH server ${server} can't be reached.`,
+        advice: "Check its name and port, and whether this network or a VPN leads to it.",
+    },
+    silent: {
+        what: ({ server }) => `The SSH server ${server} did not answer in time.`,
+        advice: "Try again, or look whether a firewall stands between.",
+    },
+    "host unknown": {
+        what: ({ server, fingerprint }) =>
+            `The SSH server ${server} is not known on this computer. Its key is ${fingerprint ?? "not told"}.`,
+        advice: "Compare the key with the one that its administrator gives, then trust it.",
+    },
+    "host changed": {
+        what: ({ server, fingerprint }) => `The SSH server ${server} shows another key than before: ${fingerprint ?? "not told"}.`,
+        advice: "Either it was set up anew or somebody stands between. Ask its administrator; when the new key is right, remove the old one from the file known_hosts.",
+    },
+    "host revoked": {
+        what: ({ server, fingerprint }) => `The key of the SSH server ${server} was revoked: ${fingerprint ?? "not told"}.`,
+        advice: "Don't use this server until its administrator has given it a new key.",
+    },
+    "host certificate": {
+        what: ({ server }) => `The SSH server ${server} proves itself by a certificate, which only the system's own ssh can check.`,
+        advice: `Choose "As my SSH configuration says".`,
+    },
+    "sign-in refused": {
+        what: ({ server }) => `The SSH server ${server} refused the sign-in.`,
+        advice: "Check the user and the password, the key or what the agent holds.",
+    },
+    "key unreadable": {
+        what: ({ detail }) => `The key for the SSH server can't be read: ${detail ?? "the file is damaged"}.`,
+        advice: "Choose the file with the private key.",
+    },
+    "passphrase wrong": {
+        what: () => "The key for the SSH server is locked, and the passphrase doesn't open it.",
+        advice: "Type the key's passphrase again.",
+    },
+    "agent missing": {
+        what: () => "No SSH agent with a key in it runs on this computer.",
+        advice: `Start it and add the key with "ssh-add", or name the key's file here.`,
+    },
+    "no ssh": {
+        what: () => "The program ssh is not installed on this computer.",
+        advice: "Install OpenSSH, or give server, user and key here.",
+    },
+    "tunnels forbidden": {
+        what: ({ server }) => `The SSH server ${server} allows no tunnels.`,
+        advice: `Its administrator can allow them with "AllowTcpForwarding yes".`,
+    },
+    "destination unreachable": {
+        step: "port",
+        what: ({ server, destination }) => `The SSH server ${server} can't reach ${destination ?? "the database's server"}.`,
+        advice: "Check name and port as they are seen from there: a database on the SSH server itself is at localhost.",
+    },
+    lost: {
+        what: ({ server }) => `The SSH tunnel through ${server} is gone, and with it the session.`,
+        advice: "Connect again to go on.",
+    },
+    unclear: {
+        what: ({ server, detail }) => `The SSH tunnel through ${server} could not be opened${detail ? `: ${detail}` : ""}.`,
+        advice: `Try the same in a terminal with "ssh -v".`,
+    },
+} as const satisfies Record<string, Words>;
+
+export type SshTunnelFault = keyof typeof faults;
+
+export class SshTunnelError extends ConnectError {
+    override readonly name = "SshTunnelError";
+    readonly fault: SshTunnelFault;
+    readonly about: Circumstances;
+
+    constructor(fault: SshTunnelFault, about: Circumstances, options?: ErrorOptions) {
+        const { step = "tunnel", what, advice }: Words = faults[fault];
+        super(step, what(about), advice, options);
+        this.fault = fault;
+        this.about = about;
+    }
+}
+
+export const isSshTunnelError = (error: unknown): error is SshTunnelError => error instanceof SshTunnelError;
+
+/** What happened and what to do; what ssh said itself follows on a line of its own. */
+export function formatSshTunnelError({ message, about: { detail } }: SshTunnelError): string {
+    return detail && !message.includes(detail) ? `${message}\n${detail}` : message;
+}
+
+/** What the SSH client's library adds to its errors. */
+interface SshClientError extends Error {
+    level?: string;
+    code?: string | number;
+    /** Of a stream that the server would not open, by the protocol's numbers. */
+    reason?: number;
+}
+
+const refusals: Record<number, SshTunnelFault> = { 1: "tunnels forbidden", 2: "destination unreachable" };
+
+function faultOf({ level, code, reason, message }: SshClientError): SshTunnelFault {
+    if (reason !== undefined) {
+        return refusals[reason] ?? "unclear";
+    }
+    switch (level) {
+        case "client-authentication":
+            return "sign-in refused";
+        case "client-timeout":
+            return "silent";
+        case "client-dns":
+            return "name unknown";
+        case "client-socket":
+            return code === "ENOTFOUND" ? "name unknown" : "unreachable";
+        case "agent":
+            return "agent missing";
+        default:
+            return /before handshake|ECONNRESET/.test(message) ? "unreachable" : "unclear";
+    }
+}
+
+export function mapSshClientError(error: SshClientError, about: Circumstances): SshTunnelError {
+    return isSshTunnelError(error) ? error : new SshTunnelError(faultOf(error), { detail: error.message, ...about }, { cause: error });
+}

@@ -1,0 +1,91 @@
+import { execFileSync, spawn, type ChildProcess } from "node:child_process";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { connect, createServer, type AddressInfo } from "node:net";
+import { userInfo } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+
+const sshd = "/usr/sbin/sshd";
+
+/** Whether tests can have a real SSH server. The gate installs it; where it can't, and outside CI, they are passed over. */
+export const hasSshServer = existsSync(sshd) || Boolean(process.env.CI);
+
+export async function freePort(): Promise<number> {
+    const server = createServer().listen(0, "127.0.0.1");
+    await new Promise((resolve) => server.once("listening", resolve));
+    const { port } = server.address() as AddressInfo;
+    await new Promise((resolve) => server.close(resolve));
+    return port;
+}
+
+async function waitForPort(port: number): Promise<void> {
+    for (let attempt = 0; attempt < 100; attempt++) {
+        const isOpen = await new Promise<boolean>((resolve) => {
+            const socket = connect(port, "127.0.0.1", () => resolve(true));
+            socket.on("error", () => resolve(false)).on("connect", () => socket.destroy());
+        });
+        if (isOpen) {
+            return;
+        }
+        await wait(50);
+    }
+    throw new Error(`Nothing listens at port ${port}.`);
+}
+
+export function makeKey(file: string, passphrase = "", type = "ed25519"): string {
+    execFileSync("ssh-keygen", ["-q", "-t", type, "-N", passphrase, "-f", file]);
+    return readFileSync(`${file}.pub`, "utf8").split(" ").slice(0, 2).join(" ");
+}
+
+export interface SshServer {
+    port: number;
+    /** Type and key, as they stand in lists of known hosts. */
+    hostKey: string;
+    process: ChildProcess;
+    end(): Promise<void>;
+}
+
+/** A real SSH server on 127.0.0.1 that takes this user with the keys in the folder's `authorized`. */
+export async function startSshServer(folder: string, name: string): Promise<SshServer> {
+    const home = join(folder, name);
+    mkdirSync(home);
+    if (userInfo().uid === 0) {
+        mkdirSync("/run/sshd", { recursive: true });
+    }
+    const port = await freePort();
+    const hostKey = makeKey(join(home, "host"));
+    const authorized = join(folder, "authorized");
+    appendFileSync(authorized, "");
+    const settings = {
+        Port: port,
+        ListenAddress: "127.0.0.1",
+        HostKey: join(home, "host"),
+        PidFile: "none",
+        AuthorizedKeysFile: authorized,
+        StrictModes: "no",
+        UsePAM: "no",
+        PermitRootLogin: "yes",
+        PasswordAuthentication: "no",
+        KbdInteractiveAuthentication: "no",
+    };
+    writeFileSync(
+        join(home, "config"),
+        Object.entries(settings)
+            .map(([key, value]) => `${key} ${value}\n`)
+            .join(""),
+    );
+    const child = spawn(sshd, ["-D", "-e", "-f", join(home, "config")], { stdio: "ignore" });
+    await waitForPort(port);
+    return {
+        port,
+        hostKey,
+        process: child,
+        async end() {
+            if (child.exitCode === null) {
+                const ended = new Promise((resolve) => child.once("exit", resolve));
+                child.kill();
+                await ended;
+            }
+        },
+    };
+}
