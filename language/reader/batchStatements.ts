@@ -1,0 +1,165 @@
+import { lexisOf } from "./lexes.ts";
+import type { Span } from "./pieces.ts";
+import { quietEnd } from "./quietStretches.ts";
+
+interface Word extends Span {
+    /** In capitals; a sign is a word, and so is a string or a quoted name, by its first sign. */
+    key: string;
+}
+
+const wordOrSign = /[\w@#$\u0080-\uFFFF]+|[^\s\w]/g;
+
+/** The words outside of brackets and comments. */
+function wordsOf(text: string, start: number, end: number): Word[] {
+    const words: Word[] = [];
+    let depth = 0;
+    wordOrSign.lastIndex = start;
+    for (let found = wordOrSign.exec(text); found && found.index < end; found = wordOrSign.exec(text)) {
+        const at = found.index;
+        const [key] = found;
+        const quiet = /\w/.test(key) ? at : Math.min(quietEnd(text, at, lexisOf.mssql), end);
+        const isComment = quiet > at && /[-/]/.test(key);
+        depth -= key === ")" && depth > 0 ? 1 : 0;
+        if (depth === 0 && !isComment) {
+            words.push({ key: key.toUpperCase(), start: at, end: Math.max(quiet, at + key.length) });
+        }
+        depth += key === "(" ? 1 : 0;
+        wordOrSign.lastIndex = Math.max(quiet, at + key.length);
+    }
+    return words;
+}
+
+const verbs = new Set(
+    `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DISABLE DROP ENABLE EXEC
+    EXECUTE FETCH GOTO GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR RECEIVE RECONFIGURE RESTORE RETURN REVOKE ROLLBACK SAVE SELECT SEND SET
+    SHUTDOWN THROW TRUNCATE UPDATE USE WAITFOR WHILE`.split(/\s+/),
+);
+
+/** Behind these a verb goes on with its statement. */
+const carriesOn = /^(?:UNION|ALL|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
+/** What may hold one query or data change as its main part. */
+const heads = /^(?:INSERT|WITH)$/;
+const mainParts = /^(?:SELECT|VALUES|EXEC|EXECUTE|INSERT|UPDATE|DELETE|MERGE)$/;
+/** They take the rest of the batch. */
+const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
+
+/** What ALTER changes within its object by another ALTER or DROP. */
+const partOfObject = /^(?:COLUMN|CONSTRAINT|INDEX|MEMBER|PERIOD)$/;
+/** What SET never changes within an object. */
+const sessionSetting =
+    /^(?:@.*|NOCOUNT|XACT_ABORT|IDENTITY_INSERT|STATISTICS|TRANSACTION|ROWCOUNT|SHOWPLAN\w*|LOCK_TIMEOUT|DATEFORMAT|DATEFIRST)$/;
+
+/** Whether a verb begins another statement behind the words of one. */
+function beginsAnother(words: readonly Word[], first: number, at: number, hasMain: boolean): boolean {
+    const { key } = words[at]!;
+    const head = words[first]!.key;
+    const before = words[at - 1]!.key;
+    const next = words[at + 1]?.key ?? "";
+    const isReferenceAction = before === "ON" && /^(?:CREATE|ALTER)$/.test(head);
+    if (!verbs.has(key) || carriesOn.test(before) || isReferenceAction || next === "=") {
+        return false;
+    }
+    switch (head) {
+        case "GRANT":
+        case "REVOKE":
+        case "DENY":
+            return words.slice(first, at).some((word) => /^(?:TO|FROM)$/.test(word.key));
+        case "ALTER":
+            return /^(?:ALTER|DROP)$/.test(key)
+                ? !partOfObject.test(next)
+                : key === "SET"
+                  ? sessionSetting.test(next)
+                  : !/^(?:ENABLE|DISABLE|MERGE)$/.test(key);
+        case "UPDATE":
+        case "MERGE":
+            return key !== "SET" || words.slice(first, at).some((word) => word.key === "SET");
+        case "DROP":
+            return key !== "IF";
+        default:
+            return !(heads.test(head) && !hasMain && mainParts.test(key)) && !(key === "FETCH" && /^ROWS?$/.test(before));
+    }
+}
+
+/** The index behind a statement that holds no others. */
+function pastSimple(words: readonly Word[], first: number): number {
+    let hasMain = false;
+    let cases = 0;
+    for (let at = first + 1; at < words.length; at++) {
+        const { key } = words[at]!;
+        if (key === ";") {
+            return at + 1;
+        }
+        if (cases === 0 && (key === "ELSE" || key === "END" || beginsAnother(words, first, at, hasMain))) {
+            return at;
+        }
+        cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;
+        hasMain ||= mainParts.test(key);
+    }
+    return words.length;
+}
+
+/** Whether a BEGIN opens a block, and not a transaction or the like. */
+const isBlock = (words: readonly Word[], at: number): boolean =>
+    words[at]?.key === "BEGIN" && !/^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/.test(words[at + 1]?.key ?? "");
+
+/** The index behind the block that begins at another. A TRY takes its CATCH along. */
+function pastBlock(words: readonly Word[], first: number): number {
+    let depth = 0;
+    for (let at = first; at < words.length; at++) {
+        const { key } = words[at]!;
+        const next = words[at + 1]?.key;
+        if (key === "CASE" || isBlock(words, at)) {
+            depth++;
+        } else if (key === "END" && next !== "CONVERSATION") {
+            depth--;
+        }
+        if (key === "END" && depth === 0 && !(next === "TRY" && words[at + 2]?.key === "BEGIN")) {
+            const end = at + (next === "TRY" || next === "CATCH" ? 2 : 1);
+            return words[end]?.key === ";" ? end + 1 : end;
+        }
+    }
+    return words.length;
+}
+
+/** The index of the statement that an IF or WHILE decides about. */
+function pastCondition(words: readonly Word[], first: number): number {
+    let cases = 0;
+    for (let at = first + 1; at < words.length; at++) {
+        const { key } = words[at]!;
+        if (cases === 0 && verbs.has(key) && words[at + 1]?.key !== "(") {
+            return at;
+        }
+        cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;
+    }
+    return words.length;
+}
+
+/** The index behind a statement with all that it holds. */
+function pastStatement(words: readonly Word[], first: number): number {
+    if (/^(?:CREATE|ALTER)$/.test(words[first]!.key) && words.slice(first + 1, first + 4).some(({ key }) => routine.test(key))) {
+        return words.length;
+    }
+    for (let at = first; ; at++) {
+        while (/^(?:IF|WHILE)$/.test(words[at]?.key ?? "")) {
+            at = pastCondition(words, at);
+        }
+        at = isBlock(words, at) ? pastBlock(words, at) : pastSimple(words, at);
+        if (words[at]?.key !== "ELSE") {
+            return Math.min(at, words.length);
+        }
+    }
+}
+
+/** The statements of a SQL Server batch. Few have a mark at their end, so words tell where the next begins. */
+export function batchStatements(text: string, { start, end }: Span): Span[] {
+    const words = wordsOf(text, start, end);
+    const statements: Span[] = [];
+    for (let at = 0; at < words.length;) {
+        const first = at;
+        at = words[at]!.key === ";" ? at + 1 : pastStatement(words, at);
+        if (words[first]!.key !== ";") {
+            statements.push({ start: words[first]!.start, end: words[at - 1]!.end });
+        }
+    }
+    return statements;
+}

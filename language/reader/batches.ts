@@ -1,0 +1,120 @@
+import { lineEnd, pastBlanks, pastBlanksAndComments, pastBlanksOnLine, withoutBlanksBehind } from "./blanks.ts";
+import { commandOf } from "./commands.ts";
+import { commandFinders } from "./consoles.ts";
+import { lexisOf } from "./lexes.ts";
+import type { Command } from "./pieces.ts";
+import { commentEnd, quietEnd } from "./quietStretches.ts";
+import type { ReadNext } from "./readPiece.ts";
+
+const lexis = lexisOf.mssql;
+const variableMark = "$(";
+
+/** Behind blanks and comments as long as the line lasts; where a comment spans lines, that is the one where it ends. */
+function pastMargin(text: string, from: number): number {
+    for (let at = pastBlanksOnLine(text, from); ;) {
+        const end = text.startsWith("/*", at) ? commentEnd(text, at, lexis) : Infinity;
+        if (end === Infinity) {
+            return at;
+        }
+        at = pastBlanksOnLine(text, end);
+    }
+}
+
+interface Separator {
+    command: Command;
+    /** Where the next batch may begin. */
+    next: number;
+    seen: number;
+}
+
+const go = /go(?!\w)/iy;
+const digits = /\d*/y;
+
+/** The GO at a place where a line has its first word. Nothing may stand beside it but a count and comments. */
+function separatorAt(text: string, at: number): Separator | undefined {
+    go.lastIndex = at;
+    if (!go.test(text)) {
+        return undefined;
+    }
+    const nameEnd = at + 2;
+    digits.lastIndex = pastMargin(text, nameEnd);
+    const [count] = digits.exec(text)!;
+    const end = count === "" ? nameEnd : digits.lastIndex;
+    const rest = pastMargin(text, end);
+    const spansLines = text.slice(end, rest).includes("\n");
+    const restOfLine = text.startsWith("--", rest) ? lineEnd(text, rest) : rest;
+    if (!spansLines && restOfLine < text.length && text.charAt(restOfLine) !== "\n") {
+        return undefined;
+    }
+    const command = commandOf(text, "mssql", at, { name: "go", nameEnd: end - count.length, end }, variableMark);
+    return { command, next: spansLines ? end : restOfLine, seen: rest + 2 };
+}
+
+/** Where the line begins that starts at a place, or that a comment from there leads to. */
+function nextLineFrom(text: string, at: number, end: number): number | undefined {
+    const isLine = text.charAt(at) === "\n" || (text.startsWith("/*", at) && text.slice(at, end).includes("\n"));
+    return isLine ? pastMargin(text, end) : undefined;
+}
+
+/** Goes through a batch up to the GO that ends it. */
+function batchFrom(text: string, from: number): { end: number; separator?: Separator; commands: Command[] } {
+    const commands: Command[] = [];
+    for (let at = from; at < text.length;) {
+        const code = text.charCodeAt(at);
+        // None of the signs that matter: line break " ' - / [
+        if (code > 91 || (code !== 10 && code !== 34 && code !== 39 && code !== 45 && code !== 47 && code !== 91)) {
+            at++;
+            continue;
+        }
+        const end = Math.max(at + 1, quietEnd(text, at, lexis));
+        const line = end === Infinity ? undefined : nextLineFrom(text, at, end);
+        at = line ?? end;
+        if (line === undefined) {
+            continue;
+        }
+        const separator = separatorAt(text, line);
+        if (separator) {
+            return { end: line, separator, commands };
+        }
+        const head = commandFinders.mssql(text, line);
+        if (head) {
+            commands.push(commandOf(text, "mssql", line, head, variableMark));
+            at = lineEnd(text, line);
+        }
+    }
+    return { end: text.length, commands };
+}
+
+/** A script's next batch, or a command of SQLCMD in front of it. */
+export const readBatch: ReadNext = (text, from, state) => {
+    let firstVisible = pastBlanks(text, from);
+    let at = pastBlanksAndComments(text, firstVisible, lexis);
+    for (let separator = separatorAt(text, at); separator; separator = separatorAt(text, at)) {
+        firstVisible = pastBlanks(text, separator.next);
+        at = pastBlanksAndComments(text, firstVisible, lexis);
+    }
+    if (at >= text.length) {
+        return undefined;
+    }
+    const head = commandFinders.mssql(text, at);
+    if (head) {
+        const next = lineEnd(text, at);
+        return { piece: commandOf(text, "mssql", at, head, variableMark), next, seen: next, state };
+    }
+    const { end, separator, commands } = batchFrom(text, at);
+    const next = separator?.next ?? end;
+    return {
+        piece: {
+            kind: "statement",
+            start: firstVisible,
+            end: withoutBlanksBehind(text, firstVisible, end),
+            times: Number(separator?.command.arguments || 1),
+            variableMark,
+            ...(separator && { endedBy: separator.command }),
+            ...(commands.length > 0 && { commands }),
+        },
+        next,
+        seen: Math.max(separator?.seen ?? 0, next),
+        state,
+    };
+};

@@ -1,0 +1,62 @@
+import type { EngineId } from "../engines.ts";
+import { sqlPlusCommandAt } from "./sqlPlusCommands.ts";
+
+/** Where a command has its name and where it ends. Usually that is the end of its line. */
+export interface CommandHead {
+    name: string;
+    nameEnd: number;
+    end?: number;
+}
+
+/** The command of an engine's console that begins at a place where a statement might begin, too. */
+export type CommandAt = (text: string, at: number) => CommandHead | undefined;
+
+const named =
+    (pattern: RegExp): CommandAt =>
+    (text, at) => {
+        pattern.lastIndex = at;
+        const [name] = pattern.exec(text) ?? [];
+        return name === undefined ? undefined : { name: name.toLowerCase(), nameEnd: at + name.length };
+    };
+
+const psqlName = /\\(?:[a-z_]+\+?|[^\sa-z])/iy;
+/** Another command may follow on the line, but not in quotes. */
+const psqlArguments = /(?:'(?:[^'\\\n]|\\.)*'|"[^"\n]*"|`[^`\n]*`|[^\\\n])*/y;
+
+const psqlCommandAt: CommandAt = (text, at) => {
+    psqlName.lastIndex = at;
+    const [name] = psqlName.exec(text) ?? [];
+    if (name === undefined) {
+        return undefined;
+    }
+    const nameEnd = at + name.length;
+    psqlArguments.lastIndex = nameEnd;
+    const takesLine = name === "\\copy" || name === "\\!";
+    return { name, nameEnd, ...(!takesLine && { end: nameEnd + psqlArguments.exec(text)![0].length }) };
+};
+
+const mysqlWordAt = named(
+    /(?:delimiter|source|system|tee|pager|prompt|connect|charset|resetconnection)(?![\w.]|[^\S\n]*[=(])|(?:notee|nopager|warnings|nowarning|status|rehash|quit|exit|clear|ego|go|help|edit|print)(?=[^\S\n]*;?[^\S\n]*(?:\n|$))/iy,
+);
+
+/** By their letters behind a backslash. All others are as long as those. */
+const mysqlLines: Record<string, string> = { d: "delimiter", ".": "source", "!": "system", u: "use", P: "pager", T: "tee", R: "prompt" };
+
+const mysqlCommandAt: CommandAt = (text, at) => {
+    if (text.charAt(at) !== "\\") {
+        return mysqlWordAt(text, at);
+    }
+    const nameEnd = at + 2;
+    const name = mysqlLines[text.charAt(at + 1)];
+    return name ? { name, nameEnd } : { name: text.slice(at, nameEnd), nameEnd, end: nameEnd };
+};
+
+const slashAt = named(/\/(?=[^\S\n]*(?:\n|$))/y);
+
+export const commandFinders: Record<EngineId, CommandAt> = {
+    mssql: named(/:(?:r|setvar|connect|on|out|error|perftrace|list|listvar|reset|quit|exit|xml|help|ed|serverlist)\b|!!/iy),
+    oracle: (text, at) => slashAt(text, at) ?? sqlPlusCommandAt(text, at),
+    pgsql: psqlCommandAt,
+    mysql: mysqlCommandAt,
+    sqlite: named(/\.[a-z]+|(?:\/|go)(?=[^\S\n]*(?:\n|$))/iy),
+};

@@ -1,0 +1,140 @@
+import type { EngineId } from "../engines.ts";
+import { stretchAt } from "./atCursor.ts";
+import { readBatch } from "./batches.ts";
+import { batchStatements } from "./batchStatements.ts";
+import { lexisOf } from "./lexes.ts";
+import type { Piece } from "./pieces.ts";
+import { isQuietAt } from "./quietStretches.ts";
+import type { ConsoleState, ReadNext, ReadPiece } from "./readPiece.ts";
+import { readStatement } from "./statements.ts";
+
+const engines: Record<EngineId, { readNext: ReadNext; variableMark: string }> = {
+    mssql: { readNext: readBatch, variableMark: "$(" },
+    oracle: { readNext: readStatement("oracle"), variableMark: "&" },
+    pgsql: { readNext: readStatement("pgsql"), variableMark: ":" },
+    mysql: { readNext: readStatement("mysql"), variableMark: "" },
+    sqlite: { readNext: readStatement("sqlite"), variableMark: "" },
+};
+
+const areEqual = (one: ConsoleState, other: ConsoleState): boolean =>
+    one.delimiter === other.delimiter && one.variableMark === other.variableMark && one.hasNoRows === other.hasNoRows;
+
+/** The same data with all its places put further on. */
+function movedPiece(piece: Piece, by: number): Piece {
+    const moved = { ...piece, start: piece.start + by, end: piece.end + by };
+    if (moved.rows) {
+        moved.rows = { start: moved.rows.start + by, end: moved.rows.end + by };
+    }
+    if (moved.kind === "command") {
+        moved.argumentsStart += by;
+        return moved;
+    }
+    if (moved.endedBy) {
+        moved.endedBy = movedPiece(moved.endedBy, by) as typeof moved.endedBy;
+    }
+    if (moved.commands) {
+        moved.commands = moved.commands.map((command) => movedPiece(command, by) as typeof command);
+    }
+    return moved;
+}
+
+/** What was read of a script, and how far it has moved since. */
+interface Known {
+    read: ReadPiece;
+    by: number;
+}
+
+const pieceOf = ({ read, by }: Known): Piece => (by === 0 ? read.piece : movedPiece(read.piece, by));
+
+/** What stood from `start` to `end` has become `text`. */
+export interface Change {
+    start: number;
+    end: number;
+    text: string;
+}
+
+/** A script and how it is cut, kept up to date as the script changes. */
+export class ScriptReader {
+    public readonly engine: EngineId;
+    #text: string;
+    #known: Known[] = [];
+
+    public constructor(text: string, engine: EngineId) {
+        this.engine = engine;
+        this.#text = text;
+        this.#readBehind([], [], 0, 0);
+    }
+
+    public get text(): string {
+        return this.#text;
+    }
+
+    public get pieces(): Piece[] {
+        return this.#known.map(pieceOf);
+    }
+
+    /** Reads again only what the change may have touched. */
+    public change({ start, end, text }: Change): void {
+        const before = this.#known;
+        const firstTouched = before.findIndex(({ read, by }) => read.seen + by >= start);
+        this.#text = this.#text.slice(0, start) + text + this.#text.slice(end);
+        this.#readBehind(before.slice(0, firstTouched < 0 ? before.length : firstTouched), before, end, text.length - (end - start));
+    }
+
+    /** Reads on behind the pieces that are left until it comes to where one ended before, behind the change. */
+    #readBehind(left: Known[], before: Known[], changeEnd: number, shift: number): void {
+        const { readNext, variableMark } = engines[this.engine];
+        const last = left.at(-1);
+        let at = last ? last.read.next + last.by : 0;
+        let state = last?.read.state ?? { delimiter: ";", variableMark, hasNoRows: false };
+        const nextBefore = (index: number): number => before[index]!.read.next + before[index]!.by;
+        this.#known = left;
+        for (let index = left.length; ;) {
+            while (index < before.length && (nextBefore(index) <= changeEnd || nextBefore(index) + shift < at)) {
+                index++;
+            }
+            if (index < before.length && nextBefore(index) + shift === at && areEqual(before[index]!.read.state, state)) {
+                for (const { read, by } of before.slice(index + 1)) {
+                    left.push({ read, by: by + shift });
+                }
+                return;
+            }
+            const read = readNext(this.#text, at, state);
+            if (!read) {
+                return;
+            }
+            left.push({ read, by: 0 });
+            ({ next: at, state } = read);
+        }
+    }
+
+    /** The piece that somebody means who stands at a place. */
+    public pieceAt(offset: number): Piece | undefined {
+        const index = this.#known.findLastIndex(({ read, by }) => read.piece.start + by <= offset);
+        const around = this.#known.slice(Math.max(index, 0), index + 2).map(pieceOf);
+        return stretchAt(this.#text, around, offset);
+    }
+
+    /** The same, but in a SQL Server batch only the statement that is meant, as one to be sent alone. */
+    public statementAt(offset: number): Piece | undefined {
+        const piece = this.pieceAt(offset);
+        if (this.engine !== "mssql" || piece?.kind !== "statement") {
+            return piece;
+        }
+        const { start, end } = stretchAt(this.#text, batchStatements(this.#text, piece), offset) ?? piece;
+        const commands = piece.commands?.filter((command) => start <= command.start && command.end <= end);
+        return { kind: "statement", start, end, times: 1, variableMark: piece.variableMark, ...(commands?.length && { commands }) };
+    }
+
+    /** Whether a place lies in a comment, a string or a quoted name, or in the rows of a COPY. */
+    public isQuiet(offset: number): boolean {
+        const index = this.#known.findIndex(({ read, by }) => read.next + by > offset);
+        const before = index < 0 ? this.#known.at(-1) : this.#known[index - 1];
+        const rows = this.#known[index] && pieceOf(this.#known[index]).rows;
+        const from = before ? before.read.next + before.by : 0;
+        return (rows !== undefined && rows.start <= offset) || isQuietAt(this.#text, offset, from, lexisOf[this.engine]);
+    }
+}
+
+/** How the console of an engine cuts a script. */
+export const piecesOf = (text: string, engine: EngineId): Piece[] => new ScriptReader(text, engine).pieces;

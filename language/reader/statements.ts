@@ -1,0 +1,235 @@
+import type { EngineId } from "../engines.ts";
+import { isFirstOnLine, lineEnd, pastBlanksAndComments, pastBlanksOnLine, withoutBlanksBehind } from "./blanks.ts";
+import { behindCommand, commandOf } from "./commands.ts";
+import { commandFinders } from "./consoles.ts";
+import { rowsBehind, takesRows } from "./copyRows.ts";
+import { lexisOf } from "./lexes.ts";
+import type { Command, Piece } from "./pieces.ts";
+import { isWordPart, quietEnd } from "./quietStretches.ts";
+import { stateBehind, type ConsoleState, type ReadNext, type ReadPiece } from "./readPiece.ts";
+
+/** An engine whose statements end with semicolons. */
+type Engine = Exclude<EngineId, "mssql">;
+
+/** A line that ends the statement in front of it, and what it may begin with. */
+const endingLines: Partial<Record<Engine, { starts: string; pattern: RegExp }>> = {
+    oracle: { starts: "/.", pattern: /(?:(?:\.[^\S\n]*\n\s*)?\/|\.[^\S\n]*\n\s*r(?:un)?;?)[^\S\n]*(?=\n|$)/iy },
+    mysql: { starts: "dD", pattern: /delimiter(?=[^\S\n])/iy },
+    sqlite: { starts: "/gG", pattern: /(?:\/|go)[^\S\n]*(?=\n|$)/iy },
+};
+
+/** What begins a statement that holds others, whose semicolons don't end it. */
+const holders: Record<Engine, RegExp> = {
+    oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
+    pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
+    mysql: /create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*\S+\s+)?(?:aggregate\s+)?(?:function|procedure|trigger|event)\b/iy,
+    sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
+};
+
+const matchEnd = (pattern: RegExp, text: string, at: number): number | undefined => {
+    pattern.lastIndex = at;
+    return pattern.test(text) ? pattern.lastIndex : undefined;
+};
+
+/** What surely begins another statement: nothing in a block of PL/SQL begins a line like this. */
+const behindBlock =
+    /(?:create|alter|drop|grant|comment[^\S\n]+on|prompt|set[^\S\n]+(?:define|serveroutput|echo|feedback)|spool|show[^\S\n]+err\w*|whenever)\b/iy;
+const endOfBlock = /\bend\b[^;]*;$/i;
+const createsType = /^create\s+(?:or\s+replace\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?type\b/i;
+/** Behind the bracket, the last attribute or the kind of a type. */
+const endOfType = /(?:\)|\b(?:final|instantiable|number|date))\s*;$/i;
+
+/** Where a block of PL/SQL without its slash has surely ended with a semicolon: how far one must look to know that. */
+function surelyEnded(text: string, start: number, behindSemicolon: number): number | undefined {
+    const next = pastBlanksAndComments(text, behindSemicolon, lexisOf.oracle);
+    const seen = isFirstOnLine(text, next) ? matchEnd(behindBlock, text, next) : undefined;
+    const end = createsType.test(text.slice(start, start + 100)) ? endOfType : endOfBlock;
+    return seen !== undefined && end.test(text.slice(Math.max(start, behindSemicolon - 80), behindSemicolon)) ? seen : undefined;
+}
+
+const pastWord = (text: string, from: number): number => {
+    let at = from;
+    while (isWordPart(text.charCodeAt(at))) {
+        at++;
+    }
+    return at;
+};
+
+const endOfOther = /end\s+(?:if|loop|while|repeat)\b/iy;
+const endOfCase = /end\s+case\b/iy;
+
+/** What a word does to the number of open blocks, and where it ends. */
+function blockWord(text: string, at: number, depth: number): { end: number; change: -1 | 0 | 1 } {
+    const end = pastWord(text, at);
+    const word = end - at <= 5 && text.charAt(at - 1) !== "." ? text.slice(at, end).toLowerCase() : "";
+    if (word === "begin" || (word === "case" && depth > 0)) {
+        return { end, change: 1 };
+    }
+    return word === "end" && depth > 0 && matchEnd(endOfOther, text, at) === undefined
+        ? { end: matchEnd(endOfCase, text, at) ?? end, change: -1 }
+        : { end, change: 0 };
+}
+
+/** The commands that send what stands in front of them, and those that throw it away. */
+const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
+const discarding = /^\\(?:r|reset|c)$/;
+
+/** MySQL's console takes `use shop` without a semicolon. */
+const useLine = /use[^\S\n]+[^\s;]+[^\S\n]*(?=\n|$)/iy;
+
+const knownSigns = new Map<string, Uint8Array>();
+
+/** The signs that may end a statement, and those that open what hides such signs. All others are passed at once. */
+function signsOf(engine: Engine, delimiter: string, countsBlocks: boolean): Uint8Array {
+    const key = `${engine} ${delimiter.charAt(0)} ${countsBlocks}`;
+    const known = knownSigns.get(key);
+    if (known) {
+        return known;
+    }
+    const { quotes, isPostgres, isMySql } = lexisOf[engine];
+    const signs = new Uint8Array(128).fill(countsBlocks ? 1 : 0, 65, 123);
+    const others = `${isPostgres ? "\\$" : ""}${isMySql ? "\\#" : ""}${endingLines[engine] ? "\n" : ""}${countsBlocks ? "()" : ""}`;
+    for (const sign of `${quotes}-/${others}${delimiter.charAt(0)}`) {
+        signs[sign.charCodeAt(0)] = 1;
+    }
+    knownSigns.set(key, signs);
+    return signs;
+}
+
+interface Ending {
+    end: number;
+    next: number;
+    seen?: number;
+    endedBy?: Command;
+}
+
+/** Finds what ends the statement that begins at a place. Commands amid it are added to the list. */
+function endingOf(text: string, engine: Engine, start: number, { delimiter, variableMark }: ConsoleState, commands: Command[]): Ending {
+    const endOfUse = engine === "mysql" ? matchEnd(useLine, text, start) : undefined;
+    if (endOfUse !== undefined) {
+        return { end: endOfUse, next: endOfUse };
+    }
+    const holds = matchEnd(holders[engine], text, start) !== undefined;
+    const countsBlocks = holds && engine !== "oracle" && delimiter === ";";
+    const signs = signsOf(engine, delimiter, countsBlocks);
+    const endingLine = endingLines[engine];
+    /** How many blocks and brackets are open. */
+    let depth = 0;
+    for (let at = start; at < text.length;) {
+        const code = text.charCodeAt(at);
+        if (code > 127 || signs[code] === 0) {
+            at++;
+            continue;
+        }
+        const sign = text.charAt(at);
+        if (text.startsWith(delimiter, at)) {
+            const next = at + delimiter.length;
+            if (depth === 0 && !(holds && engine === "oracle")) {
+                return { end: at, next };
+            }
+            const seen = engine === "oracle" ? surelyEnded(text, start, next) : undefined;
+            if (seen !== undefined) {
+                return { end: next, next, seen };
+            }
+            at = next;
+        } else if (sign === "\n") {
+            const line = pastBlanksOnLine(text, at + 1);
+            const end = endingLine?.starts.includes(text.charAt(line)) ? matchEnd(endingLine.pattern, text, line) : undefined;
+            if (end !== undefined && engine === "mysql") {
+                return { end: at, next: at + 1, seen: end + 1 };
+            }
+            if (end !== undefined) {
+                const name = /^go/i.test(text.slice(line, end)) ? "go" : "/";
+                return { end: at, next: end, endedBy: commandOf(text, engine, line, { name, nameEnd: end, end }, variableMark) };
+            }
+            at = line;
+        } else if (sign === "\\") {
+            const head = commandFinders[engine](text, at);
+            const command = head && commandOf(text, engine, at, head, variableMark);
+            if (command && (sending.test(command.name) || discarding.test(command.name))) {
+                return { end: at, next: behindCommand(text, head, command), endedBy: command };
+            }
+            if (command) {
+                commands.push(command);
+            }
+            at = command ? behindCommand(text, head, command) : at + 1;
+        } else if (countsBlocks && (sign === "(" || sign === ")")) {
+            depth = Math.max(0, depth + (sign === "(" ? 1 : -1));
+            at++;
+        } else if (countsBlocks && /[a-z]/i.test(sign)) {
+            const { end, change } = blockWord(text, at, depth);
+            depth += change;
+            at = end;
+        } else {
+            at = Math.max(at + 1, quietEnd(text, at, lexisOf[engine]));
+        }
+    }
+    return { end: text.length, next: text.length };
+}
+
+/** Where the next piece begins: behind blanks, comments and marks that end nothing. */
+function nextStart(text: string, from: number, engine: Engine, delimiter: string): number {
+    for (let at = from; ;) {
+        at = pastBlanksAndComments(text, at, lexisOf[engine]);
+        if (text.startsWith(delimiter, at)) {
+            at += delimiter.length;
+        } else if (engine === "mysql" && text.startsWith("--", at) && isFirstOnLine(text, at)) {
+            // Its console drops lines of dashes between statements; the server would refuse them.
+            at = lineEnd(text, at);
+        } else {
+            return at;
+        }
+    }
+}
+
+function statementFrom(text: string, engine: Engine, start: number, state: ConsoleState): ReadPiece {
+    const commands: Command[] = [];
+    const { end: lastEnd, next, seen = next, endedBy } = endingOf(text, engine, start, state, commands);
+    const end = withoutBlanksBehind(text, start, lastEnd);
+    const { variableMark } = state;
+    const piece: Piece =
+        endedBy && discarding.test(endedBy.name)
+            ? { ...endedBy, start }
+            : {
+                  kind: "statement",
+                  start,
+                  end,
+                  times: 1,
+                  variableMark,
+                  ...(endedBy && { endedBy }),
+                  ...(commands.length > 0 && { commands }),
+              };
+    return { piece, next, seen, state };
+}
+
+/** With the rows that a COPY has behind it. */
+function withRows(text: string, read: ReadPiece): ReadPiece {
+    const { piece, next, state } = read;
+    if (!/^\\?copy/i.test(text.slice(piece.start, piece.start + 5)) || !takesRows(text.slice(piece.start, piece.end))) {
+        return read;
+    }
+    const rows = state.hasNoRows ? undefined : rowsBehind(text, next);
+    return rows
+        ? { piece: { ...piece, rows }, next: lineEnd(text, rows.end), seen: lineEnd(text, rows.end), state }
+        : { ...read, seen: Infinity, state: { ...state, hasNoRows: true } };
+}
+
+/** A script's next statement or command. */
+export const readStatement =
+    (engine: Engine): ReadNext =>
+    (text, from, state) => {
+        const start = nextStart(text, from, engine, state.delimiter);
+        if (start >= text.length) {
+            return undefined;
+        }
+        const mayBeCommand = engine === "pgsql" || isFirstOnLine(text, start);
+        const head = mayBeCommand ? commandFinders[engine](text, start) : undefined;
+        if (!head) {
+            const read = statementFrom(text, engine, start, state);
+            return engine === "pgsql" ? withRows(text, read) : read;
+        }
+        const piece = commandOf(text, engine, start, head, state.variableMark);
+        const next = behindCommand(text, head, piece);
+        const read = { piece, next, seen: next, state: stateBehind(piece, state) };
+        return engine === "pgsql" ? withRows(text, read) : read;
+    };

@@ -1,0 +1,68 @@
+import type { EngineId } from "../engines.ts";
+import type { Piece, Span } from "./pieces.ts";
+import { lexisOf } from "./lexes.ts";
+import { quietStretches } from "./quietStretches.ts";
+
+/** What a console replaces before it sends or obeys a piece. */
+export interface Variable extends Span {
+    name: string;
+    /** How the value is written: as it is, as a string, as a quoted name, or only whether there is one. */
+    form: "plain" | "string" | "name" | "existence";
+    /** Whether later pieces get the same value unasked, as for `&&x`. */
+    isKept: boolean;
+    /** Whether it stands in a string. There, what looks like a variable may be mere text. */
+    isInString: boolean;
+}
+
+const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g, "\\$&");
+
+/** The groups are the sign of a form, and the name. */
+const patterns: Record<string, RegExp> = {
+    "$(": /\$\(()(\w+)\)/g,
+    // Neither a cast nor what stands between the bounds of an array.
+    ":": /(?<![\w:)\]]):(?:(['"])(\w+)\1|(\{)\?(\w+)\}|()([a-z_]\w*))/gi,
+};
+
+const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{": "existence" };
+
+/**
+ * The variables that a piece of a script asks for, wherever its console would fill them in. Those in comments are left out,
+ * but for hints, and so are those in the commands amid a statement, which are pieces of their own.
+ */
+export function variablesIn(script: string, engine: EngineId, piece: Piece): Variable[] {
+    const { start, end, variableMark: mark } = piece;
+    const text = script.slice(start, end);
+    if (mark === "" || !text.includes(mark) || (piece.kind === "command" && piece.name === "remark")) {
+        return [];
+    }
+    const pattern = patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\w#$]+)\\.?`, "g");
+    const commands = (piece.kind === "statement" && piece.commands) || [];
+    const quiet = quietStretches(text, lexisOf[engine]);
+    let next = 0;
+    return Array.from(text.matchAll(pattern)).flatMap((found) => {
+        const at = found.index;
+        while (next < quiet.length && quiet[next]!.end <= at) {
+            next++;
+        }
+        const around = next < quiet.length && quiet[next]!.start < at ? quiet[next]! : undefined;
+        const isComment = around !== undefined && /[-/]/.test(text.charAt(around.start));
+        const isHint = isComment && text.startsWith("/*+", around.start);
+        const isInString = around !== undefined && !isComment;
+        const isInCommand = commands.some((command) => command.start <= start + at && start + at < command.end);
+        if ((isComment && !isHint) || (isInString && engine === "pgsql") || isInCommand) {
+            return [];
+        }
+        const [sign = "", name = ""] = found.slice(1).filter((group) => group !== undefined);
+        const isKept = name.startsWith(mark);
+        return [
+            {
+                start: start + at,
+                end: start + at + found[0].length,
+                name: isKept ? name.slice(mark.length) : name,
+                form: forms[sign] ?? "plain",
+                isKept,
+                isInString,
+            },
+        ];
+    });
+}
