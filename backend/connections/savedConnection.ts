@@ -29,7 +29,7 @@ export interface SavedConnection {
     file?: string;
     /** "verify" unless given: the server proves who it is. "encrypt" believes any certificate, "off" sends all in the clear. */
     tls?: "verify" | "encrypt" | "off";
-    /** A file with the certificates that the server's may come from, in place of the system's. */
+    /** Certificates that the server's may come from, in place of the system's: the path of a file, or their text. */
     authorities?: string;
     /** The name that the server's certificate has, where it is not `host`. */
     serverName?: string;

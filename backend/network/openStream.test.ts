@@ -1,4 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
+import { createSocket } from "node:dgram";
 import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type AddressInfo, type Server, type Socket } from "node:net";
 import { tmpdir, userInfo } from "node:os";
@@ -11,6 +12,8 @@ import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from 
 import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
 import { fingerprintOf } from "../ssh-tunnel/knownHosts.ts";
 import { SshTunnelError } from "../sshTunnelErrors.ts";
+import { addressOf } from "./openServer.ts";
+import { findInstancePort } from "./instancePort.ts";
 import { connectErrorIn } from "./connectError.ts";
 import { openLocalPort } from "./localPort.ts";
 import { openStream } from "./openStream.ts";
@@ -83,6 +86,27 @@ test("a direct stream tells why a server is out of reach", async () => {
         what: `Nothing listens at 127.0.0.1:${closed}.`,
     });
     await expect(openStream("no.such.invalid", 1, target)).rejects.toMatchObject({ step: "name" });
+});
+
+const at = (host: string, more: Partial<SavedConnection> = {}): Target => targetOf({ engine: "mssql", host, ...more });
+
+test("a named instance of SQL Server tells its port", async () => {
+    const browser = createSocket("udp4");
+    browser.on("message", (question, { port }) => {
+        const isAsked = question.equals(Buffer.from("\x04SHOP\0"));
+        const answer = `ServerName;DB;InstanceName;SHOP;IsClustered;No;Version;16.0.1000.6${isAsked ? `;tcp;${echo}` : ""};np;\\\\DB\\pipe;;`;
+        browser.send(Buffer.concat([Buffer.from([5, answer.length, 0]), Buffer.from(answer)]), port);
+    });
+    await new Promise<void>((resolve) => {
+        browser.bind(0, "127.0.0.1", resolve);
+    });
+    ends.push(() => browser.close());
+    const { port } = browser.address();
+    expect(await findInstancePort("127.0.0.1", "SHOP", port)).toBe(echo);
+    await expect(findInstancePort("127.0.0.1", "OTHER", port)).rejects.toThrow("takes no connections over the network");
+    expect(await addressOf(at(".\\SHOP", { port: 50 }))).toEqual({ host: "localhost", port: 50 });
+    expect(await addressOf(at("db"))).toEqual({ host: "db", port: 1433 });
+    await expect(addressOf(at("db\\SHOP", { tunnel: { sign: "agent", host: "a" } }))).rejects.toThrow("Give the port.");
 });
 
 /** What a proxy does when it agrees. */
