@@ -3,6 +3,7 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
     test: {
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
+        globalSetup: "tools/databaseServers.ts",
         testTimeout: 30_000,
         hookTimeout: 30_000,
         expect: { poll: { timeout: 10_000 } },

@@ -10,6 +10,7 @@ async function needPrograms() {
     }
     await needProgram("ssh", "openssh-client");
     await needProgram("/usr/sbin/sshd", "openssh-server");
+    await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
     if (process.env.CI) {
         // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
         await needProgram("clang");

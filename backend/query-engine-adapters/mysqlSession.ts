@@ -1,0 +1,223 @@
+import type { Connection, FieldPacket, QueryError, ResultSetHeader } from "mysql2";
+import type { OpenSession, ResultSink, Sink, Statement } from "../sessions/engineSession.ts";
+import { Lifeline, whyLost } from "./lifeline.ts";
+import { mysqlColumn, type MysqlColumn } from "./mysqlColumns.ts";
+import { connectMysql, watchEndOfResults } from "./mysqlDriver.ts";
+import { mysqlError, mysqlWarning, worthTelling } from "./mysqlMessages.ts";
+
+/** Bits of the state that the server sends with each answer. */
+const inTransaction = 0x0001;
+const inReadOnlyTransaction = 0x2000;
+
+/** Statements that tell how many rows they changed even when there were none. */
+const changesData = /^(?:\s|(?:--|#).*|\/\*[^]*?\*\/)*(?:insert|update|delete|replace|load|with)\b/i;
+
+/** What would write in the very statement that allows it. What allows it for later ones is undone before them. */
+const writesAnyway = /\b(?:tx|transaction)_read_only\s*:?=/i;
+
+/** Tells a server from others behind the same address. */
+const whichServer = "select concat(@@hostname, ':', @@port)";
+
+/** What the driver has beyond its types. */
+type Client = Connection & { serverStatus: number };
+
+/** The rows of a question of our own. */
+const ask = (client: Connection, text: string): Promise<string[][]> =>
+    new Promise((resolve, reject) => {
+        client.query(text, (error, rows) => {
+            if (error) {
+                reject(error);
+            } else {
+                resolve(
+                    Array.isArray(rows)
+                        ? (rows as unknown as (Buffer | null)[][]).map((row) => row.map((cell) => cell?.toString() ?? ""))
+                        : [],
+                );
+            }
+        });
+    });
+
+export const openMysqlSession: OpenSession = async (target, onLost) => {
+    const lifeline = new Lifeline(onLost);
+    const connected = await connectMysql(target);
+    const client = connected.client as Client;
+    client.on("error", (error) => lifeline.lose(whyLost(connected.stream, error)));
+    client.on("end", () => lifeline.lose(whyLost(connected.stream)));
+    // The server's own collation for this character set, which the sign-in can't ask for.
+    await lifeline.whileAlive(ask(client, "set names utf8mb4"));
+    const [[version = "", identity, initialDatabase] = []] = await lifeline.whileAlive(
+        ask(client, `select version(), (${whichServer}), database()`),
+    );
+    const { readOnly = false } = target.connection;
+    let database = initialDatabase || undefined;
+    let running: Sink | undefined;
+    let cancelled = false;
+    let cancelling: Promise<void> | undefined;
+
+    /** A script may change how its texts travel, but here they are characters already: anything less would lose some. */
+    async function keepCharacters({ stateChanges }: ResultSetHeader): Promise<void> {
+        const changes = Object.entries(stateChanges?.systemVariables ?? {});
+        if (changes.some(([name, value]) => name.startsWith("character_set_") && value !== "utf8mb4")) {
+            await ask(client, "set names utf8mb4");
+        }
+    }
+
+    async function tellWarnings(sink: Sink, counted: number, failure?: QueryError): Promise<void> {
+        const rows = await ask(client, "show warnings");
+        for (const row of rows) {
+            if (row[1] !== String(failure?.errno)) {
+                sink.message(mysqlWarning(row));
+            }
+        }
+        if (counted > rows.length) {
+            const text = `The statement gave ${counted} warnings. The server keeps the first ${rows.length} (max_error_count).`;
+            sink.message({ severity: "info", text });
+        }
+    }
+
+    async function send({ text, parameters }: Statement, sink: Sink): Promise<boolean> {
+        let columns: MysqlColumn[] = [];
+        let result: ResultSink | undefined;
+        let warnings = 0;
+        let failure: QueryError | undefined;
+        let lastAnswer: ResultSetHeader | undefined;
+
+        const begin = (fields: FieldPacket[] | undefined) => {
+            if (fields) {
+                columns = fields.map(mysqlColumn);
+                result = sink.result(columns.map(({ name, type, kind }) => ({ name, type, kind })));
+            }
+        };
+        const add = (row: (Buffer | null)[]) => {
+            const busy = result?.add(row.map((cell, at) => cell && columns[at]!.read(cell)));
+            if (busy) {
+                client.pause();
+                const goOn = () => client.resume();
+                busy.then(goOn, goOn);
+            }
+        };
+        const end = (counted: number) => {
+            warnings = counted;
+            result?.end("complete");
+            result = undefined;
+        };
+        const answer = (given: ResultSetHeader) => {
+            lastAnswer = given;
+            warnings = given.warningStatus;
+            database = (given.stateChanges?.schema ?? database) || undefined;
+            if (given.affectedRows > 0 || changesData.test(text)) {
+                sink.changed(given.affectedRows);
+            }
+            if (worthTelling(given.info)) {
+                sink.message({ severity: "info", text: given.info.replaceAll("  ", ", ") });
+            }
+        };
+        try {
+            await lifeline.whileAlive(
+                new Promise<void>((resolve) => {
+                    const query = client.query({ sql: text, ...(parameters && { values: parameters }) });
+                    watchEndOfResults(query, end);
+                    query.on("fields", begin);
+                    query.on("result", (given: (Buffer | null)[] | ResultSetHeader) => (Array.isArray(given) ? add(given) : answer(given)));
+                    query.on("error", (error: QueryError) => {
+                        failure = error;
+                        sink.message(mysqlError(error.errno ?? 0, error.message, text));
+                    });
+                    query.on("end", resolve);
+                }),
+            );
+        } finally {
+            result?.end("cut off");
+        }
+        if (failure || warnings > 0) {
+            // Its answer also tells whether the error ended the transaction.
+            await lifeline.whileAlive(tellWarnings(sink, warnings, failure));
+        }
+        if (lastAnswer) {
+            await lifeline.whileAlive(keepCharacters(lastAnswer));
+        }
+        return !failure;
+    }
+
+    /** The setting holds for each transaction that begins after it, unless a statement asks for another kind. */
+    async function sendReadOnly(statement: Statement, sink: Sink): Promise<boolean> {
+        if (writesAnyway.test(statement.text)) {
+            const text = "This connection is read only, and the statement would change that. It was not sent.";
+            sink.message({ severity: "error", text });
+            return false;
+        }
+        await lifeline.whileAlive(ask(client, "set session transaction read only"));
+        const worked = await send(statement, sink);
+        if ((client.serverStatus & (inTransaction | inReadOnlyTransaction)) === inTransaction) {
+            await lifeline.whileAlive(ask(client, "rollback"));
+            sink.message({ severity: "error", text: "This connection is read only. The transaction that may write was ended." });
+            return false;
+        }
+        return worked;
+    }
+
+    /** Takes a connection of its own, as this one is busy. */
+    async function killQuery(): Promise<void> {
+        const { client: other } = await connectMysql(target);
+        other.on("error", () => {});
+        try {
+            const [[found] = []] = await ask(other, whichServer);
+            if (found !== identity) {
+                throw new Error(`another server answered (${found}, not ${identity})`);
+            }
+            await ask(other, `kill query ${client.threadId}`);
+        } finally {
+            other.destroy();
+        }
+    }
+
+    function cancel(): void {
+        const sink = running;
+        if (!sink || cancelling) {
+            return;
+        }
+        cancelled = true;
+        // Rows that keep coming would hold up the other connection for seconds.
+        client.pause();
+        cancelling = killQuery()
+            .catch((error: Error) => {
+                sink.message({ severity: "warning", text: `The server could not be asked to stop: ${error.message}` });
+            })
+            .finally(() => {
+                client.resume();
+                cancelling = undefined;
+            });
+    }
+
+    return {
+        server: `${/mariadb/i.test(version) ? "MariaDB" : "MySQL"} ${/^[\d.]*\d/.exec(version)?.[0] ?? version}`,
+        number: String(client.threadId),
+        async run(statement, sink) {
+            running = sink;
+            cancelled = false;
+            try {
+                const worked = await (readOnly ? sendReadOnly : send)(statement, sink);
+                // A late request to stop must not hit the next statement.
+                await cancelling;
+                return worked && !cancelled;
+            } finally {
+                running = undefined;
+            }
+        },
+        ping: () =>
+            lifeline.whileAlive(
+                new Promise((resolve, reject) => {
+                    client.ping((error) => (error ? reject(error) : resolve()));
+                }),
+            ),
+        cancel,
+        transaction: () => (client.serverStatus & inTransaction ? "open" : "none"),
+        database: () => database,
+        async close() {
+            lifeline.close();
+            cancel();
+            await cancelling;
+            client.destroy();
+        },
+    };
+};

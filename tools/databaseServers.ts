@@ -1,0 +1,93 @@
+// Real database servers for tests. The first test that asks for one starts it, all tests of the run share it, and it ends
+// with them. Vitest runs `setup` once, in a process of its own; `databaseServer` is for the tests.
+import type { ChildProcess } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestProject } from "vitest/node";
+import { startMariadb } from "./mariadb.ts";
+
+export interface DatabaseServer {
+    port: number;
+    /** The file with the server's certificate; see `makeCertificate`. */
+    certificate: string;
+}
+
+/** Answers nothing where the server isn't installed. */
+export type StartServer = (folder: string) => Promise<(DatabaseServer & { process: ChildProcess }) | undefined>;
+
+const starts = { mariadb: startMariadb } satisfies Record<string, StartServer>;
+type ServerName = keyof typeof starts;
+
+declare module "vitest" {
+    interface ProvidedContext {
+        databaseServers: number;
+    }
+}
+
+/**
+ * The server on 127.0.0.1, or undefined where none is installed. Then its tests are left out, but fail in CI.
+ *
+ *     const server = await databaseServer("mariadb");
+ *     describe.runIf(server)("sessions", () => ...
+ */
+export async function databaseServer(name: ServerName): Promise<DatabaseServer | undefined> {
+    const { inject } = await import("vitest");
+    const response = await fetch(`http://127.0.0.1:${inject("databaseServers")}/${name}`);
+    if (!response.ok) {
+        throw new Error(await response.text());
+    }
+    return ((await response.json()) as DatabaseServer | null) ?? undefined;
+}
+
+export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+    const running = new Map<string, Promise<DatabaseServer | null>>();
+    const ends: (() => Promise<void>)[] = [];
+
+    async function start(name: ServerName): Promise<DatabaseServer | null> {
+        const folder = mkdtempSync(join(tmpdir(), `pelquin-${name}-`));
+        ends.push(async () => rmSync(folder, { recursive: true, force: true }));
+        const server = await starts[name](folder);
+        if (!server) {
+            if (process.env.CI) {
+                throw new Error(`The tests need ${name}, which is not installed.`);
+            }
+            console.warn(`Tests that need ${name} are left out: it is not installed.`);
+            return null;
+        }
+        ends.unshift(async () => {
+            if (server.process.exitCode === null) {
+                const exited = new Promise((resolve) => {
+                    server.process.once("exit", resolve);
+                });
+                // Nothing of its data is kept.
+                server.process.kill("SIGKILL");
+                await exited;
+            }
+        });
+        return { port: server.port, certificate: server.certificate };
+    }
+
+    const asked = createServer((request, response) => {
+        const name = request.url!.slice(1) as ServerName;
+        const server = running.get(name) ?? start(name);
+        running.set(name, server);
+        server.then(
+            (found) => response.end(JSON.stringify(found)),
+            (error: Error) => response.writeHead(500).end(error.message),
+        );
+    });
+    await new Promise<void>((resolve) => {
+        asked.listen(0, "127.0.0.1", resolve);
+    });
+    project.provide("databaseServers", (asked.address() as AddressInfo).port);
+    return async () => {
+        asked.close();
+        asked.closeAllConnections();
+        for (const end of ends) {
+            await end();
+        }
+    };
+}

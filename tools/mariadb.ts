@@ -1,0 +1,56 @@
+import { execFile, spawn } from "node:child_process";
+import { chownSync, existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { makeCertificate } from "./certificate.ts";
+import type { StartServer } from "./databaseServers.ts";
+import { freePort } from "./sshServer.ts";
+
+/** The server refuses to run as root. This is nobody's number wherever there are packages for it. */
+const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
+const program = ["/usr/sbin/mariadbd", "/opt/homebrew/bin/mariadbd", "/usr/local/bin/mariadbd"].find(existsSync);
+
+/** User "root" without a password; an empty database "test". */
+export const startMariadb: StartServer = async (folder) => {
+    if (!program) {
+        return undefined;
+    }
+    const { certificate, key } = makeCertificate(folder);
+    const data = join(folder, "data");
+    mkdirSync(data);
+    for (const path of [folder, data, certificate, key]) {
+        if (nobody.uid) {
+            chownSync(path, nobody.uid, nobody.gid);
+        }
+    }
+    const small = ["--innodb-log-file-size=4M", "--innodb-flush-log-at-trx-commit=0"];
+    const install = ["--no-defaults", `--datadir=${data}`, "--auth-root-authentication-method=normal", ...small];
+    await promisify(execFile)("mariadb-install-db", install, nobody);
+    const port = await freePort();
+    const child = spawn(
+        program,
+        [
+            "--no-defaults",
+            `--datadir=${data}`,
+            `--port=${port}`,
+            "--bind-address=127.0.0.1",
+            `--socket=${join(folder, "socket")}`,
+            `--ssl-cert=${certificate}`,
+            `--ssl-key=${key}`,
+            "--local-infile=1",
+            ...small,
+        ],
+        { ...nobody, stdio: ["ignore", "ignore", "pipe"] },
+    );
+    await new Promise<void>((resolve, reject) => {
+        let log = "";
+        child.on("exit", (code) => reject(new Error(`MariaDB ended with ${code}:\n${log}`)));
+        child.stderr.setEncoding("utf8").on("data", (text: string) => {
+            log = `${log}${text}`.slice(-4000);
+            if (log.includes("ready for connections")) {
+                resolve();
+            }
+        });
+    });
+    return { port, certificate, process: child };
+};
