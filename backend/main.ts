@@ -3,11 +3,19 @@ import { join } from "node:path";
 import { createIpc } from "../desktop/ipc.ts";
 import { startShell } from "../desktop/shell.ts";
 import { userDataFolder } from "../desktop/userData.ts";
+import { createProcesses } from "./processes/processes.ts";
+import { resultsHome } from "./result-cache/resultsFolder.ts";
+import { readTarget } from "./savedConnections.ts";
+import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
+import { createSessions } from "./sessions/sessions.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
 
 const ipc = createIpc();
 const userData = userDataFolder();
 registerWorkspaceIpcHandlers(ipc, userData);
+const processes = createProcesses(join(import.meta.dirname, "process.js"));
+const sessions = createSessions({ processes, home: resultsHome(), targetOf: readTarget });
+registerSessionIpcHandlers(ipc, sessions);
 
 const started = await startShell({
     ipc,
@@ -31,4 +39,6 @@ if (started.runsAlready) {
         }
     });
     await end();
+    await sessions.end();
+    await processes.end();
 }

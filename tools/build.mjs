@@ -1,10 +1,35 @@
 // Builds the window and the back end side by side into the given folder, which appears only when both are done.
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { build } from "vite";
 import { root } from "./setup.mjs";
 
 const buildsKept = 3;
+
+/** Packages with native parts can't be bundled. They go along with the build, so that no installation takes them from under what runs. */
+const nativePackages = ["@photostructure/sqlite", "node-gyp-build", ...installed("@napi-rs/keyring")];
+
+/** The package and those that hold its native part for each system, as far as they are installed. */
+function installed(name) {
+    const folder = dirname(join(root, "node_modules", name));
+    return readdirSync(folder)
+        .map((other) => `${dirname(name)}/${other}`)
+        .filter((other) => other.startsWith(name));
+}
+
+/** Some drivers try for native parts of their own and do without where there are none. */
+const withoutOptionalParts = {
+    name: "without-optional-parts",
+    enforce: "pre",
+    resolveId: (id) => (id.endsWith(".node") ? `\0absent:${id}` : undefined),
+    load: (id) => (id.startsWith("\0absent:") ? `throw new Error("This build goes without native parts.");` : undefined),
+};
+
+const { platform, arch } = process;
+/** What of a native package runs on this system. */
+const isNeeded = (path) =>
+    !/[\\/](src|deps|docs|scripts|test|vendor)$|\.map$/.test(path)
+    && (!/[\\/]prebuilds[\\/][^\\/]+$/.test(path) || path.endsWith(`${platform}-${arch}`));
 
 const target = process.argv[2] ?? join(root, "dist/app");
 const fresh = `${target}.${process.pid}`;
@@ -20,9 +45,20 @@ try {
             logLevel: "warn",
             root,
             configFile: false,
-            build: { ssr: "backend/main.ts", outDir: join(fresh, "backend"), target: "node20" },
+            plugins: [withoutOptionalParts],
+            ssr: { noExternal: true, external: nativePackages },
+            build: {
+                ssr: true,
+                rolldownOptions: { input: { main: "backend/main.ts", process: "backend/processes/process.ts" } },
+                outDir: join(fresh, "backend"),
+                emptyOutDir: false,
+                target: "node20",
+            },
         }),
     ]);
+    for (const name of nativePackages) {
+        cpSync(join(root, "node_modules", name), join(fresh, "backend/node_modules", name), { recursive: true, filter: isNeeded });
+    }
     // Someone else may have built the same meanwhile.
     if (!existsSync(target)) {
         renameSync(fresh, target);

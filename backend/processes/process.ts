@@ -1,0 +1,37 @@
+// The entry point of every process that the back end starts. The first message names the task, all others are for it.
+import { tasks, type Fault, type Task, type TaskName } from "./tasks.ts";
+
+// Ctrl+C in a terminal goes to every process there; the back end ends this one in good order.
+for (const signal of ["SIGINT", "SIGHUP"] as const) {
+    process.on(signal, () => {});
+}
+process.on("disconnect", () => process.exit());
+
+const report = (message: unknown): Promise<void> =>
+    new Promise((resolve) => {
+        if (process.connected) {
+            process.send!(message, undefined, undefined, () => resolve());
+        } else {
+            resolve();
+        }
+    });
+
+async function fail(error: unknown): Promise<void> {
+    await report({ fault: error instanceof Error ? error.message : String(error) } satisfies Fault);
+    process.exit(1);
+}
+process.on("uncaughtException", fail);
+process.on("unhandledRejection", fail);
+
+let waiting: unknown[] | undefined;
+let take = (order: unknown): void => void waiting!.push(order);
+process.on("message", async (message) => {
+    if (waiting) {
+        take(message);
+        return;
+    }
+    waiting = [];
+    const { default: task } = await tasks[message as TaskName]();
+    take = (task as Task<unknown, unknown>)(report);
+    waiting.forEach(take);
+});

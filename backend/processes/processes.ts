@@ -1,0 +1,95 @@
+import { fork, type ChildProcess } from "node:child_process";
+import type { Fault, OrderOf, ReportOf, TaskName } from "./tasks.ts";
+
+export interface TaskProcess<Order> {
+    order(order: Order): void;
+    /** Ends it at once, whatever it does. */
+    kill(): void;
+    /** Settles when it has ended, with what it said of a fault or with the signal or number that ended it. */
+    ended: Promise<string>;
+}
+
+export interface Processes {
+    start<Name extends TaskName>(task: Name, onReport: (report: ReportOf<Name>) => void): TaskProcess<OrderOf<Name>>;
+    /** Keeps a process ready from now on, so that whoever needs one next doesn't wait for its start. */
+    keepSpare(): void;
+    /** Ends all of them. */
+    end(): Promise<void>;
+}
+
+/** How long the next spare process waits (ms), so that its start doesn't compete with the work of the one before. */
+const untilSpare = 500;
+
+const isFault = (message: unknown): message is Fault => typeof message === "object" && message !== null && "fault" in message;
+
+/** `program` is the built form of `process.ts`. */
+export function createProcesses(program: string): Processes {
+    const running = new Set<ChildProcess>();
+    let spare: ChildProcess | undefined;
+    let keepsSpare = false;
+
+    function startProcess(): ChildProcess {
+        const child = fork(program, { serialization: "advanced", execArgv: [], stdio: ["ignore", "inherit", "inherit", "ipc"] });
+        running.add(child);
+        const gone = (): void => {
+            running.delete(child);
+            if (spare === child) {
+                spare = undefined;
+            }
+        };
+        child.on("exit", gone);
+        child.on("error", gone);
+        return child;
+    }
+
+    function prepareSpare(): void {
+        if (keepsSpare) {
+            spare ??= startProcess();
+        }
+    }
+
+    return {
+        start(task, onReport) {
+            const child = spare ?? startProcess();
+            spare = undefined;
+            setTimeout(prepareSpare, untilSpare).unref();
+            let fault: string | undefined;
+            child.on("message", (message) => {
+                if (isFault(message)) {
+                    ({ fault } = message);
+                } else {
+                    onReport(message as ReportOf<typeof task>);
+                }
+            });
+            const ended = new Promise<string>((resolve) => {
+                // After "exit" a last report may still be on its way.
+                child.on("close", (code, signal) => resolve(fault ?? String(signal ?? code)));
+                child.on("error", (error) => resolve(error.message));
+            });
+            const send = (message: unknown): void => {
+                if (child.connected) {
+                    // An error means that it has just ended, which `ended` tells.
+                    child.send(message as object, () => {});
+                }
+            };
+            send(task);
+            return { order: send, kill: () => void child.kill("SIGKILL"), ended };
+        },
+        keepSpare() {
+            keepsSpare = true;
+            prepareSpare();
+        },
+        async end() {
+            keepsSpare = false;
+            const ends = [...running].map(
+                (child) =>
+                    new Promise((resolve) => {
+                        child.on("exit", resolve);
+                        child.on("error", resolve);
+                        child.kill("SIGKILL");
+                    }),
+            );
+            await Promise.all(ends);
+        },
+    };
+}

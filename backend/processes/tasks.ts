@@ -1,0 +1,21 @@
+// What the back end does in processes of their own: each can be killed in the middle of a native call, and none keeps the
+// window's requests waiting.
+
+/** The module of each task. A process loads its own one only. */
+export const tasks = {
+    session: () => import("../sessions/sessionTask.ts"),
+} as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
+
+export type TaskName = keyof typeof tasks;
+
+/** Gets the way to tell something, which settles when that has left, and gives what takes orders. */
+export type Task<Order, Report> = (report: (report: Report) => Promise<void>) => (order: Order) => void;
+
+type TaskOf<Name extends TaskName> = Awaited<ReturnType<(typeof tasks)[Name]>>["default"];
+export type OrderOf<Name extends TaskName> = Parameters<ReturnType<TaskOf<Name>>>[0];
+export type ReportOf<Name extends TaskName> = Parameters<Parameters<TaskOf<Name>>[0]>[0];
+
+/** What a process tells before it ends because of a fault. */
+export interface Fault {
+    fault: string;
+}

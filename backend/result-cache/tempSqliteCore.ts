@@ -1,0 +1,239 @@
+// The file that keeps one result. Its table `r0` has a column for each of the result's, `r1` those for which it has no room,
+// and so on; the row's number is the rowid, from 1. `apart` keeps the whole of each value that its row has only the start of.
+import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
+import type { Cell } from "../sessions/engineSession.ts";
+import type { RowWindow } from "../sessions/requests.ts";
+import type { ResultSource } from "./resultSource.ts";
+import { decodeWhole, encodeApart, liesApart, shownText } from "./sqliteTypeEncoding.ts";
+
+/** A table of SQLite has at most 2000. */
+const columnsInTable = 1000;
+
+/** How long a reader or writer waits for another (ms). They hardly ever meet. */
+export const patience = 1000;
+
+/** The columns of each table, by the number of the result's columns. A result without columns has rows, too. */
+export function tablesOf(columns: number): { name: string; columns: string[] }[] {
+    return Array.from({ length: Math.max(1, Math.ceil(columns / columnsInTable)) }, (_, table) => {
+        const first = table * columnsInTable;
+        const count = Math.max(1, Math.min(columnsInTable, columns - first));
+        return { name: `r${table}`, columns: Array.from({ length: count }, (_, at) => `c${first + at}`) };
+    });
+}
+
+/** The tables that have these columns, as what follows FROM. */
+export function fromTables(columns: number[]): string {
+    const [first = 0, ...others] = new Set(columns.map((column) => Math.floor(column / columnsInTable)));
+    return [`r${first} r`, ...others.map((table) => `r${table} on r${table}.rowid = r.rowid`)].join(" join ");
+}
+
+/**
+ * Reads a result while it is being written, and after its writer has ended in whatever way. With `order`, the file of an
+ * arrangement, rows have the places that they have there.
+ */
+export function createTempSqliteReadPath(path: string, order?: string): ResultSource {
+    const database = new DatabaseSync(path, { readOnly: true, timeout: patience, returnArrays: true });
+    if (order !== undefined) {
+        database.prepare("attach ? as arrangement").run(order);
+    }
+    const statements = new Map<string, StatementSyncInstance>();
+    const prepare = (sql: string): StatementSyncInstance => {
+        let statement = statements.get(sql);
+        if (!statement) {
+            statement = database.prepare(sql);
+            statements.set(sql, statement);
+        }
+        return statement;
+    };
+    const select = (what: string[], columns: number[]): string =>
+        order === undefined
+            ? `select ${what.join()} from ${fromTables(columns)} where r.rowid between ? and ?`
+            : `select ${what.join()} from arrangement.o cross join ${fromTables(columns)} where o.place between ? and ? and r.rowid = o.r order by o.place`;
+    const rowAt = (place: number): number | undefined =>
+        order === undefined
+            ? place + 1
+            : (prepare("select r from arrangement.o where place = ?").get(place + 1) as [number] | undefined)?.[0];
+    const whole = (row: number, column: number): string | Uint8Array | undefined => {
+        const found = prepare("select isText, stored from apart where r = ? and c = ?").get(row, column) as
+            | [number, string | Uint8Array]
+            | undefined;
+        return found && decodeWhole({ isText: found[0] === 1, stored: found[1] });
+    };
+    const hasApart = (): boolean => prepare("select 1 from apart limit 1").get() !== undefined;
+
+    return {
+        window(first, count, firstColumn, lastColumn) {
+            const columns = Array.from({ length: lastColumn - firstColumn + 1 }, (_, at) => firstColumn + at);
+            const found = prepare(select(["r.rowid", ...columns.map((column) => `c${column}`)], columns)).all(
+                first + 1,
+                first + count,
+            ) as unknown as [number, ...Cell[]][];
+            const cut: RowWindow["cut"] = [];
+            if (found.length > 0 && hasApart()) {
+                const lengths = prepare("select c, length from apart where r = ? and c between ? and ?");
+                for (const [at, [row]] of found.entries()) {
+                    for (const [column, length] of lengths.all(row, firstColumn, lastColumn) as unknown as [number, number][]) {
+                        cut.push([first + at, column, length]);
+                    }
+                }
+            }
+            return { rows: found.map(([, ...cells]) => cells.map(shownText)), cut };
+        },
+        value(place, column) {
+            const row = rowAt(place);
+            if (row === undefined) {
+                return null;
+            }
+            const inRow = prepare(`select c${column} from ${fromTables([column])} where r.rowid = ?`).get(row) as [Cell] | undefined;
+            return whole(row, column) ?? inRow?.[0] ?? null;
+        },
+        *rows(from, to, columns) {
+            const mayLieApart = hasApart();
+            const all = prepare(select(["r.rowid", ...columns.map((column) => `c${column}`)], columns));
+            for (const [row, ...cells] of all.iterate(from + 1, to) as IterableIterator<[number, ...Cell[]]>) {
+                if (mayLieApart) {
+                    for (const [column] of prepare("select c from apart where r = ?").all(row) as unknown as [number][]) {
+                        for (let at = columns.indexOf(column); at >= 0; at = columns.indexOf(column, at + 1)) {
+                            cells[at] = whole(row, column)!;
+                        }
+                    }
+                }
+                yield cells;
+            }
+        },
+        close: () => database.close(),
+    };
+}
+
+export interface ResultWriter {
+    /** Readers see the row within 50 ms, the first ones at once. */
+    add(row: Cell[]): void;
+    /** Answers how many rows can be read. */
+    close(): number;
+}
+
+/** How long a row waits for others (ms) until readers see it. */
+const gathering = 50;
+
+interface Table {
+    first: number;
+    count: number;
+    insert: StatementSyncInstance;
+    insertTogether: StatementSyncInstance;
+    together: number;
+    waiting: Cell[];
+}
+
+/**
+ * Writes a result's file. `committed` tells how many rows can be read. `failed` is called once when no more can be kept, as
+ * on a full disk: those before stay.
+ */
+export function createResultWriter(
+    path: string,
+    columns: number,
+    { firstLook, committed, failed }: { firstLook: number; committed: (rows: number) => void; failed: (error: Error) => void },
+): ResultWriter {
+    let database: InstanceType<typeof DatabaseSync> | undefined;
+    let rows = 0;
+    let kept = 0;
+    let isBroken = false;
+    let timer: NodeJS.Timeout | undefined;
+    let tables: Table[] = [];
+    let insertApart: StatementSyncInstance;
+
+    /** The disk may be full at any write, also at the commit that a timer makes. */
+    const attempt = (write: () => void): void => {
+        if (!isBroken) {
+            try {
+                write();
+            } catch (error) {
+                isBroken = true;
+                clearTimeout(timer);
+                failed(error as Error);
+            }
+        }
+    };
+    const keepApart = (column: number, value: string | Uint8Array): string | Uint8Array => {
+        const { shown, whole } = encodeApart(value);
+        insertApart.run(rows, column, whole.length, whole.isText ? 1 : 0, whole.stored);
+        return shown;
+    };
+    const commit = (): void =>
+        attempt(() => {
+            clearTimeout(timer);
+            timer = undefined;
+            for (const table of tables) {
+                for (let at = 0; at < table.waiting.length; at += table.count) {
+                    table.insert.run(...table.waiting.slice(at, at + table.count));
+                }
+                table.waiting = [];
+            }
+            if (database!.isTransaction) {
+                database!.exec("commit");
+                kept = rows;
+                committed(rows);
+            }
+        });
+
+    attempt(() => {
+        database = new DatabaseSync(path, { timeout: patience });
+        database.exec(
+            "pragma synchronous=off; pragma page_size=8192; pragma journal_mode=wal; pragma wal_autocheckpoint=4000; pragma cache_size=-8000; begin",
+        );
+        tables = tablesOf(columns).map(({ name, columns: names }, at) => {
+            database!.exec(`create table ${name}(${names.join()})`);
+            const row = `(${names.map(() => "?").join()})`;
+            // Eight rows at once take two thirds of the time; SQLite takes at most 32,766 values.
+            const together = Math.max(1, Math.min(8, Math.floor(32_000 / names.length)));
+            return {
+                first: at * columnsInTable,
+                count: names.length,
+                insert: database!.prepare(`insert into ${name} values${row}`),
+                insertTogether: database!.prepare(`insert into ${name} values${Array(together).fill(row).join()}`),
+                together,
+                waiting: [],
+            };
+        });
+        // The length stands before the value, so that it is read without the value's pages.
+        database.exec("create table apart(r, c, length, isText, stored, primary key(r, c)) without rowid; commit");
+        insertApart = database.prepare("insert into apart values(?, ?, ?, ?, ?)");
+    });
+
+    return {
+        add: (row) =>
+            attempt(() => {
+                if (!timer) {
+                    database!.exec("begin");
+                    timer = setTimeout(commit, gathering);
+                }
+                rows++;
+                for (const table of tables) {
+                    const { first, count, waiting } = table;
+                    for (let column = first; column < first + count; column++) {
+                        const value = row[column] ?? null;
+                        waiting.push(value !== null && liesApart(value) ? keepApart(column, value) : value);
+                    }
+                    if (waiting.length === table.together * count) {
+                        table.insertTogether.run(...waiting);
+                        table.waiting = [];
+                    }
+                }
+                if (rows === firstLook) {
+                    commit();
+                }
+            }),
+        close() {
+            if (timer) {
+                commit();
+            }
+            try {
+                database?.close();
+            } catch (error) {
+                attempt(() => {
+                    throw error;
+                });
+            }
+            return kept;
+        },
+    };
+}

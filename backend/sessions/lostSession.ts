@@ -1,0 +1,14 @@
+import type { SessionState } from "./requests.ts";
+
+/** What went with a session that ended without having been told to, as far as that can be known. */
+export function whatIsLost({ transaction, pendingRows, run }: Pick<SessionState, "transaction" | "pendingRows" | "run">): string {
+    const isRunning = run !== undefined && run.ms === undefined;
+    const changes = pendingRows ? ` with ${pendingRows} changed row${pendingRows === 1 ? "" : "s"}` : "";
+    const lost: string[] = [];
+    if (transaction !== "none") {
+        lost.push(`Its open transaction${changes} is rolled back${isRunning ? ", unless the running statement committed it" : ""}.`);
+    } else if (isRunning) {
+        lost.push("Whether the running statement took effect is not known.");
+    }
+    return [...lost, "Temporary tables and settings are gone."].join(" ");
+}

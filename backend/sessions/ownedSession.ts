@@ -1,0 +1,270 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Failure } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { Processes, TaskProcess } from "../processes/processes.ts";
+import type { ResultStore } from "../result-cache/resultStore.ts";
+import { whatIsLost } from "./lostSession.ts";
+import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
+import type { Entry, RunStatement, SessionState } from "./requests.ts";
+
+/** How long a cancel may take (ms) before the harder way is offered. */
+const cancelPatience = 2000;
+/** How long a session may take (ms) to take its leave of the server. */
+const closePatience = 500;
+/** Beyond so many entries of a run, only results and errors are added. */
+const mostEntries = 10_000;
+
+export interface SessionSurroundings {
+    processes: Processes;
+    results: ResultStore;
+    folder: () => string;
+    /** All that is needed to reach the server of a saved connection. */
+    targetOf: (connection: string) => Promise<Target>;
+    /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
+    changed: (from: number, now: boolean) => void;
+}
+
+/** The session of one tab, with what its last run left. */
+export interface OwnedSession {
+    readonly state: SessionState;
+    readonly entries: Entry[];
+    connect(connection: string, database?: string): Promise<void>;
+    run(statements: RunStatement[]): Promise<void>;
+    cancel(): Promise<boolean>;
+    end(): Promise<void>;
+    /** Removes the results, too. */
+    forget(): Promise<void>;
+}
+
+let runs = 0;
+
+export function createOwnedSession(
+    { processes, results, folder, targetOf, changed }: SessionSurroundings,
+    initialState: SessionState = { connection: null, phase: "none", transaction: "none" },
+): OwnedSession {
+    let state = initialState;
+    let entries: Entry[] = [];
+    let child: TaskProcess<SessionOrder> | undefined;
+    let opening = Promise.resolve();
+    let settleOpening: { resolve: () => void; reject: (why: Failure) => void } | undefined;
+    let whenFree: (() => void)[] = [];
+    let engine: Target["connection"]["engine"] = "sqlite";
+    let freed = Promise.resolve();
+
+    const change = (changes: Partial<SessionState>): void => {
+        state = { ...state, ...changes };
+    };
+    const stand = ({ transaction, pendingRows, database }: SessionStanding): void =>
+        change({ transaction, pendingRows: pendingRows || undefined, database });
+
+    /** Ends the process in good order, or else at once. What it still tells is no longer heard. */
+    async function endProcess(): Promise<void> {
+        const ended = child;
+        child = undefined;
+        if (ended) {
+            ended.order({ do: "cancel" });
+            ended.order({ do: "close" });
+            await Promise.race([ended.ended, wait(closePatience)]);
+            ended.kill();
+            await ended.ended;
+        }
+    }
+
+    const isBusy = (): boolean => state.run !== undefined && state.run.ms === undefined;
+
+    /** A run ends with its session. The rows that had arrived are kept. */
+    function stopRun(why: string): void {
+        if (isBusy()) {
+            for (const entry of entries) {
+                if (entry.kind === "result" && entry.state === "arriving") {
+                    entry.state = "cut off";
+                }
+            }
+            entries.push({ statement: state.run!.statement, kind: "message", severity: "error", text: why });
+            change({ run: { ...state.run!, ms: Date.now() - state.run!.started, failed: true } });
+        }
+        whenFree.forEach((go) => go());
+        whenFree = [];
+    }
+
+    function lose(reason: string): void {
+        child = undefined;
+        const why = `${reason} ${whatIsLost(state)}`;
+        stopRun(why);
+        change({ phase: "lost", why, lostAt: Date.now(), transaction: "none", pendingRows: undefined });
+        changed(0, true);
+    }
+
+    /** The connection could not be opened. What was to run has not been sent. */
+    function refuse(failure: Failure): void {
+        child = undefined;
+        change({ phase: "lost", why: failure.message, lostAt: Date.now(), run: undefined });
+        changed(entries.length, true);
+    }
+
+    function addEntry(entry: Entry): void {
+        const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
+        if (entries.length === mostEntries && !matters) {
+            entries.push({
+                statement: entry.statement,
+                kind: "message",
+                severity: "warning",
+                text: `This run has left ${mostEntries} messages. From here on only results and errors are shown.`,
+            });
+        } else if (entries.length < mostEntries || matters) {
+            entries.push(entry);
+            if (entry.kind === "result") {
+                results.add(entry.id, engine, entry.columns);
+            }
+        } else {
+            return;
+        }
+        changed(entries.length - 1, false);
+    }
+
+    function take(report: SessionReport): void {
+        switch (report.is) {
+            case "opened":
+                change({ phase: "idle", server: report.server });
+                stand(report.standing);
+                settleOpening?.resolve();
+                changed(entries.length, true);
+                break;
+            case "refused":
+                settleOpening?.reject(report.failure);
+                break;
+            case "lost":
+                lose(report.why);
+                break;
+            case "statement":
+                stand(report.standing);
+                change({ run: { ...state.run!, statement: report.index } });
+                changed(entries.length, false);
+                break;
+            case "entry":
+                addEntry(report.entry);
+                break;
+            case "rows": {
+                const at = entries.findLastIndex((entry) => entry.kind === "result" && entry.id === report.id);
+                const entry = entries[at] as Entry & { kind: "result" };
+                const isFirst = entry.rows === 0;
+                if (report.first) {
+                    results.get(report.id).source.take(report.first);
+                }
+                Object.assign(entry, { rows: report.rows, state: report.state, ms: report.ms });
+                changed(at, isFirst || report.state !== "arriving");
+                break;
+            }
+            case "ran":
+                stand(report.standing);
+                change({ phase: "idle", run: { ...state.run!, ms: Date.now() - state.run!.started, failed: report.failed } });
+                whenFree.forEach((go) => go());
+                whenFree = [];
+                changed(entries.length, true);
+        }
+    }
+
+    async function watchEnd(started: TaskProcess<SessionOrder>, reject: (failure: Failure) => void): Promise<void> {
+        const reason = `The session's process ended unexpectedly: ${await started.ended}.`;
+        reject({ message: reason });
+        if (child === started && state.phase !== "opening") {
+            lose(reason);
+        }
+    }
+
+    async function open(connection: string, database: string | undefined): Promise<void> {
+        const target = await targetOf(connection);
+        ({ engine } = target.connection);
+        await new Promise<void>((resolve, reject) => {
+            settleOpening = { resolve, reject };
+            const started = processes.start("session", (report) => {
+                if (child === started) {
+                    take(report);
+                }
+            });
+            child = started;
+            void watchEnd(started, reject);
+            started.order({ do: "open", target: { ...target, connection: { ...target.connection, ...(database && { database }) } } });
+        });
+    }
+
+    async function forget(): Promise<void> {
+        const ids = entries.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
+        entries = [];
+        freed = results.remove(ids);
+        await freed;
+    }
+
+    return {
+        get state() {
+            return state;
+        },
+        get entries() {
+            return entries;
+        },
+        async connect(connection, database) {
+            if (isBusy()) {
+                throw new Error("This tab's session is running a script. Cancel that first.");
+            }
+            void endProcess();
+            state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
+            changed(entries.length, true);
+            opening = open(connection, database);
+            const own = opening;
+            try {
+                await own;
+            } catch (error) {
+                if (opening === own && state.phase === "opening") {
+                    refuse(error as Failure);
+                }
+                throw error;
+            }
+        },
+        async run(statements) {
+            if (isBusy()) {
+                throw new Error("This tab's session is running a script already.");
+            }
+            if (state.phase !== "opening" && state.phase !== "idle") {
+                throw new Error("This tab has no session. Connect it first.");
+            }
+            // Only when the former results are gone a full disk has room again.
+            const hadNoRoom = entries.some((entry) => entry.kind === "result" && entry.state === "cut off");
+            void forget();
+            const number = ++runs;
+            change({ run: { number, statement: 0, statements: statements.length, started: Date.now() } });
+            changed(0, true);
+            await opening;
+            await (hadNoRoom && freed);
+            if (child) {
+                change({ phase: "running" });
+                changed(0, true);
+                child.order({ do: "run", run: number, statements, folder: folder() });
+            }
+        },
+        async cancel() {
+            if (state.phase === "opening") {
+                settleOpening?.reject({ message: "Connecting was cancelled." });
+                await endProcess();
+                return true;
+            }
+            if (!isBusy()) {
+                return true;
+            }
+            change({ phase: "cancelling" });
+            changed(entries.length, true);
+            const isFree = new Promise<boolean>((resolve) => {
+                whenFree.push(() => resolve(true));
+            });
+            child?.order({ do: "cancel" });
+            return Promise.race([isFree, wait(cancelPatience, false)]);
+        },
+        async end() {
+            const ending = endProcess();
+            stopRun(`The session was ended. ${whatIsLost(state)}`);
+            change({ phase: "none", why: undefined, transaction: "none", pendingRows: undefined });
+            changed(0, true);
+            await ending;
+        },
+        forget,
+    };
+}

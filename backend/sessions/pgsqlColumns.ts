@@ -1,0 +1,88 @@
+import type { Cell, ResultColumn, ValueKind } from "./engineSession.ts";
+
+/** A column as the server describes it. */
+export interface PgsqlField {
+    name: string;
+    dataTypeID: number;
+    dataTypeModifier: number;
+}
+
+export interface PgsqlType {
+    /** As `format_type` writes it, without a length. */
+    name: string;
+    /** The type's own name; extensions put theirs into any schema. */
+    ownName: string;
+}
+
+const kinds: Record<string, ValueKind> = {
+    int2: "integer",
+    int4: "integer",
+    oid: "integer",
+    int8: "number",
+    float4: "number",
+    float8: "number",
+    numeric: "number",
+    bool: "boolean",
+    date: "date",
+    time: "time",
+    timetz: "time",
+    timestamp: "timestamp",
+    timestamptz: "instant",
+    bytea: "binary",
+    json: "json",
+    jsonb: "json",
+    xml: "xml",
+    geometry: "spatial",
+    geography: "spatial",
+};
+
+/** What a type's modifier says, as the server would write it; -1 says nothing. */
+function lengthOf(ownName: string, modifier: number): string {
+    switch (ownName) {
+        case "varchar":
+        case "bpchar":
+            return `(${modifier - 4})`;
+        case "numeric": {
+            const scale = (modifier - 4) & 0x7ff;
+            // Eleven bits with a sign.
+            return `(${(modifier - 4) >> 16},${scale > 1000 ? scale - 2048 : scale})`;
+        }
+        case "bit":
+        case "varbit":
+        case "time":
+        case "timetz":
+        case "timestamp":
+        case "timestamptz":
+            return `(${modifier})`;
+        default:
+            return "";
+    }
+}
+
+export function pgsqlColumn({ name, dataTypeID, dataTypeModifier }: PgsqlField, types: Map<number, PgsqlType>): ResultColumn {
+    const type = types.get(dataTypeID);
+    if (!type) {
+        return { name, type: `type ${dataTypeID}`, kind: "text" };
+    }
+    const length = dataTypeModifier < 0 ? "" : lengthOf(type.ownName, dataTypeModifier);
+    // "timestamp(3) with time zone", but "character varying(20)".
+    const written = type.name.replace(/(?= with(?:out)? time zone$)|$/, length);
+    return { name, type: written, kind: kinds[type.ownName] ?? "text" };
+}
+
+const fromHex = (digits: string): Cell => Buffer.from(digits, "hex");
+
+/** How a column's text becomes what it means; nothing for those that are kept as they come. */
+export function pgsqlReader({ kind }: ResultColumn): ((text: string) => Cell) | undefined {
+    switch (kind) {
+        case "boolean":
+            return (text) => (text === "t" ? "true" : "false");
+        case "binary":
+            // A script may have asked for the old form, which has no such beginning.
+            return (text) => (text.startsWith("\\x") ? fromHex(text.slice(2)) : text);
+        case "spatial":
+            return fromHex;
+        default:
+            return undefined;
+    }
+}

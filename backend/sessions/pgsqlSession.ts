@@ -1,0 +1,306 @@
+import { readFileSync } from "node:fs";
+import type { Socket } from "node:net";
+import { buffer } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Client } from "pg";
+import type { Target } from "../connections/savedConnection.ts";
+import { openStream } from "../network/openStream.ts";
+import type { Cell, OpenSession, ResultSink, Sink, Statement, TransactionState } from "./engineSession.ts";
+import { pgsqlColumn, pgsqlReader, type PgsqlField, type PgsqlType } from "./pgsqlColumns.ts";
+import { isFatal, pgsqlMessage, type PgsqlNotice } from "./pgsqlMessages.ts";
+
+/** How long a sign-in, and the way of a cancel, may take (ms). */
+const signInLimit = 30_000;
+const cancelLimit = 2000;
+
+/** Types that tables bring along are left out: a large database has hundreds of thousands. */
+const knownTypes = `
+    select t.oid, format_type(t.oid, null), t.typname from pg_type t left join pg_type e on e.oid = t.typelem
+    where t.typtype <> 'c' and coalesce(e.typtype, '') <> 'c'`;
+
+/** Without it the server goes on with the query of a process that has been killed. Versions before 14 and some systems lack it. */
+const watchClient = "set client_connection_check_interval = '2s'";
+
+/** Once a transaction has asked something, its mode can't be changed any more. */
+const beginReadOnly = "begin read only; select 1";
+
+const transactionAlreadyOpen = "25001";
+
+/** What the driver has beyond its types. */
+interface PgsqlConnection extends NodeJS.EventEmitter {
+    stream: Socket;
+    query(text: string): void;
+    parse(query: { text: string }): void;
+    bind(values: { values: (string | null)[] }): void;
+    describe(what: { type: "P" }): void;
+    execute(what: object): void;
+    sync(): void;
+    sendCopyFromChunk(chunk: Buffer): void;
+    sendCopyFail(why: string): void;
+    endCopyFrom(): void;
+}
+type PgsqlClient = Omit<Client, "connection"> & {
+    connection: PgsqlConnection;
+    processID: number;
+    secretKey: number;
+};
+
+const transactionStates: Record<string, TransactionState> = { T: "open", E: "failed" };
+
+/** The driver fills from these what a connection leaves open. */
+function forgetEnvironment(): void {
+    for (const name of Object.keys(process.env)) {
+        if (name.startsWith("PG")) {
+            delete process.env[name];
+        }
+    }
+}
+
+const tlsOptions = ({ tls = "verify", authorities }: Target["connection"]): object | false =>
+    tls === "off" ? false : { rejectUnauthorized: tls === "verify", ...(authorities && { ca: readFileSync(authorities, "utf8") }) };
+
+export const openPgsqlSession: OpenSession = async (target, onLost) => {
+    forgetEnvironment();
+    const { Client } = (await import("pg")).default;
+    const { connection, secrets } = target;
+    const { host = "localhost", port = 5432, user = "postgres", database = user, serverName = host, readOnly = false } = connection;
+    const stream = await openStream(host, port, target);
+    const client = new Client({
+        host: serverName,
+        stream: () => stream,
+        port,
+        user,
+        database,
+        password: () => secrets.password ?? "",
+        ssl: tlsOptions(connection),
+        keepAlive: true,
+        keepAliveInitialDelayMillis: 5000,
+        connectionTimeoutMillis: signInLimit,
+        application_name: "Pelquin",
+    }) as unknown as PgsqlClient;
+    const wire = client.connection;
+
+    let isClosing = false;
+    let lose!: (error: PgsqlNotice) => void;
+    /** Rejects when the server or the way to it is gone: the driver forgets to tell who waits. */
+    const lost = new Promise<never>((_, reject) => {
+        lose = (error) => {
+            const why = isFatal(error)
+                ? `The server ended the session: ${error.message}.`
+                : `The connection to the server broke: ${error.message}.`;
+            reject(new Error(why));
+            if (!isClosing) {
+                isClosing = true;
+                onLost(why);
+            }
+        };
+    });
+    lost.catch(() => {});
+
+    /** Whether a script has changed how texts travel; the driver reads UTF-8 only. */
+    let hasForeignTexts = false;
+    wire.on("parameterStatus", ({ parameterName, parameterValue }: { parameterName: string; parameterValue: string }) => {
+        if (parameterName === "client_encoding") {
+            hasForeignTexts = parameterValue !== "UTF8";
+        }
+    });
+    await client.connect();
+    client.on("error", lose);
+
+    const types = new Map<number, PgsqlType>();
+    let hasUnknownType = false;
+    let cancelling: Promise<unknown> | undefined;
+
+    /** Answers what the server calls the last command that it completed; nothing when it failed. One statement only can go `alone`. */
+    function send({ text, rows: copied, parameters = [] }: Statement, sink: Sink, alone: boolean): Promise<string | undefined> {
+        const onNotice = (notice: PgsqlNotice): void => sink.message(pgsqlMessage(notice, text));
+        const sent = new Promise<string | undefined>((resolve) => {
+            let result: ResultSink | undefined;
+            let readers: ReturnType<typeof pgsqlReader>[] = [];
+            let isResting = false;
+            let command = "";
+            client.on("notice", onNotice);
+            const finish = async (completed: string | undefined): Promise<void> => {
+                client.off("notice", onNotice);
+                // One that comes late would hit the next statement.
+                await cancelling;
+                resolve(completed);
+            };
+            const end = (state: "complete" | "cut off"): void => {
+                result?.end(state);
+                result = undefined;
+            };
+            const pauseFor = async (rest: Promise<void>): Promise<void> => {
+                isResting = true;
+                wire.stream.pause();
+                await rest;
+                isResting = false;
+                wire.stream.resume();
+            };
+            const add = (row: Cell[]): void => {
+                const rest = result!.add(row);
+                if (rest && !isResting) {
+                    void pauseFor(rest);
+                }
+            };
+            client.query({
+                submit() {
+                    if (!alone) {
+                        wire.query(text);
+                        return;
+                    }
+                    wire.parse({ text });
+                    wire.bind({ values: parameters.map((value) => (value === null ? null : String(value))) });
+                    wire.describe({ type: "P" });
+                    wire.execute({});
+                    wire.sync();
+                },
+                handleRowDescription({ fields }: { fields: PgsqlField[] }) {
+                    hasUnknownType ||= fields.some(({ dataTypeID }) => !types.has(dataTypeID));
+                    const columns = fields.map((field) => pgsqlColumn(field, types));
+                    readers = columns.some(pgsqlReader) ? columns.map(pgsqlReader) : [];
+                    result = sink.result(columns);
+                },
+                handleDataRow({ fields }: { fields: (string | null)[] }) {
+                    add(readers.length > 0 ? fields.map((value, at) => (value === null ? null : (readers[at]?.(value) ?? value))) : fields);
+                },
+                handleCommandComplete({ text: tag }: { text: string }) {
+                    end("complete");
+                    command = tag;
+                    const [, rows] = /^(?:INSERT|UPDATE|DELETE|MERGE|COPY) (?:\d+ )?(\d+)$/.exec(tag) ?? [];
+                    if (rows !== undefined) {
+                        sink.changed(Number(rows));
+                    }
+                },
+                handleError(error: PgsqlNotice) {
+                    end("cut off");
+                    if (error.severity === undefined || isFatal(error)) {
+                        lose(error);
+                        return;
+                    }
+                    sink.message(pgsqlMessage(error, text));
+                    // The driver forgets the query now and doesn't tell it when the server is ready.
+                    wire.once("readyForQuery", () => void finish(undefined));
+                },
+                handleReadyForQuery: () => void finish(command),
+                handleEmptyQuery() {},
+                handlePortalSuspended() {},
+                handleCopyInResponse() {
+                    if (copied === undefined) {
+                        wire.sendCopyFail("no rows follow the statement");
+                    } else {
+                        wire.sendCopyFromChunk(Buffer.from(copied));
+                        wire.endCopyFrom();
+                    }
+                    if (alone) {
+                        // The server has passed over the one that came with the statement.
+                        wire.sync();
+                    }
+                },
+                handleCopyData({ chunk }: { chunk: Buffer }) {
+                    result ??= sink.result([{ name: "copy", type: "text", kind: "text" }]);
+                    add([chunk.toString().replace(/\r?\n$/, "")]);
+                },
+            } as never);
+        });
+        return Promise.race([sent, lost]);
+    }
+
+    /** The rows of a question of our own. */
+    async function ask(text: string): Promise<string[][]> {
+        const rows: string[][] = [];
+        let problem = "";
+        const completed = await send(
+            { text },
+            {
+                result: () => ({
+                    add(row) {
+                        rows.push(row as string[]);
+                        return undefined;
+                    },
+                    end() {},
+                }),
+                message({ severity, text }) {
+                    problem ||= severity === "error" ? text : "";
+                },
+                changed() {},
+            },
+            false,
+        );
+        if (completed === undefined) {
+            throw new Error(problem);
+        }
+        return rows;
+    }
+
+    async function learnTypes(): Promise<void> {
+        hasUnknownType = false;
+        for (const [oid, name, ownName] of await ask(knownTypes)) {
+            types.set(Number(oid), { name: name!, ownName: ownName! });
+        }
+    }
+
+    const state = (): TransactionState => transactionStates[client.getTransactionStatus() ?? ""] ?? "none";
+
+    /** Only the server can tell what writes, and only in a transaction whose mode is fixed. Each statement gets one unless the script has begun its own. */
+    async function runReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
+        const isOwn = state() === "none";
+        // After COMMIT AND CHAIN the script's next transaction hasn't asked anything yet.
+        await ask(isOwn ? beginReadOnly : "select 1").catch(() => {});
+        const command = await send(
+            statement,
+            {
+                ...sink,
+                message: (message) =>
+                    isOwn && message.code === transactionAlreadyOpen && message.severity === "warning" ? undefined : sink.message(message),
+            },
+            true,
+        );
+        if (isOwn && state() !== "none" && !/^(BEGIN|START TRANSACTION)$/.test(command ?? "")) {
+            await ask("commit");
+        }
+        return command;
+    }
+
+    /** Settles when the server has passed it on. It takes a connection of its own, which needs no sign-in. */
+    async function sendCancel(): Promise<void> {
+        const message = Buffer.alloc(16);
+        // Its length, and the number that stands for a cancel.
+        [16, 80_877_102, client.processID, client.secretKey].forEach((value, at) => message.writeInt32BE(value, 4 * at));
+        const stream = await openStream(host, port, target);
+        stream.end(message);
+        await buffer(stream);
+    }
+
+    const [[version = "", currentDatabase = ""] = []] = await ask("set datestyle to iso; select version(), current_database()");
+    await learnTypes();
+    await ask(watchClient).catch(() => {});
+
+    return {
+        server: /^\S+ [\d.]+/.exec(version)?.[0] ?? version,
+        number: String(client.processID),
+        async run(statement, sink) {
+            const command = await (readOnly ? runReadOnly(statement, sink) : send(statement, sink, statement.parameters !== undefined));
+            if (hasForeignTexts && state() !== "failed") {
+                await ask("set client_encoding to utf8");
+                sink.message({ severity: "warning", text: "client_encoding is UTF8 again: Pelquin reads texts in no other form." });
+            }
+            if (hasUnknownType && state() !== "failed") {
+                await learnTypes();
+            }
+            return command !== undefined;
+        },
+        async ping() {
+            await ask("");
+        },
+        cancel() {
+            cancelling = Promise.race([sendCancel().catch(() => {}), wait(cancelLimit)]);
+        },
+        transaction: state,
+        database: () => currentDatabase,
+        async close() {
+            isClosing = true;
+            await client.end();
+        },
+    };
+};

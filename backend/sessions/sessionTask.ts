@@ -1,0 +1,204 @@
+// A session's process: it holds the connection to the server, runs scripts and keeps their results.
+import { setTimeout as wait } from "node:timers/promises";
+import type { Task } from "../processes/tasks.ts";
+import type { Cell, EngineSession, Sink, Statement } from "./engineSession.ts";
+import { engineSessions } from "./engineSessions.ts";
+import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
+import { keepResult, type KeptResult } from "./resultRun.ts";
+
+/** After so long without an answer (ms) the server is asked whether it is there: what is sent into a dead connection waits for ever. */
+const silence = 30_000;
+const patience = 5000;
+
+/** How many blocks may be on their way to the back end, and how many cells a block has. */
+const blocksAhead = 4;
+const cellsInBlock = 5000;
+
+const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
+    let session: EngineSession | undefined;
+    let isCancelled = false;
+    let isLost = false;
+    let lastAnswer = Date.now();
+    let pendingRows = 0;
+
+    async function lose(why: string): Promise<void> {
+        if (!isLost) {
+            isLost = true;
+            await report({ is: "lost", why });
+            process.exit();
+        }
+    }
+
+    const standing = (): SessionStanding => {
+        const transaction = session!.transaction();
+        if (transaction === "none") {
+            pendingRows = 0;
+        }
+        return { transaction, pendingRows, database: session!.database() };
+    };
+
+    async function open({ target }: SessionOrder & { do: "open" }): Promise<void> {
+        try {
+            const openSession = await engineSessions[target.connection.engine as keyof typeof engineSessions]();
+            session = await openSession(target, (why) => void lose(why));
+        } catch (error) {
+            const { message, name, code } = error as NodeJS.ErrnoException;
+            await report({ is: "refused", failure: { message, kind: name, code } });
+            process.exit();
+        }
+        lastAnswer = Date.now();
+        void report({ is: "opened", server: session.server, number: session.number, standing: standing() });
+    }
+
+    async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
+        if (Date.now() - lastAnswer > silence) {
+            const answer = await Promise.race([session!.ping(), wait(patience, "none")]);
+            if (answer === "none") {
+                await lose(`The server hasn't answered for ${patience / 1000} s. The statement was not sent.`);
+            }
+        }
+        const succeeded = await session!.run(statement, {
+            ...sink,
+            changed(rows) {
+                pendingRows += rows;
+                sink.changed(rows);
+            },
+        });
+        lastAnswer = Date.now();
+        return succeeded;
+    }
+
+    async function run({ run, statements, folder }: SessionOrder & { do: "run" }): Promise<void> {
+        let results = 0;
+        let hasFailed = false;
+        isCancelled = false;
+        for (const [index, statement] of statements.entries()) {
+            for (let time = 0; time < (statement.times ?? 1) && !hasFailed; time++) {
+                void report({ is: "statement", index, standing: standing() });
+                const since = Date.now();
+                const ms = (): number => Date.now() - since;
+                const kept: KeptResult[] = [];
+                let isSilent = true;
+                const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
+                    isSilent = false;
+                    void report({ is: "entry", entry });
+                };
+                const succeeded = await runStatement(statement, {
+                    result(columns) {
+                        const id = `${run}-${results++}`;
+                        tell({ statement: index, kind: "result", id, columns, rows: 0, state: "arriving", ms: 0 });
+                        const result = keepResult({ id, folder, columns, since }, report, (error) => {
+                            tell({
+                                statement: index,
+                                kind: "message",
+                                severity: "error",
+                                text: `No more rows could be kept: ${error.message}. Those before are here.`,
+                            });
+                            // The session and its transaction live on.
+                            isCancelled = true;
+                            session!.cancel();
+                        });
+                        kept.push(result);
+                        return result;
+                    },
+                    message: (message) => tell({ statement: index, kind: "message", ...message }),
+                    changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms() }),
+                });
+                kept.forEach((result) => result.abandon());
+                hasFailed = !succeeded || isCancelled;
+                if (isSilent && succeeded) {
+                    tell({ statement: index, kind: "done", ms: ms() });
+                }
+            }
+            if (hasFailed) {
+                break;
+            }
+        }
+        void report({ is: "ran", failed: hasFailed, standing: standing() });
+    }
+
+    let blocksFree = blocksAhead;
+    let whenFree: (() => void) | undefined;
+
+    async function query({ statement }: SessionOrder & { do: "query" }): Promise<void> {
+        blocksFree = blocksAhead;
+        const succeeded = await runStatement(statement, {
+            result(columns) {
+                void report({ is: "columns", columns });
+                const rowsInBlock = Math.max(1, Math.floor(cellsInBlock / Math.max(1, columns.length)));
+                let block: Cell[][] = [];
+                let length = 0;
+                let rest: Promise<void> | undefined;
+                const send = (): void => {
+                    blocksFree--;
+                    void report({ is: "block", rows: block });
+                    block = [];
+                    length = 0;
+                };
+                return {
+                    add(row) {
+                        block.push(row);
+                        length += row.reduce((sum, value) => sum + (value?.length ?? 0), 0);
+                        if (block.length >= rowsInBlock || length > 1_000_000) {
+                            send();
+                        }
+                        if (blocksFree <= 0) {
+                            rest ??= new Promise((resolve) => {
+                                whenFree = () => {
+                                    rest = undefined;
+                                    resolve();
+                                };
+                            });
+                        }
+                        return rest;
+                    },
+                    end() {
+                        if (block.length > 0) {
+                            send();
+                        }
+                    },
+                };
+            },
+            message: (message) => void report({ is: "told", message }),
+            changed: (rows) => void report({ is: "changed", rows }),
+        });
+        void report({ is: "answered", succeeded, standing: standing() });
+    }
+
+    async function close(): Promise<void> {
+        // What the server has been told to end ends there, even when this process doesn't wait for it.
+        await Promise.race([session?.close(), wait(patience)]);
+        process.exit();
+    }
+
+    const carryOut = (order: SessionOrder): Promise<void> | undefined => {
+        switch (order.do) {
+            case "open":
+                return open(order);
+            case "run":
+                return run(order);
+            case "query":
+                return query(order);
+            case "close":
+                return close();
+            default:
+                return undefined;
+        }
+    };
+
+    /** Orders wait for one another, except for those that are about what runs. */
+    let before: Promise<void> | undefined = Promise.resolve();
+    return (order) => {
+        if (order.do === "cancel") {
+            isCancelled = true;
+            session?.cancel();
+        } else if (order.do === "more") {
+            blocksFree++;
+            whenFree?.();
+        } else {
+            before = before!.then(() => carryOut(order)).catch((error: Error) => lose(error.message));
+        }
+    };
+};
+
+export default sessionTask;

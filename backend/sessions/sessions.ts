@@ -1,0 +1,177 @@
+import type { Handlers } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { Processes } from "../processes/processes.ts";
+import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
+import { createResultStore } from "../result-cache/resultStore.ts";
+import { whatIsLost } from "./lostSession.ts";
+import { createOwnedSession, type OwnedSession } from "./ownedSession.ts";
+import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
+
+/** How long a change may wait for others (ms) before the window is told. */
+const gathering = 40;
+
+/** The most that the window gets at once. */
+const mostCells = 100_000;
+
+export interface Sessions {
+    handlers: Handlers<SessionRequests>;
+    /** Ends all sessions and removes their results. */
+    end(): Promise<void>;
+}
+
+/** What is kept for the next start in case that this one is ended from outside. */
+type Noted = Record<string, SessionState>;
+
+/** The sessions of all tabs and what their runs left. `home` is the folder of all results. */
+export function createSessions({
+    processes,
+    home,
+    targetOf,
+}: {
+    processes: Processes;
+    home: string;
+    targetOf: (connection: string) => Promise<Target>;
+}): Sessions {
+    const sessions = new Map<string, OwnedSession>();
+    const watchers = new Set<(change: SessionChange) => void>();
+    /** The first entry of each session that the window doesn't know as it is. */
+    const untold = new Map<string, number>();
+    let telling: NodeJS.Timeout | undefined;
+    let folder: ResultsFolder | undefined;
+    let noted = "{}";
+    const results = createResultStore(() => prepare().path);
+
+    /** Not before a window is there: until then this may be a second start, which touches nothing of the first. */
+    function prepare(): ResultsFolder {
+        if (!folder) {
+            folder = openResultsFolder(home);
+            processes.keepSpare();
+        }
+        return folder;
+    }
+
+    function note(): void {
+        const open = [...sessions].filter(
+            ([, { state }]) => state.server !== undefined && state.phase !== "none" && state.phase !== "lost",
+        );
+        const text = JSON.stringify(
+            Object.fromEntries(
+                open.map(
+                    ([
+                        owner,
+                        {
+                            state: { run, ...state },
+                        },
+                    ]) => [owner, { ...state, ...(run?.ms === undefined && run && { run }) }],
+                ),
+            ),
+        );
+        if (text !== noted) {
+            noted = text;
+            try {
+                folder?.note(text);
+            } catch {
+                // Without room for it, the next start can only not tell what was open.
+            }
+        }
+    }
+
+    function tell(): void {
+        clearTimeout(telling);
+        telling = undefined;
+        for (const [owner, from] of untold) {
+            const session = sessions.get(owner);
+            if (session) {
+                watchers.forEach((watcher) => watcher({ owner, state: session.state, from, entries: session.entries.slice(from) }));
+            }
+        }
+        untold.clear();
+        note();
+    }
+
+    function sessionOf(owner: string, initialState?: SessionState): OwnedSession {
+        let session = sessions.get(owner);
+        if (!session) {
+            const changed = (from: number, now: boolean): void => {
+                untold.set(owner, Math.min(from, untold.get(owner) ?? from));
+                if (now) {
+                    tell();
+                } else {
+                    telling ??= setTimeout(tell, gathering);
+                }
+            };
+            session = createOwnedSession({ processes, results, folder: () => prepare().path, targetOf, changed }, initialState);
+            sessions.set(owner, session);
+        }
+        return session;
+    }
+
+    /** Sessions that were open when Pelquin was ended from outside are shown as lost. */
+    async function recall(): Promise<void> {
+        for (const note of await prepare().foundNotes) {
+            for (const [owner, state] of Object.entries(JSON.parse(note) as Noted)) {
+                if (!sessions.has(owner)) {
+                    const { connection, database } = state;
+                    const why = `Pelquin was ended from outside. ${whatIsLost(state)}`;
+                    sessionOf(owner, { connection, ...(database && { database }), phase: "lost", why, transaction: "none" });
+                }
+            }
+        }
+    }
+    let recalled: Promise<void> | undefined;
+
+    return {
+        handlers: {
+            watch: {
+                async lasting({ signal, send }) {
+                    recalled ??= recall().catch(() => {});
+                    await recalled;
+                    for (const [owner, { state, entries }] of sessions) {
+                        void send({ owner, state, from: 0, entries });
+                    }
+                    const watcher = (change: SessionChange): void => void send(change);
+                    watchers.add(watcher);
+                    await new Promise((resolve) => {
+                        signal.addEventListener("abort", resolve);
+                    });
+                    watchers.delete(watcher);
+                },
+            },
+            connect: (owner, connection, database) => sessionOf(owner).connect(connection, database),
+            run: (owner, statements) => sessionOf(owner).run(statements),
+            cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
+            async end(owner, forget) {
+                const session = sessions.get(owner);
+                await session?.end();
+                if (forget) {
+                    sessions.delete(owner);
+                    await session?.forget();
+                }
+            },
+            rows(result, first, count, firstColumn, lastColumn) {
+                const { columns, source } = results.get(result);
+                const last = Math.min(lastColumn, columns.length - 1);
+                const most = Math.floor(mostCells / Math.max(1, last - firstColumn + 1));
+                return source.window(first, Math.min(count, most), firstColumn, last);
+            },
+            value: (result, row, column) => results.get(result).source.value(row, column),
+            arrange: {
+                lasting() {
+                    throw new Error("later");
+                },
+            },
+            text: {
+                lasting() {
+                    throw new Error("later");
+                },
+            },
+        },
+        async end() {
+            clearTimeout(telling);
+            await Promise.all([...sessions.values()].map((session) => session.end()));
+            sessions.clear();
+            results.close();
+            await folder?.remove();
+        },
+    };
+}

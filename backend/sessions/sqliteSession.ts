@@ -1,0 +1,199 @@
+import { existsSync, statSync } from "node:fs";
+import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
+import { watchParent } from "../processes/parentWatch.ts";
+import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "./engineSession.ts";
+
+/** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
+const lockPatience = 1000;
+/** How long rows are read (ms) before a cancel can come in between. */
+const turn = 10;
+
+type Value = string | number | bigint | Uint8Array | null;
+
+interface SqliteError extends Error {
+    errcode?: number;
+}
+
+/** Statements that tell how many rows they changed even when there were none. */
+const changesData = /^(?:\s|--.*\n|\/\*[^*]*(?:\*(?!\/)[^*]*)*\*\/)*(?:insert|update|delete|replace|with)\b/i;
+
+/** Nothing but comments and ends of statements. */
+const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*(?!\/)[^*]*)*(?:\*\/|$))*$/.test(text);
+
+/** What an authorizer is asked, and how it refuses. */
+const attachesFile = 24;
+const [allowed, refused] = [0, 1];
+
+/** Of the extended codes only the last byte counts. */
+const codes = { busy: 5, notADatabase: 26 };
+const isCode = (error: unknown, code: number): boolean => ((error as SqliteError).errcode ?? 0) % 256 === code;
+
+/** A number with a fraction is told from a whole one by its text, too. */
+function textOfNumber(value: number): string {
+    const text = String(value);
+    return /^-?\d+$/.test(text) ? `${text}.0` : text;
+}
+
+const cellOf = (value: Value): Cell =>
+    value === null || typeof value === "string" || value instanceof Uint8Array
+        ? value
+        : typeof value === "number"
+          ? textOfNumber(value)
+          : String(value);
+
+/** A column's declared type is a hint only, and an expression has none: then the first value tells. */
+function kindOf(type: string, first: Value | undefined): ValueKind {
+    if (typeof first === "string") {
+        const [kind] = /json|datetime|timestamp|date|time/i.exec(type) ?? [];
+        const named = { json: "json", datetime: "timestamp", timestamp: "timestamp", date: "date", time: "time" } as const;
+        return kind ? named[kind.toLowerCase() as keyof typeof named] : "text";
+    }
+    if (first instanceof Uint8Array) {
+        return "binary";
+    }
+    if (typeof first === "number" || typeof first === "bigint") {
+        return "number";
+    }
+    return /blob/i.test(type) ? "binary" : /int|real|floa|doub|num|dec/i.test(type) ? "number" : "text";
+}
+
+/** The database tells the word that it stumbled over, not its place: that is where the text up to it fails in the same way. */
+function placeOf(message: string, text: string, prepare: (text: string) => void): Message["place"] {
+    const [, word] = /near "(.+?)": syntax error|no such \w+: (.+)/s.exec(message)?.filter(Boolean) ?? [];
+    for (let from = word ? text.indexOf(word) : -1; from >= 0; from = text.indexOf(word!, from + 1)) {
+        const to = from + word!.length;
+        try {
+            prepare(text.slice(0, to));
+        } catch (error) {
+            if ((error as Error).message === message) {
+                return { from, to };
+            }
+        }
+    }
+    return undefined;
+}
+
+async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
+    const rows = statement.iterate(...parameters) as Iterator<Value[], undefined>;
+    let next = rows.next();
+    const columns = statement
+        .columns()
+        .map(({ name, type }, at): ResultColumn => ({ name, type: type ?? "", kind: kindOf(type ?? "", next.value?.[at]) }));
+    const result = sink.result(columns);
+    try {
+        let since = performance.now();
+        for (let count = 1; !next.done && !signal.aborted; count++) {
+            const rest = result.add(next.value.map(cellOf));
+            if (rest || (count % 256 === 0 && performance.now() - since > turn)) {
+                await (rest ?? new Promise(setImmediate));
+                since = performance.now();
+            }
+            next = rows.next();
+        }
+    } finally {
+        result.end(next.done ? "complete" : "cut off");
+        rows.return?.();
+    }
+}
+
+export const openSqliteSession: OpenSession = async ({ connection: { file = "", readOnly = false } }) => {
+    // The driver would make a new database of a mistyped name.
+    if (!existsSync(file)) {
+        throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
+    }
+    watchParent();
+    const database = new DatabaseSync(file, { readOnly, timeout: lockPatience });
+    if (readOnly) {
+        // VACUUM INTO writes a copy into a new file all the same.
+        database.setAuthorizer((action, path) =>
+            action === attachesFile && path !== null && !(existsSync(path) && statSync(path).size > 0) ? refused : allowed,
+        );
+    }
+    const prepare = (text: string): StatementSyncInstance =>
+        database.prepare(text, { returnArrays: true, readBigInts: true, expandedSQL: true });
+    try {
+        prepare("select count(*) from sqlite_schema").get();
+    } catch (error) {
+        database.close();
+        if (isCode(error, codes.busy)) {
+            throw Object.assign(new Error(`${file} is locked by another program. Connect again when it has finished.`), {
+                code: "SQLITE_BUSY",
+            });
+        }
+        throw isCode(error, codes.notADatabase) ? new Error(`${file} is no SQLite database, or it is encrypted.`) : error;
+    }
+    let cancelled = new AbortController();
+
+    const totalChanges = prepare("select total_changes()");
+    const changesUntilNow = (): number => Number((totalChanges.get() as [bigint])[0]);
+
+    async function runOne(
+        statement: StatementSyncInstance,
+        text: string,
+        parameters: Value[],
+        sink: Sink,
+        signal: AbortSignal,
+    ): Promise<void> {
+        const before = changesUntilNow();
+        if (statement.columns().length > 0) {
+            await readRows(statement, parameters, sink, signal);
+        } else {
+            statement.run(...parameters);
+        }
+        const changed = changesUntilNow() - before;
+        if (changed > 0 || (statement.columns().length === 0 && changesData.test(text))) {
+            sink.changed(changed);
+        }
+    }
+
+    function messageOf(error: Error, text: string): Message {
+        const place = placeOf(error.message, text, prepare);
+        return {
+            severity: "error",
+            text: error.message,
+            ...(isCode(error, codes.busy) && {
+                detail: "Another program is writing to the file. Run the statement again when it has finished.",
+            }),
+            ...(place && { place }),
+        };
+    }
+
+    return {
+        server: `SQLite ${(prepare("select sqlite_version()").get() as [string])[0]}`,
+        number: String(process.pid),
+        async run({ text, parameters = [] }, sink) {
+            cancelled = new AbortController();
+            const { signal } = cancelled;
+            let rest = text;
+            try {
+                // The driver runs the first statement of a text and passes over the others.
+                while (!isBlank(rest) && !signal.aborted) {
+                    const statement = prepare(rest);
+                    const own = statement.expandedSQL ?? rest;
+                    // With parameters it isn't the text itself.
+                    const length = rest.startsWith(own) ? own.length : rest.length;
+                    await runOne(statement, rest, parameters, sink, signal);
+                    rest = rest.slice(length);
+                }
+            } catch (error) {
+                const { place, ...message } = messageOf(error as Error, rest);
+                const before = text.length - rest.length;
+                sink.message({ ...message, ...(place && { place: { from: place.from + before, to: place.to + before } }) });
+                return false;
+            }
+            if (signal.aborted) {
+                sink.message({ severity: "error", text: "Cancelled." });
+            }
+            return !signal.aborted;
+        },
+        ping: () => Promise.resolve(),
+        cancel() {
+            cancelled.abort();
+        },
+        transaction: () => (database.isTransaction ? "open" : "none"),
+        database: () => undefined,
+        async close() {
+            database.close();
+        },
+    };
+};

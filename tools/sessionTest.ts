@@ -1,0 +1,81 @@
+import { join } from "node:path";
+import type { Target } from "../backend/connections/savedConnection.ts";
+import { createProcesses } from "../backend/processes/processes.ts";
+import type { Entry, SessionRequests, SessionState } from "../backend/sessions/requests.ts";
+import { createSessions } from "../backend/sessions/sessions.ts";
+import type { Handlers } from "../desktop/requests.ts";
+
+interface Watched {
+    state: SessionState;
+    entries: Entry[];
+}
+
+/** The sessions of a back end as the window sees them. */
+export interface WatchedSessions {
+    handlers: Handlers<SessionRequests>;
+    /** What the window knows of a tab's session. */
+    seen: (owner: string) => Watched;
+    /** Settles when what the window knows fits. */
+    until: (owner: string, fits: (watched: Watched) => boolean) => Promise<Watched>;
+    /** Runs statements and waits for their end. */
+    run: (owner: string, ...statements: string[]) => Promise<Watched>;
+    /** The first rows of a result. */
+    rows: (entry: Entry | undefined) => (string | null)[][];
+    end: () => Promise<void>;
+}
+
+/** Opens sessions of these connections; their results lie in the folder's `results`. */
+export function openWatchedSessions(folder: string, connections: Record<string, Partial<Target["connection"]>>): WatchedSessions {
+    const processes = createProcesses(join(import.meta.dirname, "taskProgram.mjs"));
+    const sessions = createSessions({
+        processes,
+        home: join(folder, "results"),
+        targetOf: async (id) => ({ connection: { id, engine: "sqlite", name: id, tls: "off", ...connections[id] }, secrets: {} }),
+    });
+    const { handlers } = sessions;
+    const known = new Map<string, Watched>();
+    const waiting = new Set<() => void>();
+    const gone = new AbortController();
+    void handlers.watch.lasting({
+        signal: gone.signal,
+        async send({ owner, state, from, entries }) {
+            known.set(owner, { state, entries: [...(known.get(owner)?.entries ?? []).slice(0, from), ...structuredClone(entries)] });
+            waiting.forEach((look) => look());
+        },
+    });
+    const seen = (owner: string): Watched => known.get(owner)!;
+    const until: WatchedSessions["until"] = (owner, fits) =>
+        new Promise((resolve) => {
+            const look = (): void => {
+                if (known.has(owner) && fits(seen(owner))) {
+                    waiting.delete(look);
+                    resolve(seen(owner));
+                }
+            };
+            waiting.add(look);
+            look();
+        });
+    return {
+        handlers,
+        seen,
+        until,
+        async run(owner, ...statements) {
+            await handlers.run(
+                owner,
+                statements.map((text) => ({ text })),
+            );
+            return until(owner, ({ state }) => state.run?.ms !== undefined);
+        },
+        rows(entry) {
+            if (entry?.kind !== "result") {
+                throw new Error(`There is no result here, but ${JSON.stringify(entry)}`);
+            }
+            return (handlers.rows as SessionRequests["rows"])(entry.id, 0, entry.rows, 0, entry.columns.length - 1).rows;
+        },
+        async end() {
+            await sessions.end();
+            await processes.end();
+            gone.abort();
+        },
+    };
+}
