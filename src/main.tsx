@@ -1,9 +1,11 @@
 import { createRoot } from "react-dom/client";
 import { backend } from "./backend/index.ts";
-import { loadWorkspace, openTab, useWorkspace } from "./stores/workspaceStore.ts";
+import { startTooltips } from "./pieces/tooltips.ts";
+import { loadWorkspace, openTab, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
 import { App } from "./workspace/App.tsx";
+import { listenForKeys } from "./workspace/commands.ts";
 import { hideSplash } from "./workspace/splash.ts";
 import "./style.css";
 
@@ -12,6 +14,10 @@ performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 initDarkMode();
 followPalette();
+startTooltips();
+listenForKeys();
+// A large text may be cut off on its way to the back end.
+addEventListener("pagehide", () => void rescueUnsaved());
 
 // A file that no tab takes would open as a page in a window of its own.
 addEventListener(
@@ -29,7 +35,7 @@ const root = createRoot(document.getElementById("root")!);
 try {
     await loadWorkspace({ kind: "script", state: null });
     performance.mark("workspace");
-    const { tabs, closed } = useWorkspace.getState();
+    const { tabs, closed } = useWorkspaceStore.getState();
     if (tabs.length === 0 && closed.length === 0) {
         openTab("script", "Script", null);
     }

@@ -4,14 +4,24 @@ import type { Channels } from "../../desktop/requests.ts";
 export interface SavedTab {
     id: string;
     kind: string;
+    /** What the tab is called as long as neither its content nor the user says more: "Script 3". */
     title: string;
+    /** What its content says it is: a file's name, the first table of a script. */
+    subject?: string;
+    /** What the user calls it. */
+    name?: string;
     state: unknown;
+}
+
+export interface ClosedTab extends SavedTab {
+    /** Where it stood among the tabs, counted from 0. */
+    place?: number;
 }
 
 export interface SavedWorkspace {
     tabs: SavedTab[];
     /** The latest last. */
-    closed: SavedTab[];
+    closed: ClosedTab[];
     activeId: string | null;
 }
 

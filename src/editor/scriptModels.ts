@@ -1,4 +1,4 @@
-import { readTabText, tabTextSaved, useWorkspace, writeTabText } from "../stores/workspaceStore.ts";
+import { onTabClosed, readTabText, tabTextSaved, writeTabText } from "../stores/workspaceStore.ts";
 import { scriptLanguages, type LanguageId, type ScriptLanguage } from "./languages.ts";
 import { monaco } from "./monaco.ts";
 
@@ -67,13 +67,8 @@ export function setScriptLanguage(model: Model, languageId: LanguageId): void {
     monaco.editor.setModelLanguage(model, languageId);
 }
 
-useWorkspace.subscribe(({ tabs }, before) => {
-    if (tabs !== before.tabs) {
-        for (const [tabId, model] of models) {
-            if (!tabs.some(({ id }) => id === tabId)) {
-                models.delete(tabId);
-                void Promise.all([model, tabTextSaved(tabId)]).then(([model]) => model.dispose());
-            }
-        }
-    }
+onTabClosed(({ id }) => {
+    const model = models.get(id);
+    models.delete(id);
+    void Promise.all([model, tabTextSaved(id)]).then(([model]) => model?.dispose());
 });

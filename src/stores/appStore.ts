@@ -11,6 +11,9 @@ export interface AppState {
     themePreset: ThemePresetId;
     /** The colour (#rrggbb) on which the preset "custom" builds. */
     ownColour: string;
+    /** The sizes of regions (in pixels) that the user chose, by the names of their splits. */
+    splitSizes: Readonly<Record<string, number>>;
+    isSideShown: boolean;
     setThemeMode: (mode: ThemeMode) => void;
     setThemePreset: (preset: ThemePresetId) => void;
     setOwnColour: (colour: string) => void;
@@ -27,6 +30,8 @@ export const useAppStore = create<AppState>()(
                 isDarkMode: isDark(themeMode),
                 themePreset: "default",
                 ownColour: "#b02a6b",
+                splitSizes: {},
+                isSideShown: true,
                 setThemeMode(themeMode) {
                     const isDarkMode = isDark(themeMode);
                     applyDarkMode(isDarkMode);
@@ -39,19 +44,35 @@ export const useAppStore = create<AppState>()(
         {
             name: APP_STORE_KEY,
             storage: createJSONStorage(() => localStorage),
-            partialize: ({ themeMode, themePreset, ownColour }) => ({ themeMode, themePreset, ownColour }),
+            partialize: ({ themeMode, themePreset, ownColour, splitSizes, isSideShown }) => ({
+                themeMode,
+                themePreset,
+                ownColour,
+                splitSizes,
+                isSideShown,
+            }),
             // The theme mode has been read already, the way the start page reads it.
             merge(stored, current) {
-                const { themePreset, ownColour } = (stored ?? {}) as Record<string, unknown>;
+                const { themePreset, ownColour, splitSizes, isSideShown } = (stored ?? {}) as Record<string, unknown>;
                 return {
                     ...current,
                     themePreset: normalizeThemePresetId(themePreset),
                     ownColour: isColour(ownColour) ? ownColour : current.ownColour,
+                    splitSizes: Object.fromEntries(Object.entries(splitSizes ?? {}).filter(([, size]) => Number.isFinite(size))),
+                    isSideShown: isSideShown !== false,
                 };
             },
         },
     ),
 );
+
+export function setSplitSize(name: string, size: number): void {
+    useAppStore.setState(({ splitSizes }) => ({ splitSizes: { ...splitSizes, [name]: size } }));
+}
+
+export function toggleSide(): void {
+    useAppStore.setState(({ isSideShown }) => ({ isSideShown: !isSideShown }));
+}
 
 followSystemDarkMode(
     () => useAppStore.getState().themeMode === "system",

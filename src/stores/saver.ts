@@ -13,35 +13,42 @@ export interface Saver<Value> {
     changed(key: string, read: () => Value): void;
     /** Settles when nothing of this key is left to save. */
     saved(key: string): Promise<void>;
+    /** The newest value that is not known to be saved. */
+    newest(key: string): Value | undefined;
+    /** What is gone needs no saving. */
+    forget(key: string): void;
     /** Sends at once what still waits for its turn. */
     flush(): void;
     /** The newest values that are not known to be saved. */
     unsaved(): [key: string, value: Value][];
 }
 
-/** `onProblem` gets the message of a write that failed, and nothing once one has succeeded. */
+/** `onProblem` gets the message of a write that failed, and nothing once that key's newest value has been saved. */
 export function createSaver<Value>(
     write: (key: string, value: Value) => Promise<void>,
-    onProblem: (message?: string) => void,
+    onProblem: (key: string, message?: string) => void,
 ): Saver<Value> {
     /** Changes that are not sent yet. */
     const changes = new Map<string, () => Value>();
     /** The newest value sent, until it is saved. */
-    const sent = new Map<string, Value>();
+    const sent = new Map<string, { value: Value }>();
     const resting = new Set<string>();
     const lastSent = new Map<string, Promise<void>>();
 
-    async function save(key: string, value: Value): Promise<void> {
-        try {
-            await write(key, value);
-            onProblem();
-        } catch (error) {
-            onProblem((error as Error).message);
-            await pause(retryAfterMs);
-            return sent.get(key) === value ? save(key, value) : undefined;
-        }
-        if (sent.get(key) === value) {
-            sent.delete(key);
+    async function save(key: string, sending: { value: Value }): Promise<void> {
+        while (sent.get(key) === sending) {
+            try {
+                await write(key, sending.value);
+                if (sent.get(key) === sending) {
+                    sent.delete(key);
+                    onProblem(key);
+                }
+            } catch (error) {
+                if (sent.get(key) === sending) {
+                    onProblem(key, (error as Error).message);
+                    await pause(retryAfterMs);
+                }
+            }
         }
     }
 
@@ -49,10 +56,10 @@ export function createSaver<Value>(
         const read = changes.get(key);
         if (read && !resting.has(key)) {
             changes.delete(key);
-            const value = read();
-            sent.set(key, value);
-            lastSent.set(key, save(key, value));
-            const rest = typeof value === "string" ? Math.floor(value.length / charactersPerMs) : 0;
+            const sending = { value: read() };
+            sent.set(key, sending);
+            lastSent.set(key, save(key, sending));
+            const rest = typeof sending.value === "string" ? Math.floor(sending.value.length / charactersPerMs) : 0;
             if (rest > 0) {
                 resting.add(key);
                 setTimeout(() => {
@@ -80,6 +87,17 @@ export function createSaver<Value>(
                 await lastSent.get(key);
             }
         },
-        unsaved: () => [...new Map([...sent, ...[...changes].map(([key, read]): [string, Value] => [key, read()])])],
+        newest: (key) => (changes.has(key) ? changes.get(key)!() : sent.get(key)?.value),
+        forget(key) {
+            changes.delete(key);
+            sent.delete(key);
+            onProblem(key);
+        },
+        unsaved: () => [
+            ...new Map([
+                ...[...sent].map(([key, { value }]): [string, Value] => [key, value]),
+                ...[...changes].map(([key, read]): [string, Value] => [key, read()]),
+            ]),
+        ],
     };
 }

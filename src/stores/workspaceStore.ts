@@ -1,36 +1,58 @@
 import { create } from "zustand";
-import { WORKSPACE_CHANNELS, type SavedTab, type SavedWorkspace, type WorkspaceRequests } from "../../backend/workspace/requests.ts";
+import {
+    WORKSPACE_CHANNELS,
+    type ClosedTab,
+    type SavedTab,
+    type SavedWorkspace,
+    type WorkspaceRequests,
+} from "../../backend/workspace/requests.ts";
 import { backend } from "../backend/index.ts";
+import { dropRescuedTexts, keepRescuedTexts, rescuedTexts } from "./rescuedTexts.ts";
 import { createSaver } from "./saver.ts";
 
 export type Tab = SavedTab;
 
 interface WorkspaceState extends SavedWorkspace {
-    /** Why the latest change could not be saved. */
-    saveProblem: string | undefined;
+    /** Why the latest changes of some tabs could not be saved, by the tab's id. */
+    saveProblems: ReadonlyMap<string, string>;
+    /** Nothing when the tab has been closed. */
+    getTab: (id: string) => Tab | undefined;
 }
 
 const closedTabsKept = 100;
-/** The window's own storage takes over what the back end could no longer save. */
-const RESCUED_KEY = "pelquin-rescued-texts";
+/** Stands for the tabs themselves where their texts stand by their ids. */
+const workspaceKey = "workspace";
 
 const requests = backend.client<WorkspaceRequests>(WORKSPACE_CHANNELS);
 
 /** The work tabs. The back end keeps them, and the text of each, over a restart or a crash of the window. */
-export const useWorkspace = create<WorkspaceState>()(() => ({ tabs: [], closed: [], activeId: null, saveProblem: undefined }));
-const { getState, setState } = useWorkspace;
+export const useWorkspaceStore = create<WorkspaceState>()((_, get) => ({
+    tabs: [],
+    closed: [],
+    activeId: null,
+    saveProblems: new Map(),
+    getTab: (id) => get().tabs.find((tab) => tab.id === id),
+}));
+const { getState, setState } = useWorkspaceStore;
 
-const setProblem = (saveProblem?: string): void => {
-    if (getState().saveProblem !== saveProblem) {
-        setState({ saveProblem });
+function setProblem(key: string, message?: string): void {
+    const { saveProblems } = getState();
+    if (saveProblems.get(key) !== message) {
+        const problems = new Map(saveProblems);
+        if (message === undefined) {
+            problems.delete(key);
+        } else {
+            problems.set(key, message);
+        }
+        setState({ saveProblems: problems });
     }
-};
+}
 
 const tabTexts = createSaver(requests.writeText, setProblem);
 const workspaceSaver = createSaver((_key, workspace: SavedWorkspace) => requests.save(workspace), setProblem);
 
 function workspaceChanged(): void {
-    workspaceSaver.changed("workspace", () => {
+    workspaceSaver.changed(workspaceKey, () => {
         const { tabs, closed, activeId } = getState();
         return { tabs, closed, activeId };
     });
@@ -38,10 +60,9 @@ function workspaceChanged(): void {
 
 const newTabs = new Set<string>();
 
-/** The text that belongs to a tab; "" at once for a new one, so that it takes the very next key. */
+/** The text that belongs to a tab; at once for a new one, so that it takes the very next key, and while the newest is still being saved. */
 export function readTabText(id: string): string | Promise<string> {
-    // A tab that is reopened at once may still be saving.
-    return newTabs.has(id) ? "" : tabTexts.saved(id).then(() => requests.readText(id));
+    return newTabs.has(id) ? "" : (tabTexts.newest(id) ?? requests.readText(id));
 }
 
 /** Saves the text that belongs to a tab; `read` gives it when its turn comes. */
@@ -51,6 +72,9 @@ export function writeTabText(id: string, read: () => string): void {
 }
 
 export const tabTextSaved = tabTexts.saved;
+
+/** What the strip calls the tab: the user's own name for it, else what its content says it is. */
+export const titleOf = ({ name, subject, title }: Tab): string => name ?? subject ?? title;
 
 const newId = (): string => crypto.randomUUID();
 
@@ -62,17 +86,31 @@ function nextNumber(name: string): number {
     return 1 + Math.max(0, ...numbers.filter(Number.isInteger));
 }
 
-/** Opens a tab behind the others. Its title is the name and a number of its own. */
+/** Opens a tab beside the one in front. Until its content gives it a better one, its title is the name and a number of its own. */
 export function openTab(kind: string, name: string, state: unknown): string {
     const tab = { id: newId(), kind, title: `${name} ${nextNumber(name)}`, state };
     newTabs.add(tab.id);
-    setState(({ tabs }) => ({ tabs: [...tabs, tab], activeId: tab.id }));
+    setState(({ tabs, activeId }) => {
+        const at = tabs.findIndex(({ id }) => id === activeId);
+        return { tabs: tabs.toSpliced(at < 0 ? tabs.length : at + 1, 0, tab), activeId: tab.id };
+    });
     return tab.id;
 }
 
-export function setTabState(id: string, state: unknown): void {
-    setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, state } : tab)) }));
+const changeTab = (id: string, change: Partial<Tab>): void =>
+    setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) }));
+
+export const setTabState = (id: string, state: unknown): void => changeTab(id, { state });
+
+/** Tells what the tab's content is: a file's name, the first object that a script names. "" when it says nothing. */
+export function setTabSubject(id: string, subject: string): void {
+    if ((getState().getTab(id)?.subject ?? "") !== subject) {
+        changeTab(id, { subject: subject || undefined });
+    }
 }
+
+/** Gives the tab the user's own name; "" gives it back to its content. */
+export const renameTab = (id: string, name: string): void => changeTab(id, { name: name.trim() || undefined });
 
 export function activateTab(id: string): void {
     setState({ activeId: id });
@@ -86,66 +124,84 @@ export function stepTab(step: 1 | -1): void {
     });
 }
 
+/** Puts the tab at another place, counted from 0. */
+export function moveTab(id: string, place: number): void {
+    setState(({ tabs }) => {
+        const from = tabs.findIndex((tab) => tab.id === id);
+        const to = Math.max(0, Math.min(place, tabs.length - 1));
+        return from < 0 || from === to ? {} : { tabs: tabs.toSpliced(from, 1).toSpliced(to, 0, tabs[from]!) };
+    });
+}
+
+const closeListeners = new Set<(tab: Tab) => void>();
+
+/** Whoever keeps something for the open tabs of a kind lets go of it here. Returns what stops the listening. */
+export function onTabClosed(listener: (tab: Tab) => void): () => void {
+    closeListeners.add(listener);
+    return () => closeListeners.delete(listener);
+}
+
 async function forgetClosed(ids: string[]): Promise<void> {
     if (ids.length > 0) {
         setState(({ closed }) => ({ closed: closed.filter(({ id }) => !ids.includes(id)) }));
+        ids.forEach(tabTexts.forget);
         await Promise.all(ids.map(requests.removeText));
     }
 }
 
-/** Closes a tab. It can be reopened with its text; only one without a text is forgotten. */
+/** Closes a tab without a question. It can be reopened with its text; only one without a text is forgotten. */
 export async function closeTab(id: string): Promise<void> {
+    const tab = getState().getTab(id);
+    if (!tab) {
+        return;
+    }
     setState(({ tabs, closed, activeId }) => {
-        const at = tabs.findIndex((tab) => tab.id === id);
-        const rest = tabs.toSpliced(at, 1);
-        return {
-            tabs: rest,
-            closed: [...closed, tabs[at]!],
-            activeId: activeId === id ? ((rest[at] ?? rest.at(-1))?.id ?? null) : activeId,
-        };
+        const place = tabs.findIndex((open) => open.id === id);
+        const rest = tabs.toSpliced(place, 1);
+        const next = rest[place] ?? rest.at(-1);
+        return { tabs: rest, closed: [...closed, { ...tab, place }], activeId: activeId === id ? (next?.id ?? null) : activeId };
     });
-    newTabs.delete(id);
     const isEmpty = (await readTabText(id)) === "";
+    newTabs.delete(id);
+    closeListeners.forEach((listener) => listener(tab));
     const { closed } = getState();
-    await forgetClosed([
-        ...closed.slice(0, -closedTabsKept).map((tab) => tab.id),
-        ...(isEmpty && closed.some((tab) => tab.id === id) ? [id] : []),
-    ]);
+    const isStillClosed = closed.some((other) => other.id === id);
+    await forgetClosed([...closed.slice(0, -closedTabsKept).map((other) => other.id), ...(isEmpty && isStillClosed ? [id] : [])]);
 }
 
+/** Brings the tab that was closed last back to its place. */
 export function reopenTab(): void {
     setState(({ tabs, closed }) => {
-        const tab = closed.at(-1);
-        return tab ? { tabs: [...tabs, tab], closed: closed.slice(0, -1), activeId: tab.id } : {};
+        const last = closed.at(-1);
+        if (!last) {
+            return {};
+        }
+        const { place = tabs.length, ...tab }: ClosedTab = last;
+        return { tabs: tabs.toSpliced(Math.min(place, tabs.length), 0, tab), closed: closed.slice(0, -1), activeId: tab.id };
     });
-}
-
-function takeRescued(): [id: string, text: string][] {
-    try {
-        return JSON.parse(localStorage.getItem(RESCUED_KEY) ?? "[]") as [string, string][];
-    } catch {
-        return [];
-    }
 }
 
 /** Reads the saved workspace and keeps it saved from then on. `recover` tells what opens a text whose tab is lost. */
 export async function loadWorkspace(recover: { kind: string; state: unknown }): Promise<void> {
-    const { workspace, unlisted } = await requests.load();
+    const [{ workspace, unlisted }, rescued] = await Promise.all([requests.load(), rescuedTexts().catch(() => [])]);
     const recovered = unlisted.map((id, index): Tab => ({ ...recover, id, title: `Recovered ${index + 1}` }));
 
-    for (const [id, text] of takeRescued()) {
-        if ((await readTabText(id)) !== text) {
+    for (const [id, text] of rescued) {
+        if ((await requests.readText(id)) !== text) {
             // What was saved may be newer, written by another window, so it stays.
-            const tab = { ...recover, title: "Script", ...workspace.tabs.find((saved) => saved.id === id), id: newId() };
+            const tab: Tab = { ...recover, title: "Script", ...workspace.tabs.find((saved) => saved.id === id), id: newId() };
             await requests.writeText(tab.id, text);
-            recovered.push({ ...tab, title: `${tab.title} (recovered)` });
+            recovered.push({ ...tab, name: `${titleOf(tab)} (recovered)` });
         }
     }
-    localStorage.removeItem(RESCUED_KEY);
+    if (rescued.length > 0) {
+        await dropRescuedTexts();
+    }
 
     const tabs = [...workspace.tabs, ...recovered];
-    setState({ ...workspace, tabs, activeId: recovered.at(-1)?.id ?? workspace.activeId ?? tabs[0]?.id ?? null });
-    useWorkspace.subscribe(({ tabs, closed, activeId }, before) => {
+    const isThere = tabs.some(({ id }) => id === workspace.activeId);
+    setState({ ...workspace, tabs, activeId: recovered.at(-1)?.id ?? (isThere ? workspace.activeId : (tabs[0]?.id ?? null)) });
+    useWorkspaceStore.subscribe(({ tabs, closed, activeId }, before) => {
         if (tabs !== before.tabs || closed !== before.closed || activeId !== before.activeId) {
             workspaceChanged();
         }
@@ -155,19 +211,13 @@ export async function loadWorkspace(recover: { kind: string; state: unknown }): 
     }
 }
 
-/** What doesn't reach the back end any more goes into the window's own storage. */
-function rescueUnsaved(): void {
-    const unsaved = tabTexts.unsaved();
-    if (unsaved.length > 0) {
-        localStorage.setItem(RESCUED_KEY, JSON.stringify(unsaved));
-    }
-}
-
-void backend.lost.then(rescueUnsaved);
-
-addEventListener("pagehide", () => {
+/** Sends what still waits for its turn, and gives what doesn't reach the back end any more to the window's own storage. Tells how many texts that were. */
+export async function rescueUnsaved(): Promise<number> {
     tabTexts.flush();
     workspaceSaver.flush();
-    // A large text may be cut off on its way.
-    rescueUnsaved();
-});
+    const unsaved = tabTexts.unsaved();
+    if (unsaved.length > 0) {
+        await keepRescuedTexts(unsaved);
+    }
+    return unsaved.length;
+}

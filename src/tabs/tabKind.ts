@@ -1,5 +1,6 @@
-import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
+import type { EngineId } from "../../language/engines.ts";
+import type { IconName } from "../pieces/Icon.tsx";
 
 export interface TabProps<State> {
     /** Names the tab's text, too: `readTabText(id)` and `writeTabText(id, ...)` of the workspace store. */
@@ -15,16 +16,46 @@ export interface Beginning<State> {
     state: State;
 }
 
-/** A kind of work tab. Its state is what outlives the window: a small plain value; a long text goes into the tab's text. */
+/** What the strip shows of a tab besides its title. */
+export interface TabSigns {
+    engine?: EngineId;
+    /** Its connection, its folder, its language: the tab's second line. */
+    place: string;
+    /** Missing for a tab that needs no connection. */
+    isConnected?: boolean;
+    mark?: "running" | "changed" | "failed";
+}
+
+/** A command that a tab brings. It applies to the tab in front; the keys, menus and the list behind F1 are the window's business. */
+export interface TabCommand<State> {
+    label: string;
+    /** As people write them; the first is shown. "Ctrl" is the Command key on a Mac. */
+    keys?: readonly string[];
+    /** True unless given. A button of a command that doesn't apply is disabled. */
+    applies?(id: string, state: State): boolean;
+    run(id: string, state: State): void;
+}
+
+/**
+ * A kind of work tab. Its state is what outlives the window: a small plain value; a long text goes into the tab's text.
+ * Work that runs lives in a store of the kind's area, never in a component: hidden tabs are taken down when others need
+ * their memory, and built again when they come to the front.
+ */
 export interface TabKind<State> {
-    /** With a number behind it, the title of a new tab. */
+    /** With a number behind it, the first title of a new tab. */
     name: string;
-    icon: LucideIcon;
+    icon: IconName;
     beginnings: Beginning<State>[];
     /** Makes a state of what was stored, maybe by another version. */
     restore(stored: unknown): State;
-    /** A few words that stand beside the title, in the tab's tooltip. */
-    describe(state: State): string;
-    /** Shows the tab. The component comes from `lazy(() => import(...))`, so that its code loads when the first such tab is shown. */
+    /** A hook: it follows the stores that know how the tab stands. */
+    useSigns(id: string, state: State): TabSigns;
+    commands?: Record<string, TabCommand<State>>;
+    /** Asks the user where something would be lost, and answers whether the tab may close. */
+    mayClose?(id: string, state: State): Promise<boolean>;
+    /**
+     * Shows the tab. The component comes from `lazy(() => import(...))`, so that its code loads when the first such tab is
+     * shown. What takes the keys when the tab comes to the front has the attribute `data-focus`.
+     */
     render(props: TabProps<State>): ReactNode;
 }

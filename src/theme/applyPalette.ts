@@ -1,4 +1,5 @@
 import { SHELL_CHANNELS, type ShellRequests } from "../../desktop/shellRequests.ts";
+import { engineIds, engines } from "../../language/engines.ts";
 import { backend } from "../backend/index.ts";
 import { useAppStore, type AppState } from "../stores/appStore.ts";
 import { THEME_BACKGROUND_COLORS, type ThemeMode } from "../utils/darkMode.ts";
@@ -6,7 +7,11 @@ import { mix } from "./colour.ts";
 import { backgroundsOf, paletteOf } from "./presets.ts";
 
 function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
-    const { text, muted, line, accent } = paletteOf(themePreset, ownColour, isDarkMode);
+    const { text, muted, line, accent, keyword, string, number, comment, builtIn, variable } = paletteOf(
+        themePreset,
+        ownColour,
+        isDarkMode,
+    );
     const [background, chrome] = backgroundsOf(isDarkMode);
     const colours = {
         text,
@@ -18,6 +23,18 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
         hover: mix(chrome, muted, 0.16),
         selected: mix(chrome, accent, 0.2),
         error: isDarkMode ? "#ff9a8f" : "#b3261e",
+        // The edge of what can be typed into or ticked stands out 3:1.
+        edge: mix(background, muted, 0.74),
+        // Changes that wait, and what is new.
+        pending: builtIn,
+        added: number,
+        keyword,
+        string,
+        number,
+        comment,
+        "built-in": builtIn,
+        variable,
+        ...Object.fromEntries(engineIds.map((engine) => [engine, engines[engine].hue[isDarkMode ? 1 : 0]])),
     };
     for (const [name, colour] of Object.entries(colours)) {
         document.documentElement.style.setProperty(`--${name}`, colour);

@@ -1,13 +1,24 @@
 import { Tabs } from "radix-ui";
 import { Activity, Suspense, useEffect, useState, type ReactNode } from "react";
-import { activateTab, setTabState, useWorkspace, type Tab } from "../stores/workspaceStore.ts";
-import { tabKinds } from "../tabs/index.ts";
-import { listenForKeys } from "./commands.ts";
+import { Guard } from "../pieces/Guard.tsx";
+import { OpenMenuHost } from "../pieces/menus.tsx";
+import { Questions } from "../pieces/questions.tsx";
+import { Split } from "../pieces/Split.tsx";
+import { Toasts } from "../pieces/toasts.tsx";
+import { sideParts } from "../side/index.ts";
+import { Side } from "../side/Side.tsx";
+import { useAppStore } from "../stores/appStore.ts";
+import { activateTab, setTabState, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
+import { restoredTab } from "../tabs/restoredTab.ts";
+import { Finder } from "./Finder.tsx";
 import { LostConnection } from "./LostConnection.tsx";
 import { NoTabs } from "./NoTabs.tsx";
+import { SaveProblems } from "./SaveProblems.tsx";
 import { hideSplash } from "./splash.ts";
-import { TabFailure } from "./TabFailure.tsx";
 import { TabStrip } from "./TabStrip.tsx";
+
+/** Tabs that were in front last stay built, so that going back to them takes no time; the others give their memory back. */
+const mostBuilt = 6;
 
 /** Its effect runs only when everything beside it has loaded. */
 function Ready(): ReactNode {
@@ -16,38 +27,53 @@ function Ready(): ReactNode {
 }
 
 function TabContent({ tab }: { tab: Tab }): ReactNode {
-    const kind = tabKinds.get(tab.kind);
-    if (!kind) {
-        return <p className="notice">This version of Pelquin can't show a tab of the kind "{tab.kind}". It stays here for one that can.</p>;
-    }
-    return kind.render({ id: tab.id, state: kind.restore(tab.state), setState: (state) => setTabState(tab.id, state) });
+    const restored = restoredTab(tab);
+    return restored.kind ? (
+        restored.kind.render({ id: tab.id, state: restored.state, setState: (state) => setTabState(tab.id, state) })
+    ) : (
+        <p className="notice">{restored.failure}</p>
+    );
 }
 
-export function App(): ReactNode {
-    const { tabs, activeId, saveProblem } = useWorkspace();
-    useEffect(listenForKeys, []);
+const failedTab = (error: Error): ReactNode => (
+    <div className="notice">
+        <p>This tab could not be shown: {error.message}</p>
+        {/* Code that could not be loaded stays so until the window loads anew. */}
+        <button type="button" className="push-button" onClick={() => location.reload()}>
+            Try again
+        </button>
+    </div>
+);
 
-    // A tab's content is made when it is first shown and kept from then on.
-    const [shown, setShown] = useState<ReadonlySet<string>>(new Set());
-    if (activeId !== null && !shown.has(activeId)) {
-        setShown(new Set([...shown, activeId]));
+/** The tab in front, and behind it those that were there before. */
+function useBuiltTabs(activeId: string | null): string[] {
+    const [built, setBuilt] = useState<string[]>([]);
+    if (activeId === null || built[0] === activeId) {
+        return built;
     }
+    const next = [activeId, ...built.filter((id) => id !== activeId)].slice(0, mostBuilt);
+    setBuilt(next);
+    return next;
+}
 
+function Work(): ReactNode {
+    const { tabs, activeId } = useWorkspaceStore();
+    const built = useBuiltTabs(activeId);
     return (
-        <Tabs.Root className="workspace" value={activeId ?? ""} onValueChange={activateTab} activationMode="manual">
+        <Tabs.Root className="work" value={activeId ?? ""} onValueChange={activateTab} activationMode="manual">
             <TabStrip />
             <main>
                 {tabs
-                    .filter(({ id }) => shown.has(id))
+                    .filter(({ id }) => built.includes(id))
                     .map((tab) => (
                         <Activity key={tab.id} mode={tab.id === activeId ? "visible" : "hidden"}>
                             <Tabs.Content value={tab.id} forceMount tabIndex={-1} className="tab-content">
-                                <TabFailure>
+                                <Guard instead={failedTab} onFailure={hideSplash}>
                                     <Suspense fallback={null}>
                                         <TabContent tab={tab} />
                                         <Ready />
                                     </Suspense>
-                                </TabFailure>
+                                </Guard>
                             </Tabs.Content>
                         </Activity>
                     ))}
@@ -58,12 +84,24 @@ export function App(): ReactNode {
                     </>
                 )}
             </main>
-            {saveProblem !== undefined && (
-                <p className="save-problem" role="alert">
-                    The latest changes are not saved yet: {saveProblem}. They stay in this window, and Pelquin keeps trying.
-                </p>
-            )}
-            <LostConnection />
+            <SaveProblems />
         </Tabs.Root>
+    );
+}
+
+export function App(): ReactNode {
+    const isSideShown = useAppStore((state) => state.isSideShown) && sideParts.length > 0;
+    return (
+        <div className="workspace">
+            <Split name="side" direction="row" sized="first" size={256} least={180} leastRest={420} label="Width of the side area">
+                {isSideShown && <Side />}
+                <Work />
+            </Split>
+            <Finder />
+            <Questions />
+            <OpenMenuHost />
+            <Toasts />
+            <LostConnection />
+        </div>
     );
 }

@@ -1,21 +1,54 @@
 import { use, Suspense, useEffect, useRef, type ReactNode } from "react";
 import { backend } from "../backend/index.ts";
+import { rescueUnsaved } from "../stores/workspaceStore.ts";
+
+type End = { why: "openedElsewhere" | "ended"; rescued: number; failure?: string };
+
+const end = backend.lost.then(async (why): Promise<End> => {
+    try {
+        return { why, rescued: await rescueUnsaved() };
+    } catch (error) {
+        return { why, rescued: 0, failure: (error as Error).message };
+    }
+});
 
 function Notice(): ReactNode {
-    const lost = use(backend.lost);
+    const { why, rescued, failure } = use(end);
     const dialog = useRef<HTMLDialogElement>(null);
     // Modal: what would be typed behind it could no longer be saved.
     useEffect(() => dialog.current!.showModal(), []);
+    if (failure !== undefined) {
+        return (
+            <dialog className="dialog" ref={dialog}>
+                <h2>Pelquin has ended, and the latest changes are not saved.</h2>
+                <p>They could not be kept in this window's storage either: {failure}. Copy what you need before you close the window.</p>
+                <footer>
+                    <button type="button" className="push-button" onClick={() => dialog.current!.close()}>
+                        Look at the scripts
+                    </button>
+                </footer>
+            </dialog>
+        );
+    }
     return (
-        <dialog className="lost" ref={dialog} onCancel={(event) => event.preventDefault()}>
-            {lost === "ended" ? (
-                <p>Pelquin has ended. What you typed is saved; start it again to go on.</p>
+        <dialog className="dialog" ref={dialog} onCancel={(event) => event.preventDefault()}>
+            {why === "ended" ? (
+                <>
+                    <h2>Pelquin has ended.</h2>
+                    <p>
+                        {rescued === 0
+                            ? "What you typed is saved; start it again to go on."
+                            : `The latest changes of ${rescued === 1 ? "a script" : `${rescued} scripts`} are kept in this window's storage. Start Pelquin again, and they come back in tabs of their own.`}
+                    </p>
+                </>
             ) : (
                 <>
-                    <p>Pelquin is open in another window.</p>
-                    <button type="button" className="push-button" onClick={() => location.reload()}>
-                        Use it here
-                    </button>
+                    <h2>Pelquin is open in another window.</h2>
+                    <footer>
+                        <button type="button" className="push-button" onClick={() => location.reload()}>
+                            Use it here
+                        </button>
+                    </footer>
                 </>
             )}
         </dialog>

@@ -1,9 +1,18 @@
-import { Plus, X } from "lucide-react";
-import { DropdownMenu, Tabs } from "radix-ui";
+import { Tabs } from "radix-ui";
 import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
-import { activateTab, closeTab, openTab, useWorkspace, type Tab } from "../stores/workspaceStore.ts";
-import { tabKinds } from "../tabs/index.ts";
-import { commands, shownKeys } from "./commands.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Guard } from "../pieces/Guard.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
+import { EngineSign, Mark } from "../pieces/Signs.tsx";
+import { activateTab, moveTab, titleOf, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
+import { restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
+import type { TabKind } from "../tabs/tabKind.ts";
+import { closeWithQuestion, commandNow, hintOf } from "./commands.ts";
+import { dragTab } from "./dragTab.ts";
+import { shownKeys } from "./keys.ts";
+import { openList } from "./lists.ts";
+import { newTabEntries } from "./newTabs.ts";
 import { ThemeMenu } from "./ThemeMenu.tsx";
 
 const middleButton = 1;
@@ -11,104 +20,111 @@ const middleButton = 1;
 /** A click in the strip leaves the keys to the content. */
 const keepFocus = (event: MouseEvent): void => event.preventDefault();
 
+const tabCommands = ["renameTab", "moveTabLeft", "moveTabRight", null, "closeTab", "closeOthers", "reopenTab"] as const;
+
+const tabMenu = (): MenuEntries =>
+    tabCommands.map((id) => {
+        const command = id && commandNow(id);
+        return (
+            command && {
+                label: command.label,
+                keys: command.keys[0] && shownKeys(command.keys[0]),
+                run: command.applies ? command.run : undefined,
+            }
+        );
+    });
+
+/** The second line of a tab: where it works, and how it stands. */
+function Signs({ id, restored }: { id: string; restored: RestoredTab & { kind: TabKind<unknown> } }): ReactNode {
+    const { engine, place, isConnected, mark } = restored.kind.useSigns(id, restored.state);
+    return (
+        <small>
+            {engine && <EngineSign engine={engine} isConnected={isConnected} />}
+            <span>{place}</span>
+            {mark && <Mark kind={mark} />}
+        </small>
+    );
+}
+
 function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
-    const kind = tabKinds.get(tab.kind);
-    const Icon = kind?.icon;
     const handle = useRef<HTMLDivElement>(null);
+    const restored = restoredTab(tab);
+    const title = titleOf(tab);
     useEffect(() => {
         if (active) {
             handle.current!.scrollIntoView({ block: "nearest", inline: "nearest" });
         }
     }, [active]);
-    const close = (): void => void closeTab(tab.id);
+    const close = (): void => void closeWithQuestion(tab.id);
     return (
         <div className="tab" ref={handle} data-active={active} onAuxClick={({ button }) => button === middleButton && close()}>
             <Tabs.Trigger
                 value={tab.id}
-                title={kind ? `${tab.title}, ${kind.describe(kind.restore(tab.state))}` : tab.title}
+                data-hint={title}
                 onMouseDown={(event) => {
-                    if (event.button === 0) {
-                        keepFocus(event);
+                    keepFocus(event);
+                    if (event.button !== middleButton) {
                         activateTab(tab.id);
                     }
                 }}
+                onDoubleClick={() => openList("name")}
+                onContextMenu={(event) => openMenu(event, tabMenu())}
             >
-                {Icon && <Icon />}
-                <span>{tab.title}</span>
+                <Icon name={restored.kind ? restored.kind.icon : "warning"} />
+                <span className="tab-words">
+                    <span>{title}</span>
+                    {restored.kind && (
+                        <Guard instead={() => null}>
+                            <Signs id={tab.id} restored={restored} />
+                        </Guard>
+                    )}
+                </span>
             </Tabs.Trigger>
             <button
                 type="button"
                 tabIndex={-1}
-                aria-label={`Close ${tab.title}`}
-                title={`Close (${shownKeys(commands.closeTab)})`}
+                aria-label={`Close ${title}`}
+                data-hint={active ? hintOf("closeTab") : `Close ${title}`}
                 onMouseDown={keepFocus}
                 onClick={close}
             >
-                <X />
+                <Icon name="close" />
             </button>
         </div>
     );
 }
 
-function NewTabMenu(): ReactNode {
-    const latestClosed = useWorkspace(({ closed }) => closed.at(-1));
-    // Until the menu has gone it holds the focus, which a new tab's content takes.
-    const chosen = useRef<() => void>(undefined);
-    const choose = (open: () => void) => (): void => {
-        chosen.current = open;
-    };
-    const closed = (event: Event): void => {
-        if (chosen.current) {
-            event.preventDefault();
-            chosen.current();
-            chosen.current = undefined;
-        }
-    };
-    return (
-        <DropdownMenu.Root>
-            <DropdownMenu.Trigger
-                className="icon-button"
-                aria-label="New tab"
-                title={`New tab (${shownKeys(commands.newScript)} for a script)`}
-            >
-                <Plus />
-            </DropdownMenu.Trigger>
-            <DropdownMenu.Portal>
-                <DropdownMenu.Content className="menu" align="start" sideOffset={4} onCloseAutoFocus={closed}>
-                    {[...tabKinds].map(([id, { name, icon: Icon, beginnings }]) =>
-                        beginnings.map(({ label, state }) => (
-                            <DropdownMenu.Item key={`${id} ${label}`} onSelect={choose(() => openTab(id, name, state))}>
-                                <Icon />
-                                {label}
-                            </DropdownMenu.Item>
-                        )),
-                    )}
-                    {latestClosed && (
-                        <>
-                            <DropdownMenu.Separator />
-                            <DropdownMenu.Item onSelect={choose(commands.reopenTab.run)}>
-                                Reopen {latestClosed.title}
-                                <kbd>{shownKeys(commands.reopenTab)}</kbd>
-                            </DropdownMenu.Item>
-                        </>
-                    )}
-                </DropdownMenu.Content>
-            </DropdownMenu.Portal>
-        </DropdownMenu.Root>
-    );
-}
-
 export function TabStrip(): ReactNode {
-    const { tabs, activeId } = useWorkspace();
+    const { tabs, activeId } = useWorkspaceStore();
+    const strip = useRef<HTMLDivElement>(null);
+    useEffect(() => {
+        // React's own listener may not keep the wheel from doing anything else.
+        const element = strip.current!;
+        const scroll = (event: WheelEvent): void => {
+            event.preventDefault();
+            element.scrollLeft += event.deltaX + event.deltaY;
+        };
+        element.addEventListener("wheel", scroll, { passive: false });
+        return () => element.removeEventListener("wheel", scroll);
+    }, []);
     return (
-        <header className="tab-strip">
-            <Tabs.List className="tabs" aria-label="Work tabs" loop={false}>
+        <header className="tab-strip" data-region="tabs" onMouseDown={keepFocus}>
+            <Tabs.List
+                className="tabs"
+                aria-label="Work tabs"
+                loop={false}
+                ref={strip}
+                onPointerDown={(event) => dragTab(event, (from, to) => moveTab(tabs[from]!.id, to))}
+            >
                 {tabs.map((tab) => (
                     <TabHandle key={tab.id} tab={tab} active={tab.id === activeId} />
                 ))}
             </Tabs.List>
-            <NewTabMenu />
+            <MenuButton entries={newTabEntries}>
+                <IconButton icon="add" label="New tab" />
+            </MenuButton>
             <div className="strip-space" />
+            {tabs.length > 1 && <IconButton icon="choose" label={hintOf("tabs")} onClick={() => openList("tabs")} />}
             <ThemeMenu />
         </header>
     );

@@ -1,10 +1,10 @@
-import { Palette as PaletteIcon } from "lucide-react";
 import { Popover } from "radix-ui";
 import type { ReactNode } from "react";
+import { IconButton } from "../pieces/buttons.tsx";
 import { useAppStore } from "../stores/appStore.ts";
 import { paletteOf, themePresets, type Palette, type ThemePresetId } from "../theme/presets.ts";
 import type { ThemeMode } from "../utils/darkMode.ts";
-import { focusContent } from "./commands.ts";
+import { focusContent } from "./focus.ts";
 
 const modes: Record<ThemeMode, string> = { system: "System", light: "Light", dark: "Dark" };
 const presets: [ThemePresetId, string][] = [
@@ -31,8 +31,8 @@ export function ThemeMenu(): ReactNode {
     const { themeMode, setThemeMode, themePreset, setThemePreset, ownColour, setOwnColour, isDarkMode } = useAppStore();
     return (
         <Popover.Root>
-            <Popover.Trigger className="icon-button" aria-label="Theme" title="Theme">
-                <PaletteIcon />
+            <Popover.Trigger asChild>
+                <IconButton icon="theme" label="Theme" />
             </Popover.Trigger>
             <Popover.Portal>
                 <Popover.Content className="menu theme-menu" align="end" sideOffset={4} collisionPadding={8} onCloseAutoFocus={backToWork}>

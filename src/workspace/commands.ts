@@ -1,82 +1,192 @@
-import { closeTab, openTab, reopenTab, stepTab, useWorkspace } from "../stores/workspaceStore.ts";
+import {
+    reopenTab,
+    activateTab,
+    closeTab,
+    moveTab,
+    openTab,
+    stepTab,
+    titleOf,
+    useWorkspaceStore,
+    type Tab,
+} from "../stores/workspaceStore.ts";
+import { toggleSide } from "../stores/appStore.ts";
 import { tabKinds } from "../tabs/index.ts";
+import { restoredTab } from "../tabs/restoredTab.ts";
+import { focusContent, stepRegion } from "./focus.ts";
+import { isKeyOfBrowser, keysOf, shownKeys } from "./keys.ts";
+import { openList } from "./lists.ts";
 
+/** What can be done right now. */
 export interface Command {
+    id: string;
     label: string;
-    /** As people write them; the first is shown. "Ctrl" is the Command key on a Mac but for Ctrl+Tab. */
-    keys: string[];
+    keys: readonly string[];
+    applies: boolean;
+    /** Whether it runs again and again while its keys are held. */
+    repeats?: boolean;
     run: () => void;
 }
 
+interface WindowCommand {
+    label: string;
+    /** As people write them; the first is shown. "Ctrl" is the Command key on a Mac but for Ctrl+Tab. */
+    keys?: readonly string[];
+    applies?: () => boolean;
+    repeats?: boolean;
+    run: () => void;
+}
+
+const tabInFront = (): Tab | undefined => {
+    const { activeId, getTab } = useWorkspaceStore.getState();
+    return activeId === null ? undefined : getTab(activeId);
+};
+const hasTab = (): boolean => tabInFront() !== undefined;
+
 /** A new script is of the same language as the one in front. */
 function newScript(): void {
-    const { tabs, activeId } = useWorkspace.getState();
-    const inFront = tabs.find(({ id }) => id === activeId);
+    const inFront = tabInFront();
     const kind = tabKinds.get("script")!;
     openTab("script", kind.name, inFront?.kind === "script" ? inFront.state : kind.beginnings[0]!.state);
 }
 
-function closeActive(): void {
-    const { activeId } = useWorkspace.getState();
+/** Closes a tab unless it says that something would be lost and the user stays. */
+export async function closeWithQuestion(id: string): Promise<boolean> {
+    const tab = useWorkspaceStore.getState().getTab(id);
+    const restored = tab && restoredTab(tab);
+    if (restored?.kind?.mayClose && !(await restored.kind.mayClose(id, restored.state))) {
+        return false;
+    }
+    await closeTab(id);
+    return true;
+}
+
+function moveActive(step: 1 | -1): void {
+    const { tabs, activeId } = useWorkspaceStore.getState();
     if (activeId !== null) {
-        void closeTab(activeId);
+        moveTab(activeId, tabs.findIndex(({ id }) => id === activeId) + step);
     }
 }
 
-export function focusContent(): void {
-    const inFront = [...document.querySelectorAll('main [role="tabpanel"]')].find((panel) => panel.checkVisibility());
-    inFront?.querySelector<HTMLElement>(':is(textarea, input, select, button, [tabindex="0"])')?.focus();
-}
-
-/** Goes from the content to the strip of tabs and back. */
-function switchArea(): void {
-    if (document.activeElement?.closest("header")) {
-        focusContent();
-    } else {
-        document.querySelector<HTMLElement>('header :is([role="tab"][data-state="active"], .icon-button)')?.focus();
+async function closeOthers(): Promise<void> {
+    const { tabs, activeId } = useWorkspaceStore.getState();
+    for (const { id } of tabs) {
+        if (id !== activeId && !(await closeWithQuestion(id))) {
+            activateTab(id);
+            return;
+        }
     }
 }
 
-export const commands = {
+/** Those of the window itself. The tab in front brings its own, which go first where both have the same keys. */
+const windowCommands = {
+    commands: { label: "Find a command", keys: ["F1", "Ctrl+Shift+P"], run: () => openList("commands") },
     newScript: { label: "New script", keys: ["Ctrl+T", "Ctrl+N"], run: newScript },
-    closeTab: { label: "Close tab", keys: ["Ctrl+W", "Ctrl+F4"], run: closeActive },
-    reopenTab: { label: "Reopen closed tab", keys: ["Ctrl+Shift+T"], run: reopenTab },
-    nextTab: { label: "Next tab", keys: ["Ctrl+Tab", "Ctrl+PageDown"], run: () => stepTab(1) },
-    previousTab: { label: "Previous tab", keys: ["Ctrl+Shift+Tab", "Ctrl+PageUp"], run: () => stepTab(-1) },
-    switchArea: { label: "Go to the tabs or back", keys: ["F6"], run: switchArea },
-} as const satisfies Record<string, Command>;
+    closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },
+    closeOthers: {
+        label: "Close the other tabs",
+        applies: () => useWorkspaceStore.getState().tabs.length > 1,
+        run: () => void closeOthers(),
+    },
+    reopenTab: {
+        label: "Reopen the tab closed last",
+        keys: ["Ctrl+Shift+T"],
+        applies: () => useWorkspaceStore.getState().closed.length > 0,
+        run: reopenTab,
+    },
+    renameTab: { label: "Rename the tab", keys: ["Shift+F2"], applies: hasTab, run: () => openList("name") },
+    tabs: { label: "Find a tab", keys: ["Ctrl+P"], applies: hasTab, run: () => openList("tabs") },
+    nextTab: { label: "Next tab", keys: ["Ctrl+Tab", "Ctrl+PageDown"], repeats: true, run: () => stepTab(1) },
+    previousTab: { label: "Previous tab", keys: ["Ctrl+Shift+Tab", "Ctrl+PageUp"], repeats: true, run: () => stepTab(-1) },
+    moveTabRight: { label: "Move the tab to the right", keys: ["Ctrl+Shift+PageDown"], applies: hasTab, run: () => moveActive(1) },
+    moveTabLeft: { label: "Move the tab to the left", keys: ["Ctrl+Shift+PageUp"], applies: hasTab, run: () => moveActive(-1) },
+    nextRegion: { label: "Go to the next region", keys: ["F6"], repeats: true, run: () => stepRegion(1) },
+    previousRegion: { label: "Go to the previous region", keys: ["Shift+F6"], repeats: true, run: () => stepRegion(-1) },
+    side: {
+        label: "Show or hide the side area",
+        keys: ["Ctrl+B"],
+        run() {
+            toggleSide();
+            focusContent();
+        },
+    },
+} as const satisfies Record<string, WindowCommand>;
 
-/** These open the browser's own windows: downloads, bookmarks, printing. */
-const keysOfBrowser = new Set(["Ctrl+J", "Ctrl+P", "Ctrl+Shift+N", "Ctrl+Shift+O", "Ctrl+Shift+Delete"]);
+export type WindowCommandId = keyof typeof windowCommands;
 
-const onMac = navigator.platform.startsWith("Mac");
-
-function keysOf({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): string {
-    const command = onMac && key !== "Tab" ? metaKey : ctrlKey;
-    return [command ? "Ctrl" : "", altKey ? "Alt" : "", shiftKey ? "Shift" : "", key.length === 1 ? key.toUpperCase() : key]
-        .filter((part) => part !== "")
-        .join("+");
+function commandsOf(tab: Tab): Command[] {
+    const restored = restoredTab(tab);
+    if (!restored.kind) {
+        return [];
+    }
+    const { kind, state } = restored;
+    return Object.entries(kind.commands ?? {}).map(([id, { label, keys = [], applies, run }]) => ({
+        id,
+        label,
+        keys,
+        applies: applies?.(tab.id, state) ?? true,
+        run: () => run(tab.id, state),
+    }));
 }
 
-/** As the user's keyboard names them. */
-export const shownKeys = ({ keys }: Command): string =>
-    onMac ? keys[0]!.replace("Ctrl", "⌘").replace("Shift", "⇧").replaceAll("+", "") : keys[0]!;
+/** All commands as they are now, those of the tab in front first. */
+export function commandsNow(): Command[] {
+    const tab = tabInFront();
+    const ofWindow = Object.entries<WindowCommand>(windowCommands).map(([id, { label, keys = [], applies, repeats, run }]): Command => ({
+        id,
+        label,
+        keys,
+        applies: applies?.() ?? true,
+        repeats,
+        run,
+    }));
+    return [...(tab ? commandsOf(tab) : []), ...ofWindow];
+}
+
+export const commandNow = (id: string): Command | undefined => commandsNow().find((command) => command.id === id);
+
+/** A label with its keys, as tooltips say it. */
+export function hintOf(id: string): string {
+    const { label = "", keys: [first] = [] } = commandNow(id) ?? {};
+    return first === undefined ? label : `${label} (${shownKeys(first)})`;
+}
+
+export const titleInFront = (): string => {
+    const tab = tabInFront();
+    return tab ? titleOf(tab) : "";
+};
 
 function runCommandOf(event: KeyboardEvent): void {
-    const pressed = keysOf(event);
-    if (keysOfBrowser.has(pressed)) {
-        event.preventDefault();
+    // Whatever dialog or menu is open has the keys for itself.
+    if ((event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
+        if (isKeyOfBrowser(keysOf(event))) {
+            event.preventDefault();
+        }
+        return;
     }
-    const command = Object.values<Command>(commands).find(({ keys }) => keys.includes(pressed));
+    const pressed = keysOf(event);
+    const command = commandsNow().find(({ keys }) => keys.includes(pressed));
     if (command) {
         event.preventDefault();
         event.stopPropagation();
-        command.run();
+        if (command.applies && (command.repeats || !event.repeat)) {
+            command.run();
+        }
+    } else if (isKeyOfBrowser(pressed)) {
+        event.preventDefault();
     }
+}
+
+/** No page of ours has a use for the browser's menu; texts that can be edited have one of their own. */
+function refuseMenu(event: MouseEvent): void {
+    event.preventDefault();
 }
 
 /** Goes before the editor, which has its own use for some of the keys. Returns what stops the listening. */
 export function listenForKeys(): () => void {
     addEventListener("keydown", runCommandOf, { capture: true });
-    return () => removeEventListener("keydown", runCommandOf, { capture: true });
+    addEventListener("contextmenu", refuseMenu);
+    return () => {
+        removeEventListener("keydown", runCommandOf, { capture: true });
+        removeEventListener("contextmenu", refuseMenu);
+    };
 }

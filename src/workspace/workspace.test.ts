@@ -5,8 +5,8 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const window = windowForEachTest();
 const { scriptText } = window;
-const tabs = (): Promise<string[]> => window.page.getByRole("tab").allTextContents();
-const activeTab = (): Promise<string | null> => window.page.getByRole("tab", { selected: true }).textContent();
+const tabs = (): Promise<string[]> => window.page.locator(".tab-words > span").allTextContents();
+const activeTab = (): Promise<string | null> => window.page.locator('.tab[data-active="true"] .tab-words > span').textContent();
 
 test("a first start takes the very first key", async () => {
     expect(await tabs()).toEqual(["Script 1"]);
@@ -32,7 +32,7 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     expect(await activeTab()).toBe("Script 3");
     await window.page.keyboard.press("Control+Shift+T");
     await expect.poll(scriptText).toBe("two!");
-    expect(await tabs()).toEqual(["Script 1", "Script 3", "Script 2"]);
+    expect(await tabs()).toEqual(["Script 1", "Script 2", "Script 3"]);
 });
 
 test("after a reload in the middle of typing the keys go on where they were", async () => {

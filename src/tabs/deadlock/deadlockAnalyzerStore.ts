@@ -1,8 +1,8 @@
 import { create } from "zustand";
 import { DEFAULT_DEADLOCK_LIMITS, overBudgetError } from "../../deadlock/limits.ts";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
-import { openTab, readTabText, setTabState, useWorkspace, writeTabText } from "../../stores/workspaceStore.ts";
-import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, isDeadlockAnalyzerTab, type DeadlockState } from "./deadlockTab.tsx";
+import { onTabClosed, openTab, readTabText, setTabState, writeTabText } from "../../stores/workspaceStore.ts";
+import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, type DeadlockState } from "./deadlockTab.tsx";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
 export type DeadlockParseStatus = { step: "reading" } | { step: "refused"; message: string } | { step: "done"; incidentCount: number };
@@ -113,13 +113,7 @@ export function showIncident(tabId: string, incident: number): void {
     }
 }
 
-useWorkspace.subscribe(({ tabs }, before) => {
-    if (tabs !== before.tabs) {
-        const open = new Set(tabs.filter(isDeadlockAnalyzerTab).map(({ id }) => id));
-        const closed = [...getState().analyses.keys()].filter((tabId) => !open.has(tabId));
-        if (closed.length > 0) {
-            closed.forEach(endWorker);
-            setState(({ analyses }) => ({ analyses: new Map([...analyses].filter(([tabId]) => open.has(tabId))) }));
-        }
-    }
+onTabClosed(({ id }) => {
+    endWorker(id);
+    setState(({ analyses }) => ({ analyses: new Map([...analyses].filter(([tabId]) => tabId !== id)) }));
 });

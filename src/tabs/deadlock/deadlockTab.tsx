@@ -1,4 +1,3 @@
-import { Waypoints } from "lucide-react";
 import { lazy } from "react";
 import type { TabKind } from "../tabKind.ts";
 
@@ -12,13 +11,11 @@ export interface DeadlockState {
 export const DEADLOCK_ANALYZER_TAB_KIND = "deadlock";
 export const DEADLOCK_ANALYZER_TAB_TITLE = "Deadlock";
 
-export const isDeadlockAnalyzerTab = ({ kind }: { kind: string }): boolean => kind === DEADLOCK_ANALYZER_TAB_KIND;
-
 const DeadlockAnalyzerTab = lazy(() => import("./DeadlockAnalyzerTab.tsx"));
 
 export const deadlockTab: TabKind<DeadlockState> = {
     name: DEADLOCK_ANALYZER_TAB_TITLE,
-    icon: Waypoints,
+    icon: "deadlock",
     beginnings: [{ label: "Deadlock report", state: { source: "", incident: 0 } }],
     restore(stored) {
         const { source, incident } = (stored ?? {}) as { source?: unknown; incident?: unknown };
@@ -27,6 +24,6 @@ export const deadlockTab: TabKind<DeadlockState> = {
             incident: Number.isSafeInteger(incident) ? Math.max(0, incident as number) : 0,
         };
     },
-    describe: ({ source }) => source || "no report yet",
+    useSigns: (_, { source }) => ({ place: source || "no report yet" }),
     render: (props) => <DeadlockAnalyzerTab {...props} />,
 };

@@ -1,4 +1,3 @@
-import { FileCode } from "lucide-react";
 import { lazy } from "react";
 import { isLanguageId, scriptLanguages, type LanguageId } from "../../editor/languages.ts";
 import type { TabKind } from "../tabKind.ts";
@@ -11,7 +10,7 @@ const Script = lazy(() => import("./Script.tsx"));
 
 export const scriptTab: TabKind<ScriptState> = {
     name: "Script",
-    icon: FileCode,
+    icon: "script",
     beginnings: Object.entries(scriptLanguages).map(([language, { name }]) => ({
         label: `${name} script`,
         state: { language: language as LanguageId },
@@ -20,6 +19,6 @@ export const scriptTab: TabKind<ScriptState> = {
         const { language } = (stored ?? {}) as { language?: unknown };
         return { language: isLanguageId(language) ? language : "tsql" };
     },
-    describe: ({ language }) => scriptLanguages[language].name,
+    useSigns: (_, { language }) => ({ place: scriptLanguages[language].name }),
     render: (props) => <Script {...props} />,
 };

@@ -1,0 +1,63 @@
+import type { ReactNode } from "react";
+import { engines, type EngineId } from "../../language/engines.ts";
+import { Icon, type IconName } from "./Icon.tsx";
+
+/** The engine's letters; in outline while there is no connection. */
+export function EngineSign({ engine, isConnected = true }: { engine: EngineId; isConnected?: boolean }): ReactNode {
+    const { name, letters } = engines[engine];
+    const label = isConnected ? name : `${name}, not connected`;
+    return (
+        <i
+            className="engine"
+            data-off={!isConnected || undefined}
+            style={{ "--hue": `var(--${engine})` } as object}
+            role="img"
+            aria-label={label}
+        >
+            {letters}
+        </i>
+    );
+}
+
+interface BadgeProps {
+    /** "error" for what is dangerous, "pending" for what waits, "full" for the one that stands out. */
+    kind?: "error" | "pending" | "full";
+    icon?: IconName;
+    children: ReactNode;
+}
+
+export function Badge({ kind, icon, children }: BadgeProps): ReactNode {
+    return (
+        <span className="badge" data-kind={kind}>
+            {icon && <Icon name={icon} />}
+            {children}
+        </span>
+    );
+}
+
+/** A ring that turns. What it waits for stands beside it, or in the label. */
+export function Ring({ label }: { label?: string }): ReactNode {
+    return <i className="ring" role={label === undefined ? undefined : "img"} aria-label={label} />;
+}
+
+const marks = {
+    running: <Ring label="Running" />,
+    changed: <i className="changed-mark" role="img" aria-label="Not saved" />,
+    failed: (
+        <i className="failed-mark">
+            <Icon name="failed" label="Failed" />
+        </i>
+    ),
+};
+
+export const Mark = ({ kind }: { kind: keyof typeof marks }): ReactNode => marks[kind];
+
+/** How far something is, from 0 to 1. */
+export function Track({ share, label }: { share: number; label: string }): ReactNode {
+    const percent = Math.round(share * 100);
+    return (
+        <span className="track" role="progressbar" aria-label={label} aria-valuenow={percent}>
+            <i style={{ width: `${percent}%` }} />
+        </span>
+    );
+}

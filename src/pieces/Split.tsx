@@ -1,0 +1,103 @@
+import { useLayoutEffect, useRef, useState, type KeyboardEvent, type PointerEvent, type ReactNode } from "react";
+import { setSplitSize, useAppStore } from "../stores/appStore.ts";
+
+interface Props {
+    /** Its size is kept under this name, for all splits that share it. */
+    name: string;
+    /** Beside one another, or one above the other. */
+    direction: "row" | "column";
+    /** The side that keeps its size when the window changes. */
+    sized: "first" | "last";
+    /** In pixels, until the user chooses another. */
+    size: number;
+    least?: number;
+    /** What of the other side stays free at least. */
+    leastRest?: number;
+    /** What the bar between the two does, for who can't see it. */
+    label: string;
+    children: [first: ReactNode, last: ReactNode];
+}
+
+const keySteps: Record<string, number> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+const keyStep = 24;
+
+/** Two regions with a bar between them that moves by pointer and by arrow keys. Without one of them the other takes all. */
+export function Split({ name, direction, sized, size, least = 120, leastRest = 160, label, children: [first, last] }: Props): ReactNode {
+    const root = useRef<HTMLDivElement>(null);
+    const kept = useAppStore(({ splitSizes }) => splitSizes[name]) ?? size;
+    const [room, setRoom] = useState(Infinity);
+    const isSplit = Boolean(first) && Boolean(last);
+    useLayoutEffect(() => {
+        const observer = new ResizeObserver(([entry]) => {
+            const { width, height } = entry!.contentRect;
+            // A hidden tab measures 0.
+            if (width > 0 && height > 0) {
+                setRoom(direction === "row" ? width : height);
+            }
+        });
+        observer.observe(root.current!);
+        return () => observer.disconnect();
+    }, [direction]);
+
+    const most = Math.max(least, room - leastRest);
+    const within = (wanted: number): number => Math.round(Math.min(most, Math.max(least, wanted)));
+    const shown = within(kept);
+    const sign = sized === "first" ? 1 : -1;
+
+    function drag(down: PointerEvent<HTMLDivElement>): void {
+        const bar = down.currentTarget;
+        const axis = direction === "row" ? "clientX" : "clientY";
+        let next = shown;
+        // Only a style changes meanwhile; nothing renders until the bar is let go.
+        const move = (event: globalThis.PointerEvent): void => {
+            next = within(shown + sign * (event[axis] - down[axis]));
+            root.current!.style.setProperty("--size", `${next}px`);
+        };
+        bar.setPointerCapture(down.pointerId);
+        bar.addEventListener("pointermove", move);
+        bar.addEventListener(
+            "lostpointercapture",
+            () => {
+                bar.removeEventListener("pointermove", move);
+                setSplitSize(name, next);
+            },
+            { once: true },
+        );
+    }
+
+    function press(event: KeyboardEvent): void {
+        const step = keySteps[event.key];
+        const end = { Home: least, End: most }[event.key];
+        if (step !== undefined || end !== undefined) {
+            event.preventDefault();
+            setSplitSize(name, end ?? within(shown + sign * keyStep * step!));
+        }
+    }
+
+    return (
+        <div
+            className="split"
+            data-direction={direction}
+            data-sized={isSplit ? sized : undefined}
+            ref={root}
+            style={{ "--size": `${shown}px` } as object}
+        >
+            {first && <div className="split-side">{first}</div>}
+            {isSplit && (
+                <div
+                    role="separator"
+                    tabIndex={0}
+                    aria-label={label}
+                    aria-orientation={direction === "row" ? "vertical" : "horizontal"}
+                    aria-valuenow={shown}
+                    aria-valuemin={least}
+                    aria-valuemax={Number.isFinite(most) ? Math.round(most) : undefined}
+                    onPointerDown={drag}
+                    onKeyDown={press}
+                    onDoubleClick={() => setSplitSize(name, size)}
+                />
+            )}
+            {last && <div className="split-side">{last}</div>}
+        </div>
+    );
+}

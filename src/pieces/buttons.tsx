@@ -1,0 +1,59 @@
+import type { ReactNode } from "react";
+import { commandNow, hintOf } from "../workspace/commands.ts";
+import { Icon, type IconName } from "./Icon.tsx";
+
+interface IconButtonProps {
+    icon: IconName;
+    /** What it does; its keys may follow in brackets. */
+    label: string;
+    disabled?: boolean;
+    pressed?: boolean;
+    onClick?: () => void;
+}
+
+/** Passes what a menu gives to the button that opens it. */
+export function IconButton({ icon, label, disabled, pressed, onClick, ...given }: IconButtonProps): ReactNode {
+    return (
+        <button
+            {...given}
+            type="button"
+            className="icon-button"
+            aria-label={label}
+            data-hint={label}
+            aria-pressed={pressed}
+            disabled={disabled}
+            onClick={onClick}
+        >
+            <Icon name={icon} />
+        </button>
+    );
+}
+
+interface CommandButtonProps {
+    /** Of the window or of the tab in front. */
+    command: string;
+    icon: IconName;
+    /** A word or two; without them only the picture shows. */
+    children?: string;
+    /** "next" for the one likely step in a bar. */
+    kind?: "next" | "plain" | "quiet";
+}
+
+/** A command as a button: it knows its keys and whether it applies. */
+export function CommandButton({ command, icon, children, kind = "quiet" }: CommandButtonProps): ReactNode {
+    const now = commandNow(command);
+    const look = { next: "push-button", plain: "plain-button", quiet: children === undefined ? "icon-button" : "quiet-button" }[kind];
+    return (
+        <button
+            type="button"
+            className={look}
+            aria-label={children ?? now?.label}
+            data-hint={hintOf(command)}
+            disabled={!now?.applies}
+            onClick={() => commandNow(command)?.run()}
+        >
+            <Icon name={icon} />
+            {children !== undefined && <span>{children}</span>}
+        </button>
+    );
+}

@@ -1,0 +1,158 @@
+import { DropdownMenu } from "radix-ui";
+import { Fragment, useRef, type ReactNode } from "react";
+import { create } from "zustand";
+import { Icon, type IconName } from "./Icon.tsx";
+import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
+
+export interface MenuItem {
+    label: ReactNode;
+    icon?: IconName;
+    /** As `shownKeys` gives them. */
+    keys?: string;
+    /** Why it can't be chosen now; a few words, which stand in place of the keys. */
+    why?: string;
+    run?: () => void;
+    /** Items that open beside it. */
+    items?: MenuEntries;
+}
+
+/** Null is a line between groups, a text the heading of one. */
+export type MenuEntries = (MenuItem | string | null | false | undefined)[];
+
+function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () => void) => void }): ReactNode {
+    return entries.map((entry, at) => {
+        if (entry === null) {
+            return <DropdownMenu.Separator key={at} />;
+        }
+        if (typeof entry === "string") {
+            return (
+                <DropdownMenu.Label key={at} className="menu-head">
+                    {entry}
+                </DropdownMenu.Label>
+            );
+        }
+        if (!entry) {
+            return null;
+        }
+        const { label, icon, keys, why, run, items } = entry;
+        const content = (
+            <Fragment>
+                {icon && <Icon name={icon} />}
+                {label}
+                {(why ?? keys) && <kbd>{why ?? keys}</kbd>}
+            </Fragment>
+        );
+        return items ? (
+            <DropdownMenu.Sub key={at}>
+                <DropdownMenu.SubTrigger>
+                    {content}
+                    <Icon name="unfold" />
+                </DropdownMenu.SubTrigger>
+                <DropdownMenu.Portal>
+                    <DropdownMenu.SubContent className="menu" collisionPadding={8}>
+                        <Entries entries={items} choose={choose} />
+                    </DropdownMenu.SubContent>
+                </DropdownMenu.Portal>
+            </DropdownMenu.Sub>
+        ) : (
+            <DropdownMenu.Item key={at} disabled={why !== undefined || !run} onSelect={() => choose(run!)}>
+                {content}
+            </DropdownMenu.Item>
+        );
+    });
+}
+
+/** The chosen item runs when the menu has given back the focus, and may then move it. `back` gets it where no button opened the menu. */
+function MenuContent({ entries, align, back }: { entries: () => MenuEntries; align: "start" | "end"; back?: Element | null }): ReactNode {
+    useClearStuckBodyPointerEventsOnUnmount();
+    const chosen = useRef<() => void>(undefined);
+    return (
+        <DropdownMenu.Content
+            className="menu"
+            align={align}
+            sideOffset={4}
+            collisionPadding={8}
+            onCloseAutoFocus={(event) => {
+                const run = chosen.current;
+                chosen.current = undefined;
+                if (run || back) {
+                    event.preventDefault();
+                    (back as HTMLElement | undefined)?.focus();
+                    run?.();
+                }
+            }}
+        >
+            <Entries
+                entries={entries()}
+                choose={(run) => {
+                    chosen.current = run;
+                }}
+            />
+        </DropdownMenu.Content>
+    );
+}
+
+/** A button that opens a menu. The entries are asked for when it opens. */
+export function MenuButton({
+    children,
+    entries,
+    align = "start",
+}: {
+    children: ReactNode;
+    entries: () => MenuEntries;
+    align?: "start" | "end";
+}): ReactNode {
+    return (
+        <DropdownMenu.Root>
+            <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
+            <DropdownMenu.Portal>
+                <MenuContent entries={entries} align={align} />
+            </DropdownMenu.Portal>
+        </DropdownMenu.Root>
+    );
+}
+
+interface OpenMenu {
+    x: number;
+    y: number;
+    entries: MenuEntries;
+    /** Gets the focus back. */
+    before: Element | null;
+}
+
+const useOpenMenu = create<{ menu: OpenMenu | undefined }>(() => ({ menu: undefined }));
+
+interface Pointed {
+    clientX: number;
+    clientY: number;
+    currentTarget: EventTarget;
+    preventDefault(): void;
+}
+
+/** Answers a right click, or the menu key, with a menu at that place. */
+export function openMenu(event: Pointed, entries: MenuEntries): void {
+    event.preventDefault();
+    const { left, bottom } = (event.currentTarget as Element).getBoundingClientRect();
+    // The menu key has no place of its own.
+    const isByKey = event.clientX === 0 && event.clientY === 0;
+    useOpenMenu.setState({
+        menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, entries, before: document.activeElement },
+    });
+}
+
+/** Stands once in the window. */
+export function OpenMenuHost(): ReactNode {
+    const menu = useOpenMenu((state) => state.menu);
+    if (!menu) {
+        return null;
+    }
+    const { x, y, entries, before } = menu;
+    return (
+        <DropdownMenu.Root key={`${x} ${y}`} open onOpenChange={(open) => open || useOpenMenu.setState({ menu: undefined })}>
+            <DropdownMenu.Trigger className="menu-point" style={{ left: x, top: y }} tabIndex={-1} aria-hidden />
+            <DropdownMenu.Portal>
+                <MenuContent entries={() => entries} align="start" back={before} />
+            </DropdownMenu.Portal>
+        </DropdownMenu.Root>
+    );
+}

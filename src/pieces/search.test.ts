@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { search } from "./search.ts";
+
+const labels = ["Close the tab", "Close the other tabs", "Commit", "Run the script", "dbo.OrderLine", "Reopen the tab closed last"];
+
+/** The letters that fit stand in brackets. */
+const found = (typed: string): string[] =>
+    search(
+        labels.map((label) => ({ label })),
+        typed,
+        10,
+    ).map(({ item, marks }) => [...item.label].map((letter, at) => (marks.includes(at) ? `[${letter}]` : letter)).join(""));
+
+test.each([
+    ["", labels],
+    ["tab ", ["Close the [t][a][b]", "Reopen the [t][a][b] closed last", "Close the other [t][a][b]s"]],
+    ["OL", ["dbo.[O]rder[L]ine", "Re[o]pen the tab closed [l]ast"]],
+    ["ctt", ["[C]lose [t]he [t]ab", "[C]lose [t]he other [t]abs"]],
+    ["xyz", []],
+])("%j finds %j", (typed, expected) => {
+    expect(found(typed)).toEqual(expected);
+});

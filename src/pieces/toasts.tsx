@@ -1,0 +1,69 @@
+import type { ReactNode } from "react";
+import { createPortal } from "react-dom";
+import { create } from "zustand";
+import { Icon } from "./Icon.tsx";
+
+interface Toast {
+    id: number;
+    text: string;
+    failed?: boolean;
+    /** A way back, or a way on. */
+    action?: { label: string; run: () => void };
+}
+
+const useToasts = create<{ toasts: Toast[] }>(() => ({ toasts: [] }));
+const mostToasts = 5;
+let lastId = 0;
+
+const dismiss = (id: number): void => useToasts.setState(({ toasts }) => ({ toasts: toasts.filter((toast) => toast.id !== id) }));
+
+/** Tells what has happened, at the window's edge. Good news leaves by itself; what failed stays until it is closed. Returns what takes it away. */
+export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}): () => void {
+    const id = ++lastId;
+    useToasts.setState(({ toasts }) => ({ toasts: [...toasts.slice(1 - mostToasts), { id, text, ...more }] }));
+    return () => dismiss(id);
+}
+
+function ToastView({ toast: { id, text, failed, action } }: { toast: Toast }): ReactNode {
+    return (
+        // Its time is an animation, which stands still while the pointer or the focus is on any of them.
+        <li className="toast" data-failed={failed} onAnimationEnd={() => dismiss(id)}>
+            {failed && <Icon name="failed" label="Failed" />}
+            <span>{text}</span>
+            {action && (
+                <button
+                    type="button"
+                    className="quiet-button"
+                    onClick={() => {
+                        dismiss(id);
+                        action.run();
+                    }}
+                >
+                    {action.label}
+                </button>
+            )}
+            {failed && (
+                <button type="button" className="icon-button" aria-label="Close this message" onClick={() => dismiss(id)}>
+                    <Icon name="close" />
+                </button>
+            )}
+        </li>
+    );
+}
+
+/**
+ * Stands in the page from its start, for a live region that comes with its text isn't read aloud. It stands beside the
+ * dialogs, so that it is above them, and says `aria-live` in so many words, which keeps an open dialog from hiding it.
+ */
+export function Toasts(): ReactNode {
+    const { toasts } = useToasts();
+    return createPortal(
+        // A click that ends here is none outside of a dialog, and doesn't close it.
+        <ul className="toasts" role="status" aria-live="polite" aria-label="Messages" onPointerDown={(event) => event.stopPropagation()}>
+            {toasts.map((toast) => (
+                <ToastView key={toast.id} toast={toast} />
+            ))}
+        </ul>,
+        document.body,
+    );
+}

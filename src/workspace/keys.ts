@@ -1,0 +1,37 @@
+export const onMac = typeof navigator !== "undefined" && navigator.platform.startsWith("Mac");
+
+const macSigns: [string, string][] = [
+    ["Ctrl", "⌘"],
+    ["Shift", "⇧"],
+    ["Alt", "⌥"],
+    ["+", ""],
+];
+
+/** Keys as the user's keyboard names them. They are written with "Ctrl", which is the Command key on a Mac. */
+export const shownKeys = (keys: string): string =>
+    onMac ? macSigns.reduce((shown, [written, sign]) => shown.replaceAll(written, sign), keys) : keys;
+
+type Pressed = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
+
+/** What was pressed, written as commands write their keys. */
+export function keysOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }: Pressed): string {
+    // Ctrl+Tab is the same everywhere; and Alt makes other signs of the letters of a Mac.
+    const command = onMac && key !== "Tab" ? metaKey : ctrlKey;
+    const name = altKey && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
+    return [command && "Ctrl", altKey && "Alt", shiftKey && "Shift", name].filter(Boolean).join("+");
+}
+
+/**
+ * Keys that would reload the page, leave it or open one of the browser's own windows. Each of them is a command of ours or
+ * does nothing.
+ */
+const keysOfBrowser = new Set(
+    `F1 F3 F5 F7 F11 F12 Ctrl+F5 Shift+F5 Alt+ArrowLeft Alt+ArrowRight Alt+Home Ctrl+D Ctrl+E Ctrl+G Ctrl+H Ctrl+J Ctrl+K Ctrl+L Ctrl+M Ctrl+N Ctrl+O
+    Ctrl+P Ctrl+R Ctrl+S Ctrl+T Ctrl+U Ctrl+W Ctrl+F4 Ctrl+F Ctrl+Shift+A Ctrl+Shift+B Ctrl+Shift+C Ctrl+Shift+D Ctrl+Shift+Delete Ctrl+Shift+G Ctrl+Shift+I
+    Ctrl+Shift+J Ctrl+Shift+K Ctrl+Shift+M Ctrl+Shift+N Ctrl+Shift+O Ctrl+Shift+P Ctrl+Shift+R Ctrl+Shift+S Ctrl+Shift+T Ctrl+Shift+U Ctrl+Shift+W`.split(
+        /\s+/,
+    ),
+);
+
+/** The editor finds and goes to lines by keys that are the browser's elsewhere; it takes them before the browser does. */
+export const isKeyOfBrowser = (keys: string): boolean => keysOfBrowser.has(keys);

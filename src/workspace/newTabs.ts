@@ -1,0 +1,18 @@
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { openTab, reopenTab, titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { tabKinds } from "../tabs/index.ts";
+import { shownKeys } from "./keys.ts";
+
+/** All that a new tab can be. */
+export function newTabEntries(): MenuEntries {
+    const latestClosed = useWorkspaceStore.getState().closed.at(-1);
+    const beginnings = [...tabKinds].flatMap(([id, { name, icon, beginnings }]) =>
+        beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) })),
+    );
+    return [
+        ...beginnings,
+        ...(latestClosed
+            ? [null, { label: `Reopen ${titleOf(latestClosed)}`, icon: "undo" as const, keys: shownKeys("Ctrl+Shift+T"), run: reopenTab }]
+            : []),
+    ];
+}
