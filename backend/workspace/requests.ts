@@ -25,6 +25,15 @@ export interface SavedWorkspace {
     activeId: string | null;
 }
 
+/** In UTF-16 units; what stands at `to` stays. */
+export interface TextChange {
+    from: number;
+    to: number;
+    text: string;
+    /** Of the whole text before the change. */
+    length: number;
+}
+
 export interface WorkspaceRequests {
     /** `unlisted` are the ids of texts that no tab of the workspace names: a crash came between the two. */
     load: () => { workspace: SavedWorkspace; unlisted: string[] };
@@ -32,6 +41,8 @@ export interface WorkspaceRequests {
     /** "" when there is none. */
     readText: (tabId: string) => string;
     writeText: (tabId: string, text: string) => void;
+    /** For large texts, of which only a few letters change at a time. Refused when the text isn't the one that was changed. */
+    changeText: (tabId: string, change: TextChange) => void;
     /** Removes the text and its history. */
     removeText: (tabId: string) => void;
     /** What undo needs of the tab's past, in a form of the editor's own; no bytes when there is none. */
@@ -52,6 +63,7 @@ export const WORKSPACE_CHANNELS = {
     save: "workspace:save",
     readText: "workspace:read-text",
     writeText: "workspace:write-text",
+    changeText: "workspace:change-text",
     removeText: "workspace:remove-text",
     readHistory: "workspace:read-history",
     writeHistory: "workspace:write-history",

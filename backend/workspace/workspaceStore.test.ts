@@ -74,7 +74,7 @@ test("what can't be saved is refused before it touches what is", async () => {
 
 test("an id leads nowhere else, and a failed write is told and may be repeated", async () => {
     const store = createWorkspaceStore(folder);
-    expect(() => store.writeText("../../a", "")).toThrow("can't be the id of a tab");
+    await expect(store.writeText("../../a", "")).rejects.toThrow("can't be the id of a tab");
     rmSync(join(folder, "texts"), { recursive: true });
     await expect(store.writeText("a", "1")).rejects.toThrow("ENOENT");
     createWorkspaceStore(folder);

@@ -3,6 +3,7 @@ import { readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
+import { createTurns } from "../../desktop/turns.ts";
 import type { SavedTab, SavedWorkspace, WorkspaceRequests } from "./requests.ts";
 import { createHistories } from "./tabHistories.ts";
 
@@ -38,6 +39,8 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
     mkdirSync(textFolder, { recursive: true, mode: 0o700 });
     const files = createTextFiles();
     const histories = createHistories();
+    /** A change needs the text that was written before it; the next one needn't wait for the disk. */
+    const turns = createTurns();
 
     const fileOf = (tabId: string, ending: string): string => {
         if (typeof tabId !== "string" || !/^[\w-]{1,64}$/.test(tabId)) {
@@ -45,6 +48,8 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
         }
         return join(textFolder, tabId + ending);
     };
+
+    const readText = async (tabId: string): Promise<string> => (await files.read(fileOf(tabId, textEnding))) ?? "";
 
     return {
         async load() {
@@ -73,8 +78,23 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             }
             return files.write(workspaceFile, JSON.stringify(workspace));
         },
-        readText: async (tabId) => (await files.read(fileOf(tabId, textEnding))) ?? "",
-        writeText: (tabId, text) => files.write(fileOf(tabId, textEnding), text),
+        readText: (tabId) => turns.take(tabId, () => readText(tabId)),
+        async writeText(tabId, text) {
+            const file = fileOf(tabId, textEnding);
+            const writing = await turns.take(tabId, async () => ({ done: files.write(file, text) }));
+            await writing.done;
+        },
+        async changeText(tabId, { from, to, text, length }) {
+            const file = fileOf(tabId, textEnding);
+            const writing = await turns.take(tabId, async () => {
+                const before = await readText(tabId);
+                if (before.length !== length) {
+                    throw new Error(`The saved text has ${before.length} characters, and the changed one had ${length}. Write it whole.`);
+                }
+                return { done: files.write(file, before.slice(0, from) + text + before.slice(to)) };
+            });
+            await writing.done;
+        },
         async removeText(tabId) {
             await Promise.all([files.remove(fileOf(tabId, textEnding)), histories.remove(fileOf(tabId, historyEnding))]);
         },

@@ -1,6 +1,6 @@
 const retryAfterMs = 3000;
-/** Keeps a large text from being sent whole at every key press. */
-const charactersPerMs = 10_000;
+/** Keeps a large text from being read whole at every key press. */
+const charactersPerMs = 100_000;
 
 const pause = (ms: number): Promise<void> =>
     new Promise((resolve) => {

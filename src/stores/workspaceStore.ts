@@ -9,6 +9,7 @@ import {
 import { backend } from "../backend/index.ts";
 import { dropRescuedTexts, keepRescuedTexts, rescuedTexts } from "./rescuedTexts.ts";
 import { createSaver } from "./saver.ts";
+import { changeBetween } from "./textChange.ts";
 
 export type Tab = SavedTab;
 
@@ -48,7 +49,31 @@ function setProblem(key: string, message?: string): void {
     }
 }
 
-const tabTexts = createSaver(requests.writeText, setProblem);
+/** From this length on only what changed of a text is sent, so that the last key before the window closes is on its way at once. */
+const largeText = 100_000;
+/** Large texts as the back end has them when all that was sent has arrived. */
+const sentTexts = new Map<string, string>();
+
+function noteSent(id: string, text: string): void {
+    if (text.length < largeText) {
+        sentTexts.delete(id);
+    } else {
+        sentTexts.set(id, text);
+    }
+}
+
+async function sendText(id: string, text: string): Promise<void> {
+    const before = sentTexts.get(id);
+    noteSent(id, text);
+    try {
+        await (before === undefined ? requests.writeText(id, text) : requests.changeText(id, changeBetween(before, text)));
+    } catch (error) {
+        sentTexts.delete(id);
+        throw error;
+    }
+}
+
+const tabTexts = createSaver(sendText, setProblem);
 const workspaceSaver = createSaver((_key, workspace: SavedWorkspace) => requests.save(workspace), setProblem);
 
 function workspaceChanged(): void {
@@ -62,7 +87,13 @@ const newTabs = new Set<string>();
 
 /** The text that belongs to a tab; at once for a new one, so that it takes the very next key, and while the newest is still being saved. */
 export function readTabText(id: string): string | Promise<string> {
-    return newTabs.has(id) ? "" : (tabTexts.newest(id) ?? requests.readText(id));
+    return newTabs.has(id) ? "" : (tabTexts.newest(id) ?? readSavedText(id));
+}
+
+async function readSavedText(id: string): Promise<string> {
+    const text = await requests.readText(id);
+    noteSent(id, text);
+    return text;
 }
 
 /** Saves the text that belongs to a tab; `read` gives it when its turn comes. */
@@ -163,6 +194,7 @@ export async function closeTab(id: string): Promise<void> {
     });
     const isEmpty = (await readTabText(id)) === "";
     newTabs.delete(id);
+    sentTexts.delete(id);
     closeListeners.forEach((listener) => listener(tab));
     const { closed } = getState();
     const isStillClosed = closed.some((other) => other.id === id);

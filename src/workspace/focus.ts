@@ -26,9 +26,16 @@ export function focusContent(): void {
     }
 }
 
-/** Goes round the regions that the window and the tab in front have: side, tabs, bar, content, panel. */
-export function stepRegion(step: 1 | -1): void {
+/** Side, tabs, and what the tab in front names: bar, content, panel. One that names nothing is a region itself. */
+function regionsNow(): Element[] {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isThere);
+    const content = contentInFront();
+    return content && !regions.some((region) => content.contains(region)) ? [...regions, content] : regions;
+}
+
+/** Goes round the regions. */
+export function stepRegion(step: 1 | -1): void {
+    const regions = regionsNow();
     const from = regions.findLastIndex((region) => region.contains(document.activeElement));
     for (let tried = 1; tried <= regions.length; tried++) {
         const at = from < 0 && step < 0 ? regions.length - tried : from + step * tried;

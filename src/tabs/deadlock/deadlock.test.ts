@@ -84,7 +84,7 @@ test("reports are pasted and dropped, refused in words, and never replace anothe
 
     await drop(fixture("three-way-cycle.xml"));
     await expect.poll(heading).toContain("SPID 83, SPID 81, and SPID 82 waited for one another in a circle.");
-    expect(await window.page.getByRole("tab").allTextContents()).toEqual(["Script 1", "Deadlock 1", "Deadlock 2"]);
+    expect(await window.page.locator(".tab-words > span").allTextContents()).toEqual(["Script 1", "Deadlock 1", "Deadlock 2"]);
 });
 
 test("a report that takes too long is stopped and leaves the window free", async () => {
