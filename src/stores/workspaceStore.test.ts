@@ -24,6 +24,7 @@ import {
 
 const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
 const savedText = (id: string): string => readFileSync(join(userData, "workspace/texts", `${id}.txt`), "utf8");
+const problem = (): string | undefined => useWorkspaceStore.getState().saveProblems.get("no/id");
 const titles = (): string[] => useWorkspaceStore.getState().tabs.map(titleOf);
 let end: () => Promise<void>;
 
@@ -85,7 +86,6 @@ test("a change leads from any text to any other and never halves a character", (
 });
 
 test("as long as one text can't be saved the window says so, whatever else is saved, and the text can still be read", async () => {
-    const problem = (): string | undefined => useWorkspaceStore.getState().saveProblems.get("no/id");
     writeTabText("no/id", () => "typed");
     await expect.poll(problem).toContain("can't be the id of a tab");
     const other = openTab("script", "Script", null);
