@@ -81,7 +81,8 @@ test("a change leads from any text to any other and never halves a character", (
         const [before, after] = [random(), random()];
         const { from, to, text } = changeBetween(before, after);
         expect(before.slice(0, from) + text + before.slice(to), `${before} to ${after}`).toBe(after);
-        expect(text.isWellFormed(), `${before} to ${after}`).toBe(true);
+        // Half a character can't be encoded.
+        expect(() => encodeURIComponent(text), `${before} to ${after}`).not.toThrow();
     }
 });
 
