@@ -32,8 +32,9 @@ export interface AppWindowOptions {
     background: string;
 }
 
-/** How long the browser may take to close (ms), and to open. */
-const patience = 3000;
+/** How long (ms) the page may take to close, the browser to end, and to open. */
+const longestClosing = 2000;
+const longestEnd = 1000;
 const longestStart = 30_000;
 /** A page that crashes again within this time (ms) is left as it is, for the user to reload. */
 const crashPause = 10_000;
@@ -88,8 +89,8 @@ function whenExited(child: ChildProcess, tell: (reason: string) => void): Promis
 }
 
 /** False when it doesn't settle in time. */
-const soon = <Value>(promise: Promise<Value>): Promise<Value | false> =>
-    Promise.race([promise, wait(patience, false as const, { ref: false })]);
+const within = <Value>(ms: number, promise: Promise<Value>): Promise<Value | false> =>
+    Promise.race([promise, wait(ms, false as const, { ref: false })]);
 
 function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Error) => void } {
     let give!: () => void;
@@ -175,9 +176,9 @@ export async function openAppWindow({ profile, address, background }: AppWindowO
         async close() {
             // Closed together with its browser, the page has no time to keep what it could not send yet.
             devTools.call("Target.closeTarget", { targetId: page }).catch(() => {});
-            await soon(closed.given);
+            await within(longestClosing, closed.given);
             devTools.call("Browser.close").catch(() => {});
-            if (!(await soon(exited))) {
+            if (!(await within(longestEnd, exited))) {
                 child.kill("SIGKILL");
                 await exited;
             }

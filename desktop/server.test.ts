@@ -29,7 +29,7 @@ const root = "/place/";
 const folder = mkdtempSync(join(tmpdir(), "pelquin-page-"));
 const ipc = createIpc();
 const events = ipc.events<TestEvents>(TEST_EVENT_CHANNELS);
-const onShow = vi.fn(() => true);
+const onShow = vi.fn(() => ({ shown: true }));
 let server: RunningServer;
 
 beforeAll(async () => {

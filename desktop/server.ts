@@ -1,9 +1,12 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
 import { createReadStream } from "node:fs";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { pipeline } from "node:stream";
 import { WebSocketServer, type WebSocket } from "ws";
 import type { PageFile } from "./page.ts";
+import type { ShowAnswer } from "./runningProgram.ts";
 
 const largestMessage = 1 << 30;
 
@@ -25,8 +28,8 @@ export interface ServerOptions {
     place: string;
     page: Map<string, PageFile>;
     onWindow: (socket: WebSocket) => void;
-    /** Called when a second start asks for the running window; false when there is none, and nothing once the program is about to end. */
-    onShow: () => boolean | undefined;
+    /** Called when a second start asks for the running window. One that may take over is told when the program ends, and `gone` settles when it ends first. */
+    onShow: (build: string, gone: Promise<unknown>) => ShowAnswer;
 }
 
 export interface RunningServer {
@@ -92,7 +95,13 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
                 "This address needs the key of the running program. Start it again to open its window.\n",
             );
         } else if (request.method === "POST" && pathname === "/show") {
-            answer(200, { "Content-Type": "application/json" }, JSON.stringify({ shown: onShow(), proof: proofOf(key, "runningProgram") }));
+            const gone = once(response, "close");
+            const shown = onShow(searchParams.get("build") ?? "", gone);
+            response.writeHead(200, { ...commonHeaders, "Content-Type": "application/json" });
+            response.write(`${JSON.stringify({ ...shown, proof: proofOf(key, "runningProgram") })}\n`);
+            if (!shown.mayMakeWay) {
+                response.end();
+            }
         } else if (request.method !== "GET" && request.method !== "HEAD") {
             answer(405);
         } else if (pathname === "/open") {
@@ -108,9 +117,8 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
                 return;
             }
             response.writeHead(200, { ...commonHeaders, ...file.headers });
-            createReadStream(file.path)
-                .on("error", () => response.destroy())
-                .pipe(response);
+            // Closes the file, too, when the other side hangs up.
+            pipeline(createReadStream(file.path), response, () => {});
         }
     });
 

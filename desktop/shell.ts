@@ -1,12 +1,14 @@
 import { createHash, randomBytes } from "node:crypto";
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { openAppWindow, type AppWindow } from "./appWindow.ts";
 import type { IpcServer } from "./ipc.ts";
+import { addressOf, lastStartFile, type LastStart } from "./lastStart.ts";
+import type { Ownership } from "./onlyStart.ts";
 import { pageFiles } from "./page.ts";
+import type { ShowAnswer } from "./runningProgram.ts";
 import { createTextFiles } from "./safeFiles.ts";
-import { proofOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
+import { startServer, type RunningServer, type ServerOptions } from "./server.ts";
 import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 
 export interface ShellOptions {
@@ -14,58 +16,27 @@ export interface ShellOptions {
     /** The built page. */
     page: string;
     userData: string;
+    ownership: Ownership;
     /** False leaves it to the user to open the address in a browser. */
     openWindow: boolean;
 }
 
-export type Started =
-    /** Another start with the same user data runs already; `shown` when its window has been brought to the front. */
-    | { runsAlready: true; shown: boolean; address: string }
-    | { runsAlready: false; address: string; window: AppWindow | undefined; whyNoWindow: string | undefined; end: () => Promise<void> };
-
-interface LastStart {
-    port: number;
-    key: string;
-    place: string;
-    background: string;
+export interface Shell {
+    address: string;
+    window: AppWindow | undefined;
+    whyNoWindow: string | undefined;
+    /** `endAreas` is called when the window can ask for nothing more. Only after it another start may write the user data. */
+    end: (endAreas?: () => Promise<void>) => Promise<void>;
 }
-
-const addressOf = ({ port, key }: LastStart): string => `http://127.0.0.1:${port}/open?key=${key}`;
 
 const newSecret = (): string => randomBytes(32).toString("base64url");
 
-/** Of two first starts at the same moment the later one finds this port taken. */
+/** Below the ports that systems give to outgoing connections, so that it is free at the next start, too. */
 const firstPort = (userData: string): number => 10_000 + (createHash("sha256").update(userData).digest().readUInt16BE() % 20_000);
 
-/** The page's storage and its compiled code belong to its address, so every start takes the port and the place of the one before. */
-function readLastStart(file: string): LastStart | undefined {
-    try {
-        const { port, key, place, background } = JSON.parse(readFileSync(file, "utf8")) as Partial<LastStart>;
-        return Number.isInteger(port) && key && place && background ? { port: port!, key, place, background } : undefined;
-    } catch {
-        return undefined;
-    }
-}
-
-async function bringToFront({ port, key }: LastStart): Promise<{ shown: boolean } | undefined> {
-    try {
-        const answer = await fetch(`http://127.0.0.1:${port}/show?key=${proofOf(key, "secondStart")}`, {
-            method: "POST",
-            signal: AbortSignal.timeout(3000),
-        });
-        const { shown, proof } = (await answer.json()) as { shown?: boolean; proof: string };
-        return proof === proofOf(key, "runningProgram") && shown !== undefined ? { shown } : undefined;
-    } catch {
-        return undefined;
-    }
-}
-
-/** How long a start waits (ms) for one that is about to end, or hasn't written its key yet. */
-const patience = 3000;
-
-/** Takes the last start's port. When it is taken, either by a running Pelquin, or by a program that knows nothing of our key. */
-async function serve(options: ServerOptions, lastStartFile: string): Promise<RunningServer | { running: LastStart; shown: boolean }> {
-    for (const end = Date.now() + patience; Date.now() < end; await wait(100)) {
+/** Takes any other port when the usual one stays taken: a killed program may need a moment to give it back. */
+async function serve(options: ServerOptions): Promise<RunningServer> {
+    for (let tries = 0; tries < 5; tries++) {
         try {
             return await startServer(options);
         } catch (error) {
@@ -74,19 +45,17 @@ async function serve(options: ServerOptions, lastStartFile: string): Promise<Run
                 throw error;
             }
         }
-        const running = readLastStart(lastStartFile);
-        const answer = running && (await bringToFront(running));
-        if (answer) {
-            return { running, shown: answer.shown };
-        }
+        await wait(100);
     }
     return startServer({ ...options, port: 0 });
 }
 
-export async function startShell({ ipc, page, userData, openWindow }: ShellOptions): Promise<Started> {
-    const lastStartFile = join(userData, "last-start.json");
-    const { port, place, background } = readLastStart(lastStartFile) ?? {
-        port: firstPort(userData),
+/** How long (ms) the back end waits for its handlers when it ends. */
+const patience = 1000;
+
+export async function startShell({ ipc, page, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
+    const { usualPort, place, background } = ownership.last ?? {
+        usualPort: firstPort(userData),
         place: newSecret(),
         background: "Canvas",
     };
@@ -94,19 +63,16 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
     let window: AppWindow | undefined;
     let isEnding = false;
 
-    const onShow = (): boolean | undefined => {
+    const onShow = (): ShowAnswer => {
         window?.bringToFront();
-        return isEnding ? undefined : window !== undefined;
+        return isEnding ? {} : { shown: window !== undefined };
     };
-    const server = await serve({ port, key, place, page: pageFiles(page), onWindow: ipc.connect, onShow }, lastStartFile);
-    if ("running" in server) {
-        return { runsAlready: true, shown: server.shown, address: addressOf(server.running) };
-    }
-    const start = { port: server.port, key, place, background };
-    const address = addressOf(start);
+    const server = await serve({ port: usualPort, key, place, page: pageFiles(page), onWindow: ipc.connect, onShow });
+    const start: LastStart = { port: server.port, usualPort, place, key, background, process: process.pid };
     const files = createTextFiles();
-    const keepStart = (): Promise<void> => files.write(lastStartFile, JSON.stringify(start));
-    await keepStart();
+    const keepStart = (): Promise<void> => files.write(lastStartFile(userData), JSON.stringify(start));
+    // Where the disk is full, the window opens all the same. Only a second start won't find it.
+    await keepStart().catch(() => {});
     ipc.handle<ShellRequests>(SHELL_CHANNELS, {
         setBackground(colour) {
             start.background = colour;
@@ -114,6 +80,7 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
         },
     });
 
+    const address = addressOf(start);
     let whyNoWindow: string | undefined;
     if (openWindow) {
         try {
@@ -124,16 +91,19 @@ export async function startShell({ ipc, page, userData, openWindow }: ShellOptio
     }
 
     return {
-        runsAlready: false,
         address,
         window,
         whyNoWindow,
-        async end() {
+        async end(endAreas) {
             isEnding = true;
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
             await ipc.close(patience);
+            await endAreas?.();
+            start.ended = "closed";
+            await keepStart().catch(() => {});
             await server.close();
+            ownership.release();
         },
     };
 }

@@ -1,0 +1,121 @@
+import { execFileSync, spawn, type ChildProcess } from "node:child_process";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { encode } from "../desktop/wire.ts";
+import { buildApp } from "../tools/setup.mjs";
+
+let builtApp: string;
+beforeAll(async () => {
+    builtApp = await buildApp();
+}, 120_000);
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const apps: ChildProcess[] = [];
+afterAll(() => {
+    apps.forEach((app) => app.kill("SIGKILL"));
+    rmSync(folder, { recursive: true });
+});
+
+interface App {
+    process: ChildProcess;
+    output: () => string;
+    /** Settles when it has opened. */
+    address: Promise<string>;
+    ended: Promise<{ code: number | null; output: string }>;
+}
+
+function start(userData: string): App {
+    const child = spawn(process.execPath, [join(builtApp, "backend/main.js"), "--no-window"], {
+        env: { ...process.env, PELQUIN_DATA: userData },
+        stdio: ["ignore", "pipe", "pipe"],
+    });
+    apps.push(child);
+    let output = "";
+    const address = new Promise<string>((resolve) => {
+        for (const stream of [child.stdout, child.stderr]) {
+            stream.setEncoding("utf8").on("data", (text: string) => {
+                output += text;
+                const [found] = /(?<=^Pelquin is at )\S+/m.exec(output) ?? [];
+                if (found) {
+                    resolve(found);
+                }
+            });
+        }
+    });
+    const ended = new Promise<{ code: number | null; output: string }>((resolve) => {
+        child.on("close", (code) => resolve({ code, output }));
+    });
+    return { process: child, output: () => output, address, ended };
+}
+
+/** Asks for something that the disk never answers. */
+async function readDeadFile(userData: string, app: App): Promise<void> {
+    const address = await app.address;
+    execFileSync("mkfifo", [join(userData, "workspace/texts/dead.txt")]);
+    const opened = await fetch(address, { redirect: "manual" });
+    const { origin } = new URL(address);
+    const socket = new WebSocket(address.replace("http", "ws"), {
+        headers: { cookie: opened.headers.get("set-cookie")!.split(";")[0]!, origin },
+    });
+    await new Promise((resolve) => {
+        socket.on("open", resolve);
+    });
+    socket.on("error", () => {});
+    socket.send(encode({ id: 1, channel: "workspace:read-text", given: ["dead"] }));
+    await wait(200);
+}
+
+// These mostly wait, so they do it side by side.
+describe.concurrent("a start", () => {
+    test("beside one that is stopped writes nothing and says what to do", async () => {
+        const userData = join(folder, "stopped");
+        const first = start(userData);
+        await first.address;
+        first.process.kill("SIGSTOP");
+        const second = await start(userData).ended;
+        expect(second.code).toBe(1);
+        expect(second.output).toBe(
+            `Pelquin is running already (process ${first.process.pid}), but has not answered for 3 s.\n`
+                + `It may be busy: start again in a moment. If it stays silent, end process ${first.process.pid} and start again.\n`,
+        );
+        first.process.kill("SIGKILL");
+        await start(userData).address;
+    });
+
+    test("that can't have its folder says why in two lines", async () => {
+        const file = join(folder, "file");
+        writeFileSync(file, "");
+        const { code, output } = await start(file).ended;
+        expect([code, output]).toEqual([
+            1,
+            `Pelquin keeps your scripts and settings in ${file}, but that is a file.\n`
+                + "Change that, or name another folder in the environment variable PELQUIN_DATA.\n",
+        ]);
+    });
+
+    test("ends within five seconds whatever hangs, and at once when told twice", async () => {
+        const [once, twice] = ["once", "twice"].map((name) => {
+            mkdirSync(join(folder, name));
+            return start(join(folder, name));
+        });
+        await Promise.all([
+            readDeadFile(join(folder, "once"), once!),
+            readDeadFile(join(folder, "twice"), twice!),
+        ]);
+        const told = Date.now();
+        const lasted = async ({ ended }: App): Promise<number> => {
+            await ended;
+            return Date.now() - told;
+        };
+        once!.process.kill("SIGTERM");
+        twice!.process.kill("SIGTERM");
+        setTimeout(() => twice!.process.kill("SIGTERM"), 100);
+        expect(await lasted(twice!)).toBeLessThan(1000);
+        expect(await lasted(once!)).toBeLessThan(5500);
+        await start(join(folder, "once")).address;
+    });
+});

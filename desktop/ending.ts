@@ -1,0 +1,44 @@
+/** In ms. */
+const longestEnd = 5000;
+
+const endingSignals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
+/** An orderly exit waits for reads and look-ups under way, and one of a dead network share never ends. */
+function exitNow(): never {
+    for (const signal of endingSignals) {
+        process.removeAllListeners(signal);
+    }
+    if (process.getActiveResourcesInfo().some((name) => /^(FSReq|GetAddrInfoReq|GetNameInfoReq)/.test(name))) {
+        process.kill(process.pid, "SIGKILL");
+    }
+    process.exit();
+}
+
+/**
+ * Waits until the user closes the window or the system tells the program to stop, then ends it in good order: within
+ * five seconds, whatever still hangs, and at once when it is told again.
+ */
+export async function endWhenTold(closed: Promise<void> | undefined, end: () => Promise<void>): Promise<never> {
+    await new Promise<void>((resolve) => {
+        let isTold = false;
+        const tell = (): void => {
+            isTold = true;
+            resolve();
+        };
+        void closed?.then(tell);
+        for (const signal of endingSignals) {
+            process.on(signal, () => {
+                if (isTold) {
+                    exitNow();
+                }
+                tell();
+            });
+        }
+    });
+    setTimeout(() => {
+        console.error(`Pelquin gave up what had not ended after ${longestEnd / 1000} s.`);
+        exitNow();
+    }, longestEnd);
+    await end();
+    return exitNow();
+}

@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+
+const busy = 5;
+
+/**
+ * Locks a folder for this process; undefined when another one holds it. The system itself keeps the lock: a stopped or
+ * busy process still has it, a killed one hasn't. Node can't ask for such a lock, but SQLite does, on every system.
+ */
+export function lockFolder(folder: string): { release: () => void } | undefined {
+    const database = new DatabaseSync(join(folder, "lock"), { timeout: 0 });
+    try {
+        database.exec("BEGIN EXCLUSIVE");
+        return { release: () => database.close() };
+    } catch (error) {
+        database.close();
+        if ((error as { errcode?: number }).errcode === busy) {
+            return undefined;
+        }
+        throw error;
+    }
+}
