@@ -102,10 +102,7 @@ describe.concurrent("a start", () => {
             mkdirSync(join(folder, name));
             return start(join(folder, name));
         });
-        await Promise.all([
-            readDeadFile(join(folder, "once"), once!),
-            readDeadFile(join(folder, "twice"), twice!),
-        ]);
+        await Promise.all([readDeadFile(join(folder, "once"), once!), readDeadFile(join(folder, "twice"), twice!)]);
         const told = Date.now();
         const lasted = async ({ ended }: App): Promise<number> => {
             await ended;

@@ -39,6 +39,6 @@ export async function endWhenTold(closed: Promise<void> | undefined, end: () => 
         console.error(`Pelquin gave up what had not ended after ${longestEnd / 1000} s.`);
         exitNow();
     }, longestEnd);
-    await end();
+    await end().catch(console.error);
     return exitNow();
 }
