@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Target } from "../backend/connections/savedConnection.ts";
 import { createProcesses } from "../backend/processes/processes.ts";
-import type { Entry, SessionRequests, SessionState } from "../backend/sessions/requests.ts";
+import type { Entry, RunStatement, SessionRequests, SessionState } from "../backend/sessions/requests.ts";
 import { createSessions } from "../backend/sessions/sessions.ts";
 import type { Handlers } from "../desktop/requests.ts";
 
@@ -18,7 +18,7 @@ export interface WatchedSessions {
     /** Settles when what the window knows fits. */
     until: (owner: string, fits: (watched: Watched) => boolean) => Promise<Watched>;
     /** Runs statements and waits for their end. */
-    run: (owner: string, ...statements: string[]) => Promise<Watched>;
+    run: (owner: string, ...statements: (string | RunStatement)[]) => Promise<Watched>;
     /** The first rows of a result. */
     rows: (entry: Entry | undefined) => (string | null)[][];
     end: () => Promise<void>;
@@ -62,7 +62,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
         async run(owner, ...statements) {
             await handlers.run(
                 owner,
-                statements.map((text) => ({ text })),
+                statements.map((statement) => (typeof statement === "string" ? { text: statement } : statement)),
             );
             return until(owner, ({ state }) => state.run?.ms !== undefined);
         },

@@ -5,6 +5,10 @@ import type { Message, ResultColumn, Statement, TransactionState } from "./engin
 export interface RunStatement extends Statement {
     /** How often it runs, one time after the other; once unless given. */
     times?: number;
+    /** Whether the statements behind it run when it fails. After a cancel none does. */
+    goesOn?: boolean;
+    /** Is told in place of running anything. An error is a failure. */
+    message?: Message;
 }
 
 /** What a run leaves, in the order in which it happened. `statement` counts from 0. */

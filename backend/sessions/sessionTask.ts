@@ -73,8 +73,14 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         let hasFailed = false;
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
-            for (let time = 0; time < (statement.times ?? 1) && !hasFailed; time++) {
+            let succeeds = true;
+            for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
                 void report({ is: "statement", index, standing: standing() });
+                if (statement.message) {
+                    void report({ is: "entry", entry: { statement: index, kind: "message", ...statement.message } });
+                    succeeds = statement.message.severity !== "error";
+                    continue;
+                }
                 const since = Date.now();
                 const ms = (): number => Date.now() - since;
                 const kept: KeptResult[] = [];
@@ -105,12 +111,13 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms() }),
                 });
                 kept.forEach((result) => result.abandon());
-                hasFailed = !succeeded || isCancelled;
+                succeeds = succeeded && !isCancelled;
                 if (isSilent && succeeded) {
                     tell({ statement: index, kind: "done", ms: ms() });
                 }
             }
-            if (hasFailed) {
+            hasFailed ||= !succeeds;
+            if (isCancelled || (!succeeds && !statement.goesOn)) {
                 break;
             }
         }

@@ -43,3 +43,23 @@ test("a script leaves its results, counts and messages in their order, and its s
     expect(state).toMatchObject({ phase: "idle", transaction: "none", run: { statement: 3, failed: true } });
     expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 2 }]);
 });
+
+test("a run goes on behind a failure where it may, and messages stand between the results", async () => {
+    const { handlers, run } = watched;
+    await handlers.connect("tab", "shop");
+    const { state, entries } = await run(
+        "tab",
+        { text: "selec", goesOn: true, times: 3 },
+        { text: "", message: { severity: "info", text: "Now the products" } },
+        "select * from product",
+        { text: "", message: { severity: "error", text: "Not here" } },
+        "select 2",
+    );
+    expect(entries.map((entry) => (entry.kind === "message" ? entry.text : entry.kind))).toEqual([
+        'near "selec": syntax error',
+        "Now the products",
+        "result",
+        "Not here",
+    ]);
+    expect(state.run).toMatchObject({ failed: true, statement: 3 });
+});

@@ -1,7 +1,7 @@
 import type { EngineId } from "../engines.ts";
 import { withoutBlanksBehind } from "./blanks.ts";
 import { lexisOf } from "./lexes.ts";
-import type { Piece, Span } from "./pieces.ts";
+import type { Command, Piece, Span } from "./pieces.ts";
 import { quietStretches } from "./quietStretches.ts";
 import { variablesIn, type Variable } from "./variables.ts";
 
@@ -52,13 +52,14 @@ function written({ form }: Variable, value: string | undefined): string | undefi
 
 /**
  * What the server gets of a statement, or the arguments of a command: variables are filled in, and commands that stand amid
- * a statement are left out. A variable without a value stays as it is written.
+ * a statement are left out, or something else stands there. A variable without a value stays as it is written.
  */
 export function serverText(
     script: string,
     engine: EngineId,
     piece: Piece,
     valueOf: (variable: Variable) => string | undefined = () => undefined,
+    insteadOf: (command: Command) => string = () => "",
 ): ServerText {
     const isCommand = piece.kind === "command";
     const start = isCommand ? piece.argumentsStart : piece.start;
@@ -69,7 +70,7 @@ export function serverText(
             const { start, end } = variable;
             return { start, end, text: written(variable, valueOf(variable)) ?? script.slice(start, end) };
         }),
-        ...commands.map(({ start, end }) => ({ start, end, text: "" })),
+        ...commands.map((command) => ({ start: command.start, end: command.end, text: insteadOf(command) })),
         ...(engine === "oracle" && !isCommand ? lineJoins(own) : []).map((join) => ({
             ...join,
             start: join.start + start,

@@ -1,0 +1,273 @@
+import type { EngineId } from "../engines.ts";
+import { piecesOf, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
+import { goesOnByDefault, meanings } from "./meanings.ts";
+
+/** What of a script's run only the user or the disk knows. */
+export interface ScriptSurroundings {
+    /** Values for variables that have none, by their names; nothing when the user gives up. One without an answer stays as it is written. */
+    ask(variables: AskedVariable[]): Promise<ReadonlyMap<string, string> | undefined>;
+    /** The text of a script that another calls, and where it lies. `from` is the path of the calling one, where that counts. */
+    read(path: string, from: string | undefined): Promise<{ text: string; path: string }>;
+    /** Values from earlier runs of the same script. They are changed as the script says. */
+    variables: Map<string, string>;
+}
+
+export interface AskedVariable {
+    name: string;
+    /** What the script itself asks. */
+    prompt?: string;
+    /** It stands in a string, where it may be mere text. */
+    isInString: boolean;
+}
+
+/** One step of a run: a statement for the server, or a message in its place. */
+export interface RunStep {
+    /** Where in the script it stands; for a statement of another script, where that is called. */
+    span: Span;
+    text: string;
+    /** Where a place in `text` stands in the script. */
+    offsetOf: (place: number) => number;
+    times: number;
+    rows?: string;
+    /** Whether the run goes on when this fails. */
+    goesOn: boolean;
+    message?: { severity: "info" | "warning" | "error"; text: string };
+}
+
+/** Scripts that call one another in a circle end here. */
+const mostDepth = 20;
+
+/** An ended walk: the user gave up, or a command says so. */
+class Stopped extends Error {}
+
+interface Place {
+    text: string;
+    path?: string;
+    depth: number;
+    /** Where the calling command stands in the script that is run. */
+    calledAt?: Span;
+}
+
+const unquoted = (text: string): string => /^(['"])(.*)\1$/s.exec(text.trim())?.[2] ?? text.trim();
+
+class Walk {
+    public readonly steps: RunStep[] = [];
+    public readonly missing = new Map<string, AskedVariable>();
+    readonly #engine: EngineId;
+    readonly #surroundings: ScriptSurroundings;
+    readonly #variables: Map<string, string>;
+    readonly #asked: ReadonlyMap<string, string | undefined>;
+    #goesOn: boolean;
+
+    public constructor(engine: EngineId, surroundings: ScriptSurroundings, asked: ReadonlyMap<string, string | undefined>) {
+        this.#engine = engine;
+        this.#surroundings = surroundings;
+        this.#variables = new Map(surroundings.variables);
+        this.#asked = asked;
+        this.#goesOn = goesOnByDefault[engine];
+    }
+
+    public get variables(): ReadonlyMap<string, string> {
+        return this.#variables;
+    }
+
+    /** Those of psql differ by the case of their letters. */
+    #key(name: string): string {
+        return this.#engine === "pgsql" ? name : name.toLowerCase();
+    }
+
+    #need(variable: AskedVariable): string | undefined {
+        const key = this.#key(variable.name);
+        if (!this.#asked.has(key)) {
+            this.missing.set(key, this.missing.get(key) ?? variable);
+        }
+        return this.#asked.get(key);
+    }
+
+    readonly #valueOf = ({ name, form, isKept, isInString }: Variable): string | undefined => {
+        const key = this.#key(name);
+        const value = this.#variables.get(key) ?? (form === "existence" ? undefined : this.#need({ name, isInString }));
+        if (isKept && value !== undefined) {
+            this.#variables.set(key, value);
+        }
+        return value;
+    };
+
+    #add(place: Place, piece: Piece, step: Partial<RunStep>): void {
+        const span = place.calledAt ?? { start: piece.start, end: piece.end };
+        this.steps.push({ span, text: "", offsetOf: () => span.start, times: 1, goesOn: this.#goesOn, ...step });
+    }
+
+    #tell(place: Place, piece: Piece, severity: "info" | "warning" | "error", text: string): void {
+        this.#add(place, piece, { message: { severity, text }, goesOn: severity !== "error" });
+    }
+
+    /** Takes from pieces in front of those that run what they define. */
+    public define(place: Place, pieces: readonly Piece[]): void {
+        for (const piece of pieces) {
+            const meaning = piece.kind === "command" ? meanings[this.#engine].get(piece.name) : undefined;
+            if (piece.kind === "command" && (meaning === "define" || meaning === "undefine")) {
+                this.#setVariable(piece, serverText(place.text, this.#engine, piece, this.#valueOf).text);
+            }
+        }
+    }
+
+    public async run(place: Place, pieces: readonly Piece[]): Promise<void> {
+        for (const piece of pieces) {
+            if (piece.kind === "command") {
+                await this.#obey(place, piece);
+                continue;
+            }
+            const ending = piece.endedBy && meanings[this.#engine].get(piece.endedBy.name);
+            if (piece.endedBy && ending === undefined) {
+                this.#refuse(place, piece.endedBy);
+            }
+            const included = new Map<Command, string>();
+            for (const command of piece.commands ?? []) {
+                if (meanings[this.#engine].get(command.name) === "include") {
+                    included.set(command, (await this.#read(place, command)).text);
+                } else {
+                    await this.#obey(place, command);
+                }
+            }
+            const { text, offsetOf } = serverText(place.text, this.#engine, piece, this.#valueOf, (command) => included.get(command) ?? "");
+            this.#add(place, piece, {
+                text,
+                times: piece.times,
+                rows: piece.rows && place.text.slice(piece.rows.start, piece.rows.end),
+                ...(!place.calledAt && { offsetOf }),
+            });
+        }
+    }
+
+    #refuse(place: Place, command: Command): never {
+        this.#tell(
+            place,
+            command,
+            "error",
+            `"${command.name}" can't be done here, and what follows may rely on it. The run ended in front of it.`,
+        );
+        throw new Stopped();
+    }
+
+    async #read(place: Place, command: Command): Promise<Place> {
+        const [path = ""] = unquoted(serverText(place.text, this.#engine, command, this.#valueOf).text).split(/\s(?=[^\s]*$)/, 1);
+        if (this.missing.size > 0) {
+            return { text: "", depth: 0 };
+        }
+        if (place.depth === mostDepth) {
+            this.#tell(place, command, "error", `Scripts that call one another may do so ${mostDepth} deep; "${path}" is beyond.`);
+            throw new Stopped();
+        }
+        // Only these take the path from the script that they stand in.
+        const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
+        try {
+            const file = await this.#surroundings.read(path, isRelative ? place.path : undefined);
+            return { ...file, depth: place.depth + 1, calledAt: place.calledAt ?? { start: command.start, end: command.end } };
+        } catch (error) {
+            this.#tell(place, command, "error", (error as Error).message);
+            throw new Stopped();
+        }
+    }
+
+    #setVariable(command: Command, given: string): void {
+        const [, name = "", value] = /^([\w#$]+)\s*=?\s*(.*)$/s.exec(given) ?? [];
+        if (meanings[this.#engine].get(command.name) === "undefine") {
+            given.split(/\s+/).forEach((gone) => this.#variables.delete(this.#key(gone)));
+        } else if (name === "ON_ERROR_STOP") {
+            this.#goesOn = /^(?:off|0|false|no)$/i.test(value ?? "");
+        } else if (name !== "" && (value !== "" || this.#engine === "pgsql")) {
+            this.#variables.set(this.#key(name), unquoted(value ?? ""));
+        }
+    }
+
+    async #obey(place: Place, command: Command): Promise<void> {
+        const given = (): string => serverText(place.text, this.#engine, command, this.#valueOf).text;
+        switch (meanings[this.#engine].get(command.name)) {
+            case "include": {
+                const called = await this.#read(place, command);
+                await this.run(called, piecesOf(called.text, this.#engine));
+                break;
+            }
+            case "define":
+            case "undefine":
+                this.#setVariable(command, given());
+                break;
+            case "ask": {
+                // ACCEPT x [type] [DEFAULT value] PROMPT 'text'; \prompt 'text' x
+                const quoted = /(['"])(.*?)\1/.exec(command.arguments)?.[2];
+                const name = (this.#engine === "pgsql" ? /([\w]+)\s*$/ : /^([\w#$]+)/).exec(command.arguments)?.[1];
+                const value = name && this.#need({ name, isInString: false, ...(quoted && { prompt: quoted }) });
+                if (name && value !== undefined) {
+                    this.#variables.set(this.#key(name), value);
+                }
+                break;
+            }
+            case "execute": {
+                const [before, behind] = command.name === "execute" ? ["BEGIN ", "; END;"] : [`${command.name} `, ""];
+                this.#add(place, command, {
+                    text: before + given() + behind,
+                    offsetOf: (at) => Math.max(command.argumentsStart, Math.min(command.end, command.argumentsStart + at - before.length)),
+                });
+                break;
+            }
+            case "again":
+                this.#tell(place, command, "warning", `"${command.name}" would run the statement above once more, and was left out.`);
+                break;
+            case "say":
+                this.#tell(place, command, "info", this.#engine === "oracle" ? given() : unquoted(given()));
+                break;
+            case "onError":
+                this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(command.arguments);
+                break;
+            case "stop":
+                throw new Stopped();
+            case "nothing":
+                break;
+            case "skipped":
+                this.#tell(place, command, "warning", `"${command.name}" shows nothing here and was left out.`);
+                break;
+            default:
+                this.#refuse(place, command);
+        }
+    }
+}
+
+/**
+ * What comes of a script, or of some of its pieces, when it runs: its console's commands are obeyed, its variables filled in.
+ * Nothing when the user wouldn't give them values.
+ */
+export async function planRun(
+    {
+        text,
+        engine,
+        path,
+        pieces = piecesOf(text, engine),
+        before = [],
+    }: { text: string; engine: EngineId; path?: string; pieces?: readonly Piece[]; before?: readonly Piece[] },
+    surroundings: ScriptSurroundings,
+): Promise<RunStep[] | undefined> {
+    const asked = new Map<string, string | undefined>();
+    for (;;) {
+        const walk = new Walk(engine, surroundings, asked);
+        const place: Place = { text, path, depth: 0 };
+        walk.define(place, before);
+        try {
+            await walk.run(place, pieces);
+        } catch (error) {
+            if (!(error instanceof Stopped)) {
+                throw error;
+            }
+        }
+        if (walk.missing.size === 0) {
+            surroundings.variables.clear();
+            walk.variables.forEach((value, name) => surroundings.variables.set(name, value));
+            return walk.steps;
+        }
+        const answers = await surroundings.ask([...walk.missing.values()]);
+        if (!answers) {
+            return undefined;
+        }
+        walk.missing.forEach(({ name }, key) => asked.set(key, answers.get(name)));
+    }
+}
