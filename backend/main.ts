@@ -5,9 +5,13 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { createConnectionStore } from "./connections/connectionStore.ts";
+import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
+import { createSecretStore } from "./connections/secretStore.ts";
+import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
+import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
-import { readTarget } from "./savedConnections.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
@@ -24,8 +28,13 @@ async function main(): Promise<void> {
     // Areas may touch the user data from here on, and not before.
     const ipc = createIpc();
     registerWorkspaceIpcHandlers(ipc, userData);
+    const secrets = createSecretStore();
+    const networkSettings = createNetworkSettingsStore(userData, secrets);
+    registerNetworkIpcHandlers(ipc, networkSettings);
+    const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
+    registerConnectionsIpcHandlers(ipc, connections);
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
-    const sessions = createSessions({ processes, home: resultsHome(), targetOf: readTarget });
+    const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target });
     registerSessionIpcHandlers(ipc, sessions);
 
     const openWindow = !process.argv.includes("--no-window");

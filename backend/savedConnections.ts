@@ -1,8 +1,6 @@
 import { readFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { userDataFolder } from "../desktop/userData.ts";
-import type { SavedConnection as Connection, Target } from "./connections/savedConnection.ts";
 
 /** An entry of `connections.json`, as far as it is read here. */
 interface SavedConnection {
@@ -23,14 +21,4 @@ export function readSavedConnectionEngine(connectionId: string): string | undefi
     }
     const engine = (connections as (SavedConnection | null)[]).find((connection) => connection?.id === connectionId)?.engine;
     return typeof engine === "string" ? engine : undefined;
-}
-
-/** What a session needs to reach the server of a saved connection. */
-export async function readTarget(connectionId: string): Promise<Target> {
-    const connections = JSON.parse(await readFile(join(userDataFolder(), "connections.json"), "utf8")) as Connection[];
-    const connection = connections.find(({ id }) => id === connectionId);
-    if (!connection) {
-        throw new Error("This connection is no longer saved.");
-    }
-    return { connection, secrets: {} };
 }

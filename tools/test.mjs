@@ -11,6 +11,10 @@ async function needPrograms() {
     await needProgram("ssh", "openssh-client");
     await needProgram("/usr/sbin/sshd", "openssh-server");
     await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
+    if (process.platform === "linux") {
+        await needProgram("dbus-daemon");
+        await needProgram("gnome-keyring-daemon", "gnome-keyring");
+    }
     if (process.env.CI) {
         // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
         await needProgram("clang");

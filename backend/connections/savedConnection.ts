@@ -8,6 +8,8 @@ export interface SshTunnel {
     port?: number;
     user?: string;
     keyFile?: string;
+    /** There is a password, or a passphrase of the key, which the keyring has or the user knows. */
+    hasSecret?: boolean;
     /** Another SSH server on the way to this one. */
     through?: SshTunnel;
 }
@@ -23,6 +25,8 @@ export interface SavedConnection {
     host?: string;
     port?: number;
     user?: string;
+    /** There is a password, which the keyring has or the user knows. */
+    hasPassword?: boolean;
     /** The database that a session begins in; the service's name for Oracle. */
     database?: string;
     /** The file of a SQLite database. */
@@ -34,6 +38,8 @@ export interface SavedConnection {
     /** The name that the server's certificate has, where it is not `host`. */
     serverName?: string;
     tunnel?: SshTunnel;
+    /** The sessions' own time zone in place of the server's, by its name or offset. SQL Server and SQLite have none. */
+    timeZone?: string;
     /** Marked wherever the connection is shown. */
     production?: boolean;
     readOnly?: boolean;
@@ -42,8 +48,19 @@ export interface SavedConnection {
 /** What of a connection is secret. Kept apart from the connection, and never sent to the window. */
 export interface ConnectionSecrets {
     password?: string;
-    /** For the tunnel's servers, in the order in which they are reached: a password, or the passphrase of the key. */
-    tunnel?: string[];
+    /** For each server of the tunnel, by its `tunnelServerName`: a password, or the passphrase of the key. */
+    tunnel?: Record<string, string>;
+}
+
+export const tunnelServerName = ({ user = "", host, port }: SshTunnel): string => `${user}@${host}${port ? `:${port}` : ""}`;
+
+/** The tunnel's servers in the order in which they are reached. */
+export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
+    const servers: SshTunnel[] = [];
+    for (let server = tunnel; server; server = server.through) {
+        servers.unshift(server);
+    }
+    return servers;
 }
 
 /** What stands between this computer and all others. It leads to the database, or to the first SSH server. */
@@ -52,6 +69,7 @@ export interface Proxy {
     host: string;
     port: number;
     user?: string;
+    hasPassword?: boolean;
     /** Hosts that are reached without it; ".example.com" means all whose names end so. This computer always is. */
     direct?: string[];
 }

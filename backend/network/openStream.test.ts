@@ -9,7 +9,13 @@ import { text } from "node:stream/consumers";
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import ssh2 from "ssh2";
 import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from "../../tools/sshServer.ts";
-import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
+import {
+    tunnelServerName,
+    type ConnectionSecrets,
+    type SavedConnection,
+    type SshTunnel,
+    type Target,
+} from "../connections/savedConnection.ts";
 import { fingerprintOf } from "../ssh-tunnel/knownHosts.ts";
 import { SshTunnelError } from "../sshTunnelErrors.ts";
 import { addressOf } from "./openServer.ts";
@@ -49,9 +55,12 @@ async function expectWhole(stream: Duplex): Promise<void> {
     expect((await text(stream)) === sent).toBe(true);
 }
 
+const secretOf = (tunnel: SshTunnel, secret?: string): ConnectionSecrets =>
+    secret ? { tunnel: { [tunnelServerName(tunnel)]: secret } } : {};
+
 let echo: number;
-const through = (tunnel: SshTunnel, more: Partial<Target> = {}): Promise<Duplex> =>
-    openStream("127.0.0.1", echo, targetOf({ tunnel }, more));
+const through = (tunnel: SshTunnel, secret?: string, trustedHostKey?: string): Promise<Duplex> =>
+    openStream("127.0.0.1", echo, targetOf({ tunnel }, { secrets: secretOf(tunnel, secret), trustedHostKey }));
 /** The fault that ends a stream through the system's ssh, or "whole". */
 async function systemOutcome(host: string, port: number, more?: Partial<Target>): Promise<string | undefined> {
     const stream = await openStream("127.0.0.1", port, targetOf({ tunnel: { sign: "system", host } }, more));
@@ -204,12 +213,12 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         execFileSync("ssh-keygen", ["-q", "-H", "-f", known], { stdio: "ignore" });
         await expectWhole(await through(tunnelTo(first)));
         const locked = tunnelTo(first, { keyFile: lockedKey });
-        await expectWhole(await through(locked, { secrets: { tunnel: ["open sesame"] } }));
-        await expect(through(locked, { secrets: { tunnel: ["x"] } })).rejects.toMatchObject({ fault: "passphrase wrong" });
+        await expectWhole(await through(locked, "open sesame"));
+        await expect(through(locked, "x")).rejects.toMatchObject({ fault: "passphrase wrong" });
         await expect(through(locked)).rejects.toMatchObject({ fault: "passphrase wrong" });
         await expect(through(tunnelTo(first, { keyFile: join(folder, "none") }))).rejects.toMatchObject({ fault: "key unreadable" });
         const jump = tunnelTo(second, { keyFile: lockedKey, through: tunnelTo(first) });
-        await expectWhole(await through(jump, { secrets: { tunnel: [undefined as never, "open sesame"] } }));
+        await expectWhole(await through(jump, "open sesame"));
 
         const socket = join(folder, "agent");
         const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: ["ignore", "pipe", "ignore"] });
@@ -257,8 +266,8 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         writeFileSync(known, `[127.0.0.*]:${port} ${hostKey.public}\n`);
         for (const way of ["password", "keyboard-interactive"] as const) {
             ways = [way];
-            await expectWhole(await through(tunnel, { secrets: { tunnel: ['pa ss"1'] } }));
-            await expect(through(tunnel, { secrets: { tunnel: ["x"] } })).rejects.toMatchObject({ fault: "sign-in refused" });
+            await expectWhole(await through(tunnel, 'pa ss"1'));
+            await expect(through(tunnel, "x")).rejects.toMatchObject({ fault: "sign-in refused" });
         }
     });
 
@@ -268,8 +277,8 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         const tunnel = tunnelTo(first);
         const fingerprint = fingerprintOf(Buffer.from(first.hostKey.split(" ")[1] ?? "", "base64"));
         await expect(through(tunnel)).rejects.toMatchObject({ fault: "host unknown", about: { fingerprint } });
-        await expect(through(tunnel, { trustedHostKey: `${fingerprint}x` })).rejects.toMatchObject({ fault: "host unknown" });
-        await expectWhole(await through(tunnel, { trustedHostKey: fingerprint }));
+        await expect(through(tunnel, undefined, `${fingerprint}x`)).rejects.toMatchObject({ fault: "host unknown" });
+        await expectWhole(await through(tunnel, undefined, fingerprint));
         expect(readFileSync(known, "utf8")).toBe(`# mine\n[127.0.0.1]:${first.port} ${first.hostKey}\n`);
         await expectWhole(await through(tunnel));
 
@@ -281,7 +290,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
             [`@cert-authority ${line}${second.hostKey}`, "host certificate"],
         ] as const) {
             writeFileSync(known, list);
-            await expect(through(tunnel, { trustedHostKey: fault === "host unknown" ? undefined : fingerprint })).rejects.toMatchObject({
+            await expect(through(tunnel, undefined, fault === "host unknown" ? undefined : fingerprint)).rejects.toMatchObject({
                 fault,
             });
         }
@@ -311,7 +320,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         expect(await systemOutcome("-oProxyCommand=true", echo)).toBe("unclear");
         writeFileSync(join(folder, "authorized"), readFileSync(`${lockedKey}.pub`));
         expect(await systemOutcome("outer", echo)).toBe("sign-in refused");
-        expect(await systemOutcome("locked", echo, { secrets: { tunnel: ["open sesame"] } })).toBe("whole");
+        expect(await systemOutcome("locked", echo, { secrets: { tunnel: { "@locked": "open sesame" } } })).toBe("whole");
         writeFileSync(join(folder, "authorized"), `${readFileSync(`${lockedKey}.pub`)}${readFileSync(`${key}.pub`)}`);
         writeFileSync(list, `[127.0.0.1]:${first.port} ${second.hostKey}\n`);
         expect(await systemOutcome("outer", echo)).toBe("host changed");

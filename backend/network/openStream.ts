@@ -1,5 +1,5 @@
 import type { Duplex } from "node:stream";
-import type { SshTunnel, Target } from "../connections/savedConnection.ts";
+import { tunnelServerName, tunnelServers, type SshTunnel, type Target } from "../connections/savedConnection.ts";
 import type { SshTunnelEnd } from "../ssh-tunnel/sshTunnelHandshakeTypes.ts";
 import { openDirectSocket } from "./directSocket.ts";
 import { isReachedDirectly, openThroughProxy } from "./proxy.ts";
@@ -17,22 +17,13 @@ interface Tunnel {
 
 const tunnels = new WeakMap<Target, Promise<Tunnel>>();
 
-/** The tunnel's servers in the order in which they are reached. */
-function serversOf(tunnel: SshTunnel): SshTunnel[] {
-    const servers: SshTunnel[] = [];
-    for (let server: SshTunnel | undefined = tunnel; server; server = server.through) {
-        servers.unshift(server);
-    }
-    return servers;
-}
-
 async function openTunnel(tunnel: SshTunnel, { secrets, trustedHostKey }: Target, openFirst: Open): Promise<Tunnel> {
     let open = openFirst;
     const ends: (() => void)[] = [];
     const end = (): void => ends.forEach((endServer) => endServer());
     try {
-        for (const [index, server] of serversOf(tunnel).entries()) {
-            const secret = secrets.tunnel?.[index];
+        for (const server of tunnelServers(tunnel)) {
+            const secret = secrets.tunnel?.[tunnelServerName(server)];
             if (server.sign === "system") {
                 // It finds its own way, so it can only be the first.
                 const { openSystemSsh } = await import("../ssh-tunnel/systemSsh.ts");

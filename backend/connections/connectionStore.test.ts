@@ -1,0 +1,119 @@
+import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasKeyring, startKeyring } from "../../tools/keyring.ts";
+import { createNetworkSettingsStore } from "../network/networkSettingsStore.ts";
+import { createConnectionStore, type ConnectionStore } from "./connectionStore.ts";
+import { createSecretStore } from "./secretStore.ts";
+import type { SavedConnection } from "./savedConnection.ts";
+
+let folder: string;
+const ends: (() => void)[] = [];
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+});
+afterEach(() => {
+    ends.splice(0).forEach((end) => end());
+    vi.unstubAllEnvs();
+    rmSync(folder, { recursive: true });
+});
+
+/** As after a start of the program. */
+function start(): ConnectionStore {
+    const secrets = createSecretStore();
+    return createConnectionStore(folder, secrets, createNetworkSettingsStore(folder, secrets).proxy);
+}
+
+const shop: SavedConnection = {
+    id: "a",
+    engine: "pgsql",
+    name: "Shop",
+    host: "db",
+    user: "anna",
+    tunnel: { sign: "password", host: "inner", user: "b", through: { sign: "key", host: "outer", user: "a" } },
+};
+const secrets = { password: "pä🔑ss", tunnel: { "a@outer": "open sesame", "b@inner": "second word" } };
+
+test.skipIf(!hasKeyring)("secrets lie in the system's keyring and nowhere else", async () => {
+    const keyring = await startKeyring();
+    ends.push(keyring.end);
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", keyring.address);
+    await start().save(shop, secrets);
+    expect(await start().target("a")).toMatchObject({ connection: { ...shop, hasPassword: true }, secrets });
+
+    // What isn't given stays, what is empty goes, and what no server of the tunnel uses any more does, too.
+    const shorter: SavedConnection = {
+        ...shop,
+        hasPassword: true,
+        tunnel: { sign: "password", host: "inner", user: "b", hasSecret: true },
+    };
+    await start().save(shorter, { password: "" });
+    expect((await start().target("a")).secrets).toEqual({ tunnel: { "b@inner": "second word" } });
+
+    const settings = createNetworkSettingsStore(folder, createSecretStore());
+    await settings.save({ proxy: { kind: "http", host: "proxy", port: 3128, user: "p" } }, "proxy's word");
+    expect((await start().target("a")).proxy).toMatchObject({ host: "proxy", password: "proxy's word" });
+
+    for (const file of readdirSync(folder)) {
+        expect(readFileSync(join(folder, file), "utf8")).not.toMatch(/ word|sesame|🔑/);
+    }
+    expect((await start().state()).whyNoKeyring).toBeUndefined();
+    await start().remove("a");
+    await start().save(shop, {});
+    expect((await start().target("a")).secrets).toEqual({});
+});
+
+test("without a keyring the user is asked once, and told why", async () => {
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
+    await start().save(shop, secrets);
+    const store = start();
+    const both = Promise.all([store.target("a"), store.target("a")]);
+    await vi.waitFor(async () => expect((await store.state()).questions).toHaveLength(1));
+    expect((await store.state()).questions).toEqual([
+        {
+            connection: "a",
+            why: expect.stringContaining("asks once after each start") as string,
+            password: true,
+            tunnel: ["a@outer", "b@inner"],
+        },
+    ]);
+    await store.answer("a", secrets);
+    expect((await both).map((target) => target.secrets)).toEqual([secrets, secrets]);
+    expect((await store.target("a")).secrets).toEqual(secrets);
+
+    store.signInRefused("a");
+    const refused = store.target("a");
+    await vi.waitFor(async () =>
+        expect((await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]),
+    );
+    await store.answer("a", null);
+    await expect(refused).rejects.toThrow("no password was given for Shop");
+
+    // A change of something else doesn't forget that there is a password.
+    const later = start();
+    const [saved] = (await later.state()).connections;
+    await later.save({ ...saved!, name: "Shop live" }, {});
+    void later.target("a").catch(() => {});
+    await vi.waitFor(async () => expect((await later.state()).questions).toHaveLength(1));
+});
+
+test("what the program doesn't understand stays in the file", async () => {
+    vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
+    const path = join(folder, "connections.json");
+    writeFileSync(path, '[{"id": "x", "engine": "newer", "name": "X"}, null, {"id": "b", "engine": "sqlite", "name": "B", "more": 1}]');
+    const store = start();
+    expect((await store.state()).connections).toEqual([{ id: "b", engine: "sqlite", name: "B", more: 1 }]);
+    await Promise.all([store.save(shop, {}), store.save({ ...shop, id: "c" }, {}), store.remove("b")]);
+    expect((JSON.parse(readFileSync(path, "utf8")) as ({ id: string } | null)[]).map((entry) => entry?.id)).toEqual([
+        "x",
+        undefined,
+        "a",
+        "c",
+    ]);
+    writeFileSync(path, "[");
+    expect((await store.state()).connections).toEqual([]);
+    await store.save(shop, {});
+    expect(readFileSync(`${path}.unreadable`, "utf8")).toBe("[");
+    await expect(store.target("b")).rejects.toThrow("no longer saved");
+});

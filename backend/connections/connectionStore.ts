@@ -1,0 +1,180 @@
+import { createConnectionFile, hasId } from "./connectionFile.ts";
+import type { ConnectionsState, SecretQuestion } from "./requests.ts";
+import {
+    tunnelServerName,
+    tunnelServers,
+    type ConnectionSecrets,
+    type SavedConnection,
+    type SshTunnel,
+    type Target,
+} from "./savedConnection.ts";
+import type { SecretStore } from "./secretStore.ts";
+
+export interface ConnectionStore {
+    state(): Promise<ConnectionsState>;
+    /** Calls back after each change, until the returned function is called. */
+    onChange(listener: () => void): () => void;
+    save(connection: SavedConnection, given: ConnectionSecrets): Promise<void>;
+    remove(id: string): Promise<void>;
+    answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
+    /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
+    target(id: string): Promise<Target>;
+    /** To be told when the server refuses the sign-in: then the user is asked for the password before the next try. */
+    signInRefused(id: string): void;
+    /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
+    targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
+}
+
+interface Asked extends SecretQuestion {
+    /** Whoever needs the connection. */
+    waiting: ((secrets: ConnectionSecrets | null) => void)[];
+}
+
+function readSecrets(text: string | undefined): ConnectionSecrets {
+    try {
+        return text ? (JSON.parse(text) as ConnectionSecrets) : {};
+    } catch {
+        return {};
+    }
+}
+
+/** Given secrets go before kept ones; only those that the connection has a use for are left. */
+function joinSecrets({ tunnel }: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
+    const password = given.password ?? kept.password;
+    const servers = tunnelServers(tunnel).flatMap((server) => {
+        const name = tunnelServerName(server);
+        const secret = given.tunnel?.[name] ?? kept.tunnel?.[name];
+        return secret ? [[name, secret] as const] : [];
+    });
+    return { ...(password ? { password } : {}), ...(servers.length > 0 ? { tunnel: Object.fromEntries(servers) } : {}) };
+}
+
+/**
+ * Says in the connection which secrets it has, so that a missing one is noticed. One that can't be had just now is still
+ * there unless the user took it away.
+ */
+function mark(connection: SavedConnection, joined: ConnectionSecrets, given: ConnectionSecrets): SavedConnection {
+    const markServer = (server: SshTunnel): SshTunnel => {
+        const name = tunnelServerName(server);
+        const isKept = server.hasSecret && given.tunnel?.[name] === undefined;
+        return {
+            ...server,
+            hasSecret: joined.tunnel?.[name] || isKept ? true : undefined,
+            through: server.through && markServer(server.through),
+        };
+    };
+    const isKept = connection.hasPassword && given.password === undefined;
+    return {
+        ...connection,
+        hasPassword: joined.password || isKept ? true : undefined,
+        tunnel: connection.tunnel && markServer(connection.tunnel),
+    };
+}
+
+/** The saved connections and their secrets. `proxy` gives the network settings' proxy. */
+export function createConnectionStore(folder: string, secrets: SecretStore, proxy: () => Promise<Target["proxy"]>): ConnectionStore {
+    const file = createConnectionFile(folder);
+    const listeners = new Set<() => void>();
+    const refused = new Set<string>();
+    const questions = new Map<string, Asked>();
+    const tell = (): void => listeners.forEach((listener) => listener());
+
+    const targetOf = async (connection: SavedConnection, given: ConnectionSecrets): Promise<Target> => ({
+        connection,
+        secrets: joinSecrets(connection, readSecrets(await secrets.read(connection.id)), given),
+        proxy: await proxy(),
+    });
+
+    const whyAsked = (id: string): string => {
+        const noKeyring = secrets.whyNoKeyring();
+        return refused.has(id)
+            ? "The server refused the one that Pelquin has."
+            : noKeyring
+              ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
+              : "This computer's keyring doesn't have it.";
+    };
+
+    /** Settles when the user has answered; undefined when there is nothing to ask. */
+    function ask({ id, hasPassword, tunnel }: SavedConnection, known: ConnectionSecrets): Promise<ConnectionSecrets | null> | undefined {
+        const password = refused.has(id) || Boolean(hasPassword && !known.password);
+        const servers = tunnelServers(tunnel)
+            .filter((server) => server.hasSecret && !known.tunnel?.[tunnelServerName(server)])
+            .map(tunnelServerName);
+        if (!password && servers.length === 0) {
+            return undefined;
+        }
+        return new Promise((resolve) => {
+            const question = questions.get(id) ?? { connection: id, why: whyAsked(id), password, tunnel: servers, waiting: [] };
+            question.waiting.push(resolve);
+            questions.set(id, question);
+            tell();
+        });
+    }
+
+    function settle(id: string, given: ConnectionSecrets | null): void {
+        const waiting = questions.get(id)?.waiting ?? [];
+        questions.delete(id);
+        waiting.forEach((resolve) => resolve(given));
+    }
+
+    return {
+        async state() {
+            return {
+                connections: (await file.read()) ?? [],
+                questions: [...questions.values()].map(({ connection, why, password, tunnel }) => ({ connection, why, password, tunnel })),
+                whyNoKeyring: secrets.whyNoKeyring(),
+            };
+        },
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+        async save(connection, given) {
+            const joined = joinSecrets(connection, readSecrets(await secrets.read(connection.id)), given);
+            const hasAny = Object.keys(joined).length > 0;
+            await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
+            refused.delete(connection.id);
+            const marked = mark(connection, joined, given);
+            await file.change((entries) =>
+                entries.some((entry) => hasId(entry, connection.id))
+                    ? entries.map((entry) => (hasId(entry, connection.id) ? marked : entry))
+                    : [...entries, marked],
+            );
+            tell();
+        },
+        async remove(id) {
+            await file.change((entries) => entries.filter((entry) => !hasId(entry, id)));
+            await secrets.write(id, undefined);
+            settle(id, null);
+            tell();
+        },
+        async answer(id, given) {
+            const connection = (await file.read())?.find((entry) => entry.id === id);
+            if (given && connection) {
+                await secrets.write(id, JSON.stringify(joinSecrets(connection, readSecrets(await secrets.read(id)), given)));
+            }
+            refused.delete(id);
+            settle(id, given);
+            tell();
+        },
+        async target(id) {
+            const connection = (await file.read())?.find((entry) => entry.id === id);
+            if (!connection) {
+                throw new Error("This connection is no longer saved. Choose another one.");
+            }
+            const target = await targetOf(connection, {});
+            const answered = ask(connection, target.secrets);
+            if (!answered) {
+                return target;
+            }
+            if (!(await answered)) {
+                throw new Error(`Not connected: no password was given for ${connection.name}.`);
+            }
+            return targetOf(connection, {});
+        },
+        targetOf,
+        signInRefused(id) {
+            refused.add(id);
+        },
+    };
+}
