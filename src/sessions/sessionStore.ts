@@ -1,0 +1,155 @@
+import { create } from "zustand";
+import {
+    SESSION_CHANNELS,
+    type Entry,
+    type RunStatement,
+    type SessionRequests,
+    type SessionState,
+} from "../../backend/sessions/requests.ts";
+import { backend } from "../backend/index.ts";
+import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { onTabClosed } from "../stores/workspaceStore.ts";
+
+export interface Session {
+    state: SessionState;
+    /** What its last run left, in the order in which it happened. */
+    entries: readonly Entry[];
+}
+
+const noSession: Session = { state: { connection: null, phase: "none", transaction: "none" }, entries: [] };
+
+export const sessionRequests = backend.client<SessionRequests>(SESSION_CHANNELS);
+
+/** The sessions as the back end tells of them, by their owners: a tab's id, or that of an execution. Nothing here changes one. */
+export const useSessionStore = create<{ sessions: ReadonlyMap<string, Session> }>(() => ({ sessions: new Map() }));
+
+export const sessionOf = (owner: string): Session => useSessionStore.getState().sessions.get(owner) ?? noSession;
+
+/** Whoever shows only a part of a session is drawn anew only when that changes. */
+export const useSession = <Part>(owner: string, part: (session: Session) => Part): Part =>
+    useSessionStore(({ sessions }) => part(sessions.get(owner) ?? noSession));
+
+export const isRunning = ({ run }: SessionState): boolean => run !== undefined && run.ms === undefined;
+
+/** Follows all sessions until the window ends. */
+export function followSessions(): void {
+    sessionRequests
+        .watch()
+        .onPart(({ owner, state, from, entries }) =>
+            useSessionStore.setState(({ sessions }) => ({
+                sessions: new Map(sessions).set(owner, {
+                    state,
+                    entries: [...(sessions.get(owner)?.entries.slice(0, from) ?? []), ...entries],
+                }),
+            })),
+        )
+        // It ends with the back end, which the window tells in its own way.
+        .catch(() => {});
+}
+
+const failed = ({ message }: Error): unknown => tell(message, { failed: true });
+
+/** Opens a session, in place of a lost one, too. What comes of it the session itself tells. */
+export async function connectSession(owner: string, connection: string, database?: string): Promise<boolean> {
+    try {
+        await sessionRequests.connect(owner, connection, database);
+        return true;
+    } catch {
+        return false;
+    }
+}
+
+export const runStatements = (owner: string, statements: RunStatement[]): Promise<void> => sessionRequests.run(owner, statements);
+
+/** Stops what runs. Where the engine can't, it offers the harder way and says what that costs. */
+export async function cancelRun(owner: string): Promise<void> {
+    if (!(await sessionRequests.cancel(owner)) && isRunning(sessionOf(owner).state)) {
+        const stopped = new AbortController();
+        const stop = useSessionStore.subscribe(() => isRunning(sessionOf(owner).state) || stopped.abort());
+        const choice = await ask({
+            title: "The server hasn't stopped yet. End the session?",
+            text: "What it is doing can't be broken off in good order. With the session go its open transaction, its temporary tables and its settings.",
+            stay: "Wait",
+            choices: [{ id: "end", label: "End the session", kind: "danger" }],
+            signal: stopped.signal,
+        });
+        stop();
+        if (choice === "end") {
+            await sessionRequests.end(owner, false).catch(failed);
+        }
+    }
+}
+
+/** Settles when the run under way is over. */
+export function runEnded(owner: string): Promise<Session> {
+    return new Promise((resolve) => {
+        const look = (): boolean => {
+            const session = sessionOf(owner);
+            const hasEnded = !isRunning(session.state);
+            if (hasEnded) {
+                resolve(session);
+            }
+            return hasEnded;
+        };
+        if (!look()) {
+            const stop = useSessionStore.subscribe(() => look() && stop());
+        }
+    });
+}
+
+/** Ends the session and lets go of its results. */
+export async function forgetSession(owner: string): Promise<void> {
+    useSessionStore.setState(({ sessions }) => ({ sessions: new Map([...sessions].filter(([other]) => other !== owner)) }));
+    await sessionRequests.end(owner, true).catch(failed);
+}
+
+onTabClosed(({ id }) => {
+    if (useSessionStore.getState().sessions.has(id)) {
+        void forgetSession(id);
+    }
+});
+
+/** Asks where closing would lose something: a transaction that only the user can end, or a query that he waits for. */
+export async function maySessionEnd(owner: string, title: string, connection: string): Promise<boolean> {
+    const { state } = sessionOf(owner);
+    if (state.transaction !== "none") {
+        const rows = state.pendingRows
+            ? `${state.pendingRows.toLocaleString("en")} changed ${state.pendingRows === 1 ? "row" : "rows"}`
+            : "its changes";
+        const isFailed = state.transaction === "failed";
+        const choice = await ask({
+            title: `Close ${title}?`,
+            text: isFailed
+                ? `Its transaction on ${connection} has failed and can only be rolled back.`
+                : `Its transaction on ${connection} is open: ${rows}.`,
+            stay: "Stay",
+            choices: [
+                { id: "rollback", label: "Roll back and close" },
+                ...(isFailed ? [] : [{ id: "commit" as const, label: "Commit and close", kind: "next" as const }]),
+            ],
+        });
+        return choice !== undefined && endTransaction(owner, choice);
+    }
+    if (isRunning(state)) {
+        const choice = await ask({
+            title: `Close ${title}?`,
+            text: `It is running a query on ${connection}.`,
+            stay: "Stay",
+            choices: [{ id: "cancel", label: "Cancel the query and close" }],
+        });
+        return choice === "cancel";
+    }
+    return true;
+}
+
+/** Answers whether the server did it. */
+export async function endTransaction(owner: string, how: "commit" | "rollback"): Promise<boolean> {
+    try {
+        await runStatements(owner, [{ text: how === "commit" ? "COMMIT" : "ROLLBACK" }]);
+        return !(await runEnded(owner)).state.run?.failed;
+    } catch (error) {
+        failed(error as Error);
+        return false;
+    }
+}
