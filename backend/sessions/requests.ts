@@ -23,9 +23,10 @@ export type Entry = { statement: number } & (
           ms: number;
       }
     | ({ kind: "message" } & Message)
-    | { kind: "changed"; rows: number; ms: number }
+    /** `keyword` names the statement: "UPDATE". */
+    | { kind: "changed"; rows: number; ms: number; keyword?: string }
     /** The end of a statement that left nothing else. */
-    | { kind: "done"; ms: number }
+    | { kind: "done"; ms: number; keyword?: string }
 );
 
 /** A session without its entries: small, so it is always sent whole. */

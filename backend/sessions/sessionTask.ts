@@ -1,5 +1,6 @@
 // A session's process: it holds the connection to the server, runs scripts and keeps their results.
 import { setTimeout as wait } from "node:timers/promises";
+import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import type { Cell, EngineSession, Sink, Statement } from "./engineSession.ts";
 import { engineSessions } from "./engineSessions.ts";
@@ -13,6 +14,9 @@ const patience = 5000;
 /** How many blocks may be on their way to the back end, and how many cells a block has. */
 const blocksAhead = 4;
 const cellsInBlock = 5000;
+
+/** What a statement is called is told by its beginning, in UTF-16 units. */
+const longestHead = 10_000;
 
 const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let session: EngineSession | undefined;
@@ -74,6 +78,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
+            const keyword = statementKeyword(statement.text.slice(0, longestHead));
             for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
                 void report({ is: "statement", index, standing: standing() });
                 if (statement.message) {
@@ -108,12 +113,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                         return result;
                     },
                     message: (message) => tell({ statement: index, kind: "message", ...message }),
-                    changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms() }),
+                    changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
                 });
                 kept.forEach((result) => result.abandon());
                 succeeds = succeeded && !isCancelled;
                 if (isSilent && succeeded) {
-                    tell({ statement: index, kind: "done", ms: ms() });
+                    tell({ statement: index, kind: "done", ms: ms(), keyword });
                 }
             }
             hasFailed ||= !succeeds;
