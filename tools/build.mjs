@@ -25,6 +25,14 @@ const withoutOptionalParts = {
     load: (id) => (id.startsWith("\0absent:") ? `throw new Error("This build goes without native parts.");` : undefined),
 };
 
+/** SQL Server's driver loads 50 MB for ways of signing in that we don't offer. */
+const withoutAzureSignIn = {
+    name: "without-azure-sign-in",
+    enforce: "pre",
+    resolveId: (id) => (id.startsWith("@azure/") ? "\0empty" : undefined),
+    load: (id) => (id === "\0empty" ? "export default {};" : undefined),
+};
+
 const { platform, arch } = process;
 /** What of a native package runs on this system. */
 const isNeeded = (path) =>
@@ -45,7 +53,7 @@ try {
             logLevel: "warn",
             root,
             configFile: false,
-            plugins: [withoutOptionalParts],
+            plugins: [withoutOptionalParts, withoutAzureSignIn],
             ssr: { noExternal: true, external: nativePackages },
             build: {
                 ssr: true,

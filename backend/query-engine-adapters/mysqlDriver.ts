@@ -1,11 +1,10 @@
 // The client of MySQL and MariaDB, set so that it changes no value, and the one place that relies on its inner workings.
-import { readFileSync } from "node:fs";
-import { isIP } from "node:net";
 import type { Duplex } from "node:stream";
 import { createConnection, type Connection, type Query } from "mysql2";
-import { engines } from "../../language/engines.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { openStream } from "../network/openStream.ts";
+import { openServer } from "../network/openServer.ts";
+import { tlsOptions } from "../network/tlsOptions.ts";
+import { checkedName } from "./checkedName.ts";
 
 /** How long the server may take to greet and to let the user in, in milliseconds. */
 const signInLimit = 20_000;
@@ -39,26 +38,19 @@ export function watchEndOfResults(query: Query, ended: (warnings: number) => voi
 
 export async function connectMysql(target: Target): Promise<{ client: Connection; stream: Duplex }> {
     const { connection, secrets } = target;
-    const { host = "localhost", port = engines.mysql.port, authorities, serverName = host } = connection;
-    const tls = host.startsWith("/") ? "off" : (connection.tls ?? "verify");
-    const stream = await openStream(host, port, target);
+    // A local socket needs no proof.
+    const trust = connection.host?.startsWith("/") ? undefined : tlsOptions(connection);
+    const stream = await openServer(target);
     const client = createConnection({
         stream,
-        // With a stream of its own the driver only compares this with the certificate. It would not do so with an address
-        // of digits, unless a full stop ends it as it may end any name.
-        host: isIP(serverName) ? `${serverName}.` : serverName,
+        // With a stream given, this is only compared with the certificate.
+        host: checkedName(connection),
         user: connection.user ?? "",
         password: secrets.password ?? "",
         ...(connection.database && { database: connection.database }),
-        ...(tls === "off"
-            ? { allowPublicKeyRetrieval: true }
-            : {
-                  ssl: {
-                      rejectUnauthorized: tls === "verify",
-                      verifyIdentity: tls === "verify",
-                      ...(authorities && { ca: readFileSync(authorities, "utf8") }),
-                  },
-              }),
+        ...(trust
+            ? { ssl: { ca: trust.ca, rejectUnauthorized: trust.rejectUnauthorized, verifyIdentity: trust.rejectUnauthorized } }
+            : { allowPublicKeyRetrieval: true }),
         connectTimeout: signInLimit,
         charset: "utf8mb4",
         // The server can't ask for this machine's files, and counts the rows that changed, not those that were found.

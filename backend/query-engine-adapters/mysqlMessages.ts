@@ -1,4 +1,5 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
+import { placeOfWord, startOfLine } from "./places.ts";
 
 const syntaxError = 1064;
 /** The errors that name a column, table, database or routine of the statement first. */
@@ -14,19 +15,8 @@ function placeOfMistake(message: string, text: string): Place | undefined {
         const to = text.trimEnd().length;
         return to > 0 ? { from: to - 1, to } : undefined;
     }
-    let from = 0;
-    for (let left = Number(line) - 1; left > 0; left--) {
-        from = text.indexOf("\n", from) + 1;
-    }
-    from = text.indexOf(rest, from);
+    const from = text.indexOf(rest, startOfLine(text, Number(line)));
     return from < 0 ? undefined : { from, to: from + /^(?:[\p{L}\p{N}_$]+|[^])/u.exec(rest)![0].length };
-}
-
-/** Only where the name stands once, so that no other place is blamed. */
-function placeOfName(message: string, text: string): Place | undefined {
-    const name = /'([^']+)'/.exec(message)?.[1]?.split(".").at(-1)?.toLowerCase();
-    const [first, second] = [...text.matchAll(/[\p{L}\p{N}_$]+/gu)].filter(([word]) => word.toLowerCase() === name);
-    return first && !second ? { from: first.index, to: first.index + first[0].length } : undefined;
 }
 
 /** What the server says of a statement's error. */
@@ -35,7 +25,7 @@ export function mysqlError(code: number, message: string, text: string): Message
     if (code === syntaxError) {
         place = placeOfMistake(message, text);
     } else if (namingErrors.has(code)) {
-        place = placeOfName(message, text);
+        place = placeOfWord(text, /'([^']+)'/.exec(message)?.[1]?.split(".").at(-1) ?? "");
     }
     return { severity: "error", text: message, code: String(code), ...(place && { place }) };
 }

@@ -26,7 +26,7 @@ export type ValueKind =
 
 export interface ResultColumn {
     name: string;
-    /** As the engine writes it, with its length or precision: "numeric(10,2)". */
+    /** As the engine writes it, with its length or precision: "numeric(10,2)". An execution plan is a "plan", and alone in its result. */
     type: string;
     kind: ValueKind;
 }
@@ -54,6 +54,8 @@ export interface Statement {
     rows?: string;
     /** Values for the engine's own placeholders. The program's own queries use them, scripts don't. */
     parameters?: (string | number | null)[];
+    /** Tells how the server did it, too, as a result of its own behind the others, where the engine can. */
+    withPlan?: boolean;
 }
 
 export type TransactionState = "none" | "open" | "failed";

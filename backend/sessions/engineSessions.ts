@@ -3,6 +3,8 @@ import type { OpenSession } from "./engineSession.ts";
 
 /** What opens a session of each engine. A process loads the driver of its own engine only. */
 export const engineSessions = {
+    mssql: async () => (await import("../query-engine-adapters/mssqlSession.ts")).openMssqlSession,
+    mysql: async () => (await import("../query-engine-adapters/mysqlSession.ts")).openMysqlSession,
     pgsql: async () => (await import("./pgsqlSession.ts")).openPgsqlSession,
     sqlite: async () => (await import("./sqliteSession.ts")).openSqliteSession,
 } as const satisfies Partial<Record<EngineId, () => Promise<OpenSession>>>;

@@ -1,0 +1,82 @@
+import { Request, TYPES } from "tedious";
+import type { Sink, Statement } from "../sessions/engineSession.ts";
+import type { MssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
+import type { Lifeline } from "./lifeline.ts";
+import { onStatementEnd, type MssqlColumn, type MssqlConnection } from "./mssqlDriver.ts";
+import { mssqlMessage, type MssqlNotice } from "./mssqlMessages.ts";
+import { buildMssqlResultSetsFromRecordsets } from "./mssqlResultSets.ts";
+
+/** What a batch needs of its session. */
+export interface MssqlBatchSession {
+    connection: MssqlConnection;
+    lifeline: Lifeline;
+    statements: MssqlStatementMetadata;
+}
+
+/** The placeholders are `@p1`, `@p2` and so on. */
+function addParameters(request: Request, parameters: (string | number | null)[]): void {
+    for (const [index, value] of parameters.entries()) {
+        const numeric = Number.isInteger(value) ? TYPES.BigInt : TYPES.Float;
+        request.addParameter(`p${index + 1}`, typeof value === "number" ? numeric : TYPES.NVarChar, value);
+    }
+}
+
+async function runBatch({ connection, lifeline, statements }: MssqlBatchSession, batch: Statement, sink: Sink): Promise<boolean> {
+    const { text, parameters } = batch;
+    const results = buildMssqlResultSetsFromRecordsets(sink);
+    let hasFailed = false;
+    const tell = (notice: MssqlNotice) => {
+        hasFailed ||= notice.class > 10;
+        const message = mssqlMessage(notice, text);
+        if (message) {
+            sink.message(message);
+        }
+    };
+    const sent = new Promise<boolean>((resolve) => {
+        const request = new Request(text, (error) => {
+            if ((error as NodeJS.ErrnoException | undefined)?.code === "ECANCEL") {
+                sink.message({ severity: "info", text: "The server stopped the batch as asked." });
+            }
+            resolve(!error && !hasFailed);
+        });
+        request.on("columnMetadata", (columns) => results.begin(columns as MssqlColumn[]));
+        request.on("row", (row: { value: unknown }[]) => {
+            const busy = results.add(row);
+            if (busy) {
+                request.pause();
+                const goOn = () => request.resume();
+                busy.then(goOn, goOn);
+            }
+        });
+        onStatementEnd(request, (end) => {
+            const showedRows = results.end(end.sqlError ? "cut off" : "complete");
+            const changed = statements.statementEnded(end, showedRows, connection.inTransaction, (message) => sink.message(message));
+            if (changed !== undefined) {
+                sink.changed(changed);
+            }
+        });
+        if (parameters) {
+            addParameters(request, parameters);
+            connection.execSql(request);
+        } else {
+            connection.execSqlBatch(request);
+        }
+    });
+    connection.on("infoMessage", tell as never).on("errorMessage", tell as never);
+    try {
+        return await lifeline.whileAlive(sent);
+    } finally {
+        results.end("cut off");
+        connection.off("infoMessage", tell).off("errorMessage", tell);
+    }
+}
+
+/** Runs batches one after another, up to the first with an error. What they give is told in the order of the wire. */
+export async function runMssqlBatches(session: MssqlBatchSession, batches: Statement[], sink: Sink): Promise<boolean> {
+    for (const batch of batches) {
+        if (!(await runBatch(session, batch, sink))) {
+            return false;
+        }
+    }
+    return true;
+}

@@ -1,0 +1,127 @@
+import type { Cell, ResultColumn, ResultSink, Sink, ValueKind } from "../sessions/engineSession.ts";
+import type { MssqlColumn } from "./mssqlDriver.ts";
+
+/** The length of types that have none. */
+const unlimited = 0xffff;
+const rowVersion = 80;
+
+const integers: Partial<Record<number, string>> = { 1: "tinyint", 2: "smallint", 4: "int", 8: "bigint" };
+const spatialTypes = new Set(["geometry", "geography"]);
+
+/** Characters of two bytes for the national types. */
+const sized = (name: string, length = 0, bytes = 1): string => `${name}(${length === unlimited ? "max" : length / bytes})`;
+
+/** By the driver's names of the types: what the server calls it, and what it means. */
+function typeOf(column: MssqlColumn): [type: string, kind: ValueKind] {
+    const { precision, scale, dataLength = 0 } = column;
+    const name = column.type.name;
+    switch (name) {
+        case "IntN":
+            return [integers[dataLength] ?? "int", dataLength === 8 ? "number" : "integer"];
+        case "TinyInt":
+        case "SmallInt":
+        case "Int":
+            return [name.toLowerCase(), "integer"];
+        case "BigInt":
+            return ["bigint", "number"];
+        case "Bit":
+        case "BitN":
+            return ["bit", "boolean"];
+        case "FloatN":
+            return [dataLength === 4 ? "real" : "float", "number"];
+        case "MoneyN":
+            return [dataLength === 4 ? "smallmoney" : "money", "number"];
+        case "Real":
+        case "Float":
+        case "Money":
+        case "SmallMoney":
+            return [name.toLowerCase(), "number"];
+        case "NumericN":
+        case "DecimalN":
+            return [`${name === "NumericN" ? "numeric" : "decimal"}(${precision},${scale})`, "number"];
+        case "DateTimeN":
+            return [dataLength === 4 ? "smalldatetime" : "datetime", "timestamp"];
+        case "SmallDateTime":
+        case "DateTime":
+            return [name.toLowerCase(), "timestamp"];
+        case "Date":
+            return ["date", "date"];
+        case "Time":
+            return [`time(${scale})`, "time"];
+        case "DateTime2":
+            return [`datetime2(${scale})`, "timestamp"];
+        case "DateTimeOffset":
+            return [`datetimeoffset(${scale})`, "instant"];
+        case "VarChar":
+        case "Char":
+            return [sized(name.toLowerCase(), dataLength), "text"];
+        case "NVarChar":
+        case "NChar":
+            return [sized(name.toLowerCase(), dataLength, 2), "text"];
+        case "VarBinary":
+        case "Binary":
+            return [column.userType === rowVersion ? "rowversion" : sized(name.toLowerCase(), dataLength), "binary"];
+        case "Image":
+            return ["image", "binary"];
+        case "Xml":
+            return ["xml", "xml"];
+        case "Variant":
+            return ["sql_variant", "text"];
+        case "UDT": {
+            const own = column.udtInfo?.typeName ?? "udt";
+            return [own, spatialTypes.has(own) ? "spatial" : "binary"];
+        }
+        default:
+            return [name.toLowerCase(), "text"];
+    }
+}
+
+/** The driver gives the values that it reads exactly in its own form. */
+function cellOf(value: unknown): Cell {
+    if (value === null || typeof value === "string" || value instanceof Uint8Array) {
+        return value;
+    }
+    return typeof value === "boolean" ? String(Number(value)) : String(value);
+}
+
+const planBegins = "<ShowPlanXML";
+
+/** Takes the driver's record sets as they stream and gives them on as results. */
+export interface MssqlResultSets {
+    begin(columns: MssqlColumn[]): void;
+    add(row: { value: unknown }[]): Promise<void> | undefined;
+    /** Answers whether there was one. */
+    end(state: "complete" | "cut off"): boolean;
+}
+
+export function buildMssqlResultSetsFromRecordsets(sink: Sink): MssqlResultSets {
+    let columns: ResultColumn[] | undefined;
+    let result: ResultSink | undefined;
+    return {
+        begin(described) {
+            columns = described.map((column) => {
+                const [type, kind] = typeOf(column);
+                return { name: column.colName, type, kind };
+            });
+            // One column may be a plan. Its name isn't documented, so that only the value can tell.
+            result = columns.length > 1 ? sink.result(columns) : undefined;
+        },
+        add(row) {
+            const cells = row.map(({ value }) => cellOf(value));
+            if (!result) {
+                const isPlan = typeof cells[0] === "string" && cells[0].startsWith(planBegins);
+                result = sink.result(isPlan ? [{ ...columns![0]!, type: "plan", kind: "xml" }] : columns!);
+            }
+            return result.add(cells);
+        },
+        end(state) {
+            if (!columns) {
+                return false;
+            }
+            (result ?? sink.result(columns)).end(state);
+            columns = undefined;
+            result = undefined;
+            return true;
+        },
+    };
+}

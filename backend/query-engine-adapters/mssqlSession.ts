@@ -1,0 +1,60 @@
+import { Request } from "tedious";
+import type { OpenSession } from "../sessions/engineSession.ts";
+import { createMssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
+import { Lifeline, whyLost } from "./lifeline.ts";
+import { executeMssqlWithActualPlan } from "./mssqlActualPlanExecution.ts";
+import { runMssqlBatches } from "./mssqlBatchExecution.ts";
+import { connectMssql } from "./mssqlDriver.ts";
+
+/** By the first part of the version. */
+const releases: Partial<Record<string, string>> = { 11: "2012", 12: "2014", 13: "2016", 14: "2017", 15: "2019", 16: "2022", 17: "2025" };
+
+const azure: Partial<Record<string, string>> = { 5: "Azure SQL Database", 8: "Azure SQL Managed Instance" };
+
+const whoAnswers =
+    "select @@spid, cast(serverproperty('ProductVersion') as nvarchar(128)), cast(serverproperty('EngineEdition') as nvarchar(128))";
+
+export const openMssqlSession: OpenSession = async (target, onLost) => {
+    const lifeline = new Lifeline(onLost);
+    const { connection, stream, database } = await connectMssql(target);
+    connection.on("error", (error) => lifeline.lose(whyLost(stream, error)));
+    connection.on("end", () => lifeline.lose(whyLost(stream)));
+    const session = { connection, lifeline, statements: createMssqlStatementMetadata() };
+    (connection as NodeJS.EventEmitter).on("rollbackTransaction", () => session.statements.transactionRolledBack());
+
+    let facts: string[] = [];
+    await runMssqlBatches(session, [{ text: whoAnswers }], {
+        result: () => ({
+            add(row) {
+                facts = row.map(String);
+                return undefined;
+            },
+            end() {},
+        }),
+        message() {},
+        changed() {},
+    });
+    const [number = "", version = "", edition = ""] = facts;
+    const release = releases[version.split(".", 1)[0]!];
+    return {
+        server: azure[edition] ?? `SQL Server ${release ? `${release} (${version})` : version}`,
+        number,
+        run: (statement, sink) =>
+            statement.withPlan ? executeMssqlWithActualPlan(session, statement, sink) : runMssqlBatches(session, [statement], sink),
+        ping: () =>
+            lifeline.whileAlive(
+                new Promise((resolve, reject) => {
+                    // An empty batch leaves @@ROWCOUNT and @@ERROR alone.
+                    connection.execSqlBatch(new Request("", (error) => (error ? reject(error) : resolve())));
+                }),
+            ),
+        cancel: () => void connection.cancel(),
+        transaction: () => (connection.inTransaction ? "open" : "none"),
+        database,
+        async close() {
+            lifeline.close();
+            // The server ends what it is doing when the connection closes.
+            connection.close();
+        },
+    };
+};

@@ -1,0 +1,96 @@
+// SQL Server's values as exact text, from their bytes on the wire.
+
+/** From 0001-01-01, the first day of the newer types, to 1970-01-01 and to 1900-01-01, the first of the older ones. */
+const daysBefore1970 = 719_162;
+const daysBefore1900 = 693_595;
+const secondsOfDay = 86_400n;
+
+/** Without a sign, the lowest byte first, of any length. */
+function readInteger(bytes: Buffer): bigint {
+    let value = 0n;
+    for (let at = bytes.length - 1; at >= 0; at--) {
+        value = (value << 8n) | BigInt(bytes[at]!);
+    }
+    return value;
+}
+
+function decimal(value: bigint, scale: number): string {
+    const digits = String(value < 0n ? -value : value).padStart(scale + 1, "0");
+    const whole = digits.length - scale;
+    return `${value < 0n ? "-" : ""}${digits.slice(0, whole)}${scale > 0 ? `.${digits.slice(whole)}` : ""}`;
+}
+
+const day = (daysFromFirst: number): string => new Date((daysFromFirst - daysBefore1970) * 86_400_000).toISOString().slice(0, 10);
+
+const two = (value: number): string => String(value).padStart(2, "0");
+
+/** The time in units of a second's fraction; the scale counts its digits. */
+function clock(units: bigint, scale: number): string {
+    const unitsOfSecond = 10n ** BigInt(scale);
+    const seconds = Number(units / unitsOfSecond);
+    const fraction = scale > 0 ? `.${String(units % unitsOfSecond).padStart(scale, "0")}` : "";
+    return `${two(Math.floor(seconds / 3600))}:${two(Math.floor(seconds / 60) % 60)}:${two(seconds % 60)}${fraction}`;
+}
+
+/** Its time is kept in UTC, with the minutes of its zone beside it. */
+function timeWithOffset(bytes: Buffer, scale: number): string {
+    const zone = bytes.readInt16LE(bytes.length - 2);
+    const unitsOfSecond = 10n ** BigInt(scale);
+    const unitsOfDay = secondsOfDay * unitsOfSecond;
+    const days = BigInt(bytes.readUIntLE(bytes.length - 5, 3));
+    const units = days * unitsOfDay + readInteger(bytes.subarray(0, -5)) + BigInt(zone * 60) * unitsOfSecond;
+    const distance = Math.abs(zone);
+    const offset = `${zone < 0 ? "-" : "+"}${two(Math.floor(distance / 60))}:${two(distance % 60)}`;
+    return `${day(Number(units / unitsOfDay))} ${clock(units % unitsOfDay, scale)} ${offset}`;
+}
+
+/** The fewest digits that give the same 32-bit number again. */
+function single(value: number): string {
+    for (let digits = 6; digits < 9; digits++) {
+        const short = Number(value.toPrecision(digits));
+        if (Math.fround(short) === value) {
+            return String(short);
+        }
+    }
+    return String(Number(value.toPrecision(9)));
+}
+
+const money = (bytes: Buffer): string =>
+    decimal(bytes.length === 4 ? BigInt(bytes.readInt32LE()) : (BigInt(bytes.readInt32LE()) << 32n) | BigInt(bytes.readUInt32LE(4)), 4);
+
+/** Counts three-hundredths of a second, or minutes where it is short. */
+function oldTime(bytes: Buffer): string {
+    if (bytes.length === 4) {
+        return `${day(daysBefore1900 + bytes.readUInt16LE())} ${clock(BigInt(bytes.readUInt16LE(2) * 60), 0)}`;
+    }
+    const milliseconds = BigInt(Math.round((bytes.readUInt32LE(4) * 10) / 3));
+    return `${day(daysBefore1900 + bytes.readInt32LE())} ${clock(milliseconds, 3)}`;
+}
+
+type Reader = (bytes: Buffer, scale: number) => string;
+
+const numeric: Reader = (bytes, scale) => {
+    const size = readInteger(bytes.subarray(1));
+    return decimal(bytes[0] === 1 ? size : -size, scale);
+};
+
+/** By the driver's names of the types. Absent are those that it reads exactly itself. */
+export const exactReaders: Partial<Record<string, Reader>> = {
+    NumericN: numeric,
+    DecimalN: numeric,
+    SmallMoney: money,
+    Money: money,
+    MoneyN: money,
+    SmallDateTime: oldTime,
+    DateTime: oldTime,
+    DateTimeN: oldTime,
+    Date: (bytes) => day(bytes.readUIntLE(0, 3)),
+    Time: (bytes, scale) => clock(readInteger(bytes), scale),
+    DateTime2: (bytes, scale) => `${day(bytes.readUIntLE(bytes.length - 3, 3))} ${clock(readInteger(bytes.subarray(0, -3)), scale)}`,
+    DateTimeOffset: timeWithOffset,
+    Real: (bytes) => single(bytes.readFloatLE()),
+    FloatN: (bytes) => (bytes.length === 4 ? single(bytes.readFloatLE()) : String(bytes.readDoubleLE())),
+};
+
+/** How many bytes the types have that don't tell it with each value. */
+export const fixedSizes: Partial<Record<string, number>> = { SmallMoney: 4, Money: 8, SmallDateTime: 4, DateTime: 8, Real: 4 };

@@ -1,0 +1,245 @@
+// A SQL Server whose answers are written by the test. It speaks the real protocol (TDS 7.4) to the real driver, TLS included.
+import { readFileSync } from "node:fs";
+import { createServer, type AddressInfo, type Socket } from "node:net";
+import { Duplex } from "node:stream";
+import { TLSSocket } from "node:tls";
+
+export const bytes = (...values: number[]): Buffer => Buffer.from(values);
+
+/** A whole number of so many bytes, the lowest first; negative ones in two's complement. */
+export function integer(value: bigint | number, size: number): Buffer {
+    const all = BigInt.asUintN(size * 8, BigInt(value));
+    return Buffer.from(Array.from({ length: size }, (_, at) => Number((all >> BigInt(8 * at)) & 255n)));
+}
+
+/** Behind its length in one byte. */
+export const sized = (...parts: Buffer[]): Buffer => {
+    const value = Buffer.concat(parts);
+    return Buffer.concat([bytes(value.length), value]);
+};
+
+/** The way of types without a limit. */
+export const inChunks = (value: Buffer): Buffer =>
+    Buffer.concat([integer(value.length, 8), integer(value.length, 4), value, integer(0, 4)]);
+
+const characters = (text: string): Buffer => Buffer.from(text, "utf16le");
+/** Behind the number of its characters, in one byte or in two. */
+const shortText = (text: string): Buffer => Buffer.concat([bytes(text.length), characters(text)]);
+const longText = (text: string): Buffer => Buffer.concat([integer(text.length, 2), characters(text)]);
+
+const collation = bytes(9, 4, 0xd0, 0, 0x34);
+
+/** Descriptions of some types, as they stand before a column's name. */
+export const types = {
+    nvarchar: Buffer.concat([bytes(0xe7), integer(8000, 2), collation]),
+    int: bytes(0x26, 4),
+    xml: bytes(0xf1, 0),
+    variant: bytes(0x62, 0x49, 0x1f, 0, 0),
+    udt: (name: string): Buffer =>
+        Buffer.concat([bytes(0xf0, 0xff, 0xff), shortText("db"), shortText("sys"), shortText(name), longText("assembly")]),
+};
+
+export const nvarchar = (text: string | null): Buffer =>
+    text === null ? bytes(0xff, 0xff) : Buffer.concat([integer(text.length * 2, 2), characters(text)]);
+export const int = (value: number | null): Buffer => (value === null ? bytes(0) : sized(integer(value, 4)));
+
+const token = (kind: number, ...parts: Buffer[]): Buffer => {
+    const content = Buffer.concat(parts);
+    return Buffer.concat([bytes(kind), integer(content.length, 2), content]);
+};
+
+/** The server's numbers for kinds of statements. */
+export const statementKinds = { select: 0xc1, insert: 0xc3, update: 0xc5, rollback: 0xd2 };
+
+interface DoneOptions {
+    rows?: number;
+    kind?: keyof typeof statementKinds;
+    /** Whether this is the last statement. */
+    last?: boolean;
+    failed?: boolean;
+}
+
+/** What the server says, piece by piece. */
+export const say = {
+    columns: (...columns: [name: string, type: Buffer][]): Buffer =>
+        Buffer.concat([
+            bytes(0x81),
+            integer(columns.length, 2),
+            ...columns.flatMap(([name, type]) => [integer(0, 4), integer(1, 2), type, shortText(name)]),
+        ]),
+    row: (...values: Buffer[]): Buffer => Buffer.concat([bytes(0xd1), ...values]),
+    done: ({ rows, kind = "select", last = false, failed = false }: DoneOptions = {}): Buffer =>
+        Buffer.concat([
+            bytes(0xfd),
+            integer((last ? 0 : 1) | (failed ? 2 : 0) | (rows === undefined ? 0 : 0x10), 2),
+            integer(statementKinds[kind], 2),
+            integer(rows ?? 0, 8),
+        ]),
+    /** Up to a severity of 10 it is no error. */
+    message: (number: number, severity: number, text: string, line = 1, procedure = ""): Buffer =>
+        token(
+            severity > 10 ? 0xaa : 0xab,
+            integer(number, 4),
+            bytes(1, severity),
+            longText(text),
+            shortText("server"),
+            shortText(procedure),
+            integer(line, 4),
+        ),
+    database: (name: string): Buffer => token(0xe3, bytes(1), shortText(name), shortText("")),
+    transactionBegins: (number: number): Buffer => token(0xe3, bytes(8), sized(integer(number, 8)), bytes(0)),
+    transactionEnds: (how: "commit" | "rollback"): Buffer => token(0xe3, bytes(how === "commit" ? 9 : 10), bytes(0), sized(integer(1, 8))),
+};
+
+const attentionDone = Buffer.concat([bytes(0xfd), integer(0x20, 2), integer(0, 2), integer(0, 8)]);
+const loginDone = Buffer.concat([
+    say.database("master"),
+    token(0xad, bytes(1, 0x74, 0, 0, 4), shortText("Microsoft SQL Server"), bytes(16, 0, 0, 0)),
+    say.done({ last: true }),
+]);
+
+const kinds = { batch: 1, procedure: 3, attention: 6, login: 0x10, preLogin: 0x12 };
+const answerKind = 4;
+const headerSize = 8;
+
+function packets(content: Buffer, bytesInPacket = 4088): Buffer {
+    const parts: Buffer[] = [];
+    let at = 0;
+    do {
+        const part = content.subarray(at, at + bytesInPacket);
+        at += part.length;
+        const header = Buffer.alloc(headerSize);
+        header[0] = answerKind;
+        header[1] = Number(at >= content.length);
+        header.writeUInt16BE(part.length + headerSize, 2);
+        parts.push(header, part);
+    } while (at < content.length);
+    return Buffer.concat(parts);
+}
+
+/** Version and encryption (0 off, 1 on, 2 none); 255 ends the list of what follows where. */
+const preLoginAnswer = (encryption: number): Buffer =>
+    Buffer.concat([bytes(0, 0, 11, 0, 6), bytes(1, 0, 17, 0, 1), bytes(255), bytes(16, 0, 0, 0, 0, 0), bytes(encryption)]);
+
+/** One client of the server. */
+export interface Conversation {
+    send(answer: Buffer, bytesInPacket?: number): void;
+    /** Which transaction the last batch belongs to, by the server's number. */
+    transaction: bigint;
+    hangUp(): void;
+}
+
+/** Gives the answer to a batch; nothing when it sends one later, or none until it is cancelled. */
+export type Script = (batch: string, conversation: Conversation) => Buffer | undefined;
+
+export interface ScriptedSqlServer {
+    port: number;
+    end(): void;
+}
+
+interface ServerOptions {
+    /** Certificate and key, as files. Without them the server says that it has no TLS. */
+    proof?: { certificate: string; key: string };
+    /** Refuses every sign-in with this answer. */
+    refusal?: Buffer;
+}
+
+/** During the handshake TLS travels inside packets, and alone afterwards. */
+function secure(
+    socket: Socket,
+    { certificate, key }: { certificate: string; key: string },
+): { secured: TLSSocket; take: (data: Buffer) => void } {
+    let isInPackets = true;
+    const inside = new Duplex({
+        read() {},
+        write(data: Buffer, _encoding, written) {
+            socket.write(isInPackets ? packets(data) : data);
+            written();
+        },
+    });
+    const secured = new TLSSocket(inside, { isServer: true, cert: readFileSync(certificate), key: readFileSync(key) });
+    secured.on("error", () => {});
+    return {
+        secured,
+        take(data) {
+            isInPackets &&= data[0] === kinds.preLogin;
+            inside.push(isInPackets ? data.subarray(headerSize) : data);
+        },
+    };
+}
+
+export async function startScriptedSqlServer(script: Script, { proof, refusal }: ServerOptions = {}): Promise<ScriptedSqlServer> {
+    const sockets = new Set<Socket>();
+    const server = createServer((socket) => {
+        sockets.add(socket);
+        socket.on("error", () => {}).on("close", () => sockets.delete(socket));
+        let wire: Duplex = socket;
+        let received = Buffer.alloc(0);
+        let message: Buffer[] = [];
+        let isAnswered = true;
+        const conversation: Conversation = {
+            transaction: 0n,
+            send(answer, bytesInPacket) {
+                isAnswered = true;
+                wire.write(packets(answer, bytesInPacket));
+            },
+            hangUp: () => socket.destroy(),
+        };
+        const answer = (kind: number, content: Buffer): void => {
+            switch (kind) {
+                case kinds.preLogin:
+                    conversation.send(preLoginAnswer(proof ? 1 : 2));
+                    if (proof) {
+                        const { secured, take } = secure(socket, proof);
+                        socket.off("data", read).on("data", take);
+                        wire = secured.on("data", read);
+                    }
+                    break;
+                case kinds.login:
+                    conversation.send(refusal ?? loginDone);
+                    break;
+                case kinds.attention:
+                    if (!isAnswered) {
+                        conversation.send(say.done({ last: true, failed: true }));
+                    }
+                    conversation.send(attentionDone);
+                    break;
+                default: {
+                    // Headers come first: their length, then 10 bytes before the transaction's number.
+                    conversation.transaction = content.readBigUInt64LE(10);
+                    const text = content.subarray(content.readUInt32LE(0)).toString("utf16le");
+                    isAnswered = false;
+                    const given = text.startsWith("set ansi_nulls") ? say.done({ last: true }) : script(text, conversation);
+                    if (given) {
+                        conversation.send(given);
+                    }
+                }
+            }
+        };
+        const read = (data: Buffer): void => {
+            received = Buffer.concat([received, data]);
+            while (received.length >= headerSize && received.length >= received.readUInt16BE(2)) {
+                const [kind = 0, isLast = 0] = received;
+                const size = received.readUInt16BE(2);
+                message.push(received.subarray(headerSize, size));
+                received = received.subarray(size);
+                if (isLast & 1) {
+                    const content = Buffer.concat(message);
+                    message = [];
+                    answer(kind, content);
+                }
+            }
+        };
+        socket.on("data", read);
+    });
+    await new Promise<void>((resolve) => {
+        server.listen(0, "127.0.0.1", resolve);
+    });
+    return {
+        port: (server.address() as AddressInfo).port,
+        end() {
+            server.close();
+            sockets.forEach((socket) => socket.destroy());
+        },
+    };
+}
