@@ -2,11 +2,10 @@ import { execFileSync, spawn, type ChildProcess } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { WebSocket } from "ws";
-import { encode } from "../desktop/wire.ts";
+import { connectToApp } from "../tools/backendTest.ts";
 import { buildApp } from "../tools/setup.mjs";
+import { WORKSPACE_CHANNELS, type WorkspaceRequests } from "./workspace/requests.ts";
 
 let builtApp: string;
 beforeAll(async () => {
@@ -54,19 +53,12 @@ function start(userData: string): App {
 
 /** Asks for something that the disk never answers. */
 async function readDeadFile(userData: string, app: App): Promise<void> {
-    const address = await app.address;
+    const window = await connectToApp(await app.address);
+    const workspace = window.client<WorkspaceRequests>(WORKSPACE_CHANNELS);
+    await workspace.load();
     execFileSync("mkfifo", [join(userData, "workspace/texts/dead.txt")]);
-    const opened = await fetch(address, { redirect: "manual" });
-    const { origin } = new URL(address);
-    const socket = new WebSocket(address.replace("http", "ws"), {
-        headers: { cookie: opened.headers.get("set-cookie")!.split(";")[0]!, origin },
-    });
-    await new Promise((resolve) => {
-        socket.on("open", resolve);
-    });
-    socket.on("error", () => {});
-    socket.send(encode({ id: 1, channel: "workspace:read-text", given: ["dead"] }));
-    await wait(200);
+    workspace.readText("dead").catch(() => {});
+    await workspace.load();
 }
 
 // These mostly wait, so they do it side by side.

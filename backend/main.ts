@@ -14,14 +14,21 @@ import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
+import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
+import type { DockAdapter, UpdaterAdapter } from "./updaterAdapter.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
 
 /** Each build has a folder of its own, named after its sources. */
-const build = dirname(import.meta.dirname);
+const folder = dirname(import.meta.dirname);
+const build = basename(folder);
+
+function followUpdates(updater: UpdaterAdapter, dock: DockAdapter): void {
+    updater.onChange((isReady) => (isReady ? setUpdateReadyDockBadge(dock) : clearUpdateReadyDockBadge(dock)));
+}
 
 async function main(): Promise<void> {
     const userData = userDataFolder();
-    const ownership = await becomeOnlyStart(userData, basename(build), console.log);
+    const ownership = await becomeOnlyStart(userData, build, console.log);
     if (!ownership) {
         return;
     }
@@ -38,13 +45,22 @@ async function main(): Promise<void> {
     registerSessionIpcHandlers(ipc, sessions);
 
     const openWindow = !process.argv.includes("--no-window");
-    const { window, whyNoWindow, address, end } = await startShell({ ipc, userData, ownership, page: join(build, "window"), openWindow });
+    const page = join(folder, "window");
+    const { window, whyNoWindow, address, dock, newerStarts, finished, end } = await startShell({
+        build,
+        ipc,
+        userData,
+        ownership,
+        page,
+        openWindow,
+    });
+    followUpdates(newerStarts, dock);
     if (window) {
         console.log("Pelquin is open. Close its window or press Ctrl+C to end it.");
     } else {
         console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);
     }
-    await endWhenTold(window?.closed, () =>
+    await endWhenTold(finished, () =>
         end(async () => {
             await sessions.end();
             await processes.end();

@@ -15,17 +15,17 @@ function exitNow(): never {
 }
 
 /**
- * Waits until the user closes the window or the system tells the program to stop, then ends it in good order: within
+ * Waits until the user is finished or the system tells the program to stop, then ends it in good order: within
  * five seconds, whatever still hangs, and at once when it is told again.
  */
-export async function endWhenTold(closed: Promise<void> | undefined, end: () => Promise<void>): Promise<never> {
+export async function endWhenTold(finished: Promise<void>, end: () => Promise<void>): Promise<never> {
     await new Promise<void>((resolve) => {
         let isTold = false;
         const tell = (): void => {
             isTold = true;
             resolve();
         };
-        void closed?.then(tell);
+        void finished.then(tell);
         for (const signal of endingSignals) {
             process.on(signal, () => {
                 if (isTold) {

@@ -21,6 +21,8 @@ export interface ServerOptions {
     port: number;
     /** Whoever doesn't know it is turned away. */
     key: string;
+    /** The key of the start before: a page that was left open then may come back. */
+    lastKey?: string;
     /**
      * The first part of the page's address. The browser sends its cookies to whatever else listens on this machine, too,
      * but only below the same path, and nobody else knows this one.
@@ -43,7 +45,7 @@ function sameText(one: string, other: string): boolean {
 }
 
 /** Tells somebody who knows the key that the sender knows it, and nothing to anybody else. */
-export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string =>
+export const proofOf = (key: string, sender: "secondStart" | "runningProgram" | "page"): string =>
     createHmac("sha256", key).update(sender).digest("base64url");
 
 function listen(server: Server, port: number): Promise<number> {
@@ -61,8 +63,12 @@ function listen(server: Server, port: number): Promise<number> {
  * leaves the key with it as a cookie; the page's own addresses stay the same over every start, so that the browser
  * keeps its compiled code. Other pages and other local programs are turned away: by the key, by the Host (a foreign
  * name that was made to point here) and by the Origin (a foreign page in the same browser).
+ *
+ * A page whose back end has gone asks `/back` until the next start proves there that it knows the page's ticket. Only
+ * then the page tells the ticket, in place of the key. Both proofs name the port, so that a program which has taken the
+ * old one can't pass on what the real one says.
  */
-export async function startServer({ port, key, place, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
+export async function startServer({ port, key, lastKey, place, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
     const server = createServer();
     const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
     const listening = await listen(server, port);
@@ -74,6 +80,15 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
         headers.host === host && (headers.origin === undefined || headers.origin === `http://${host}`);
     const hasKey = ({ headers }: IncomingMessage): boolean =>
         (headers.cookie ?? "").split("; ").some((pair) => sameText(pair, `${cookie}=${key}`));
+
+    /** What pages know that this start or the last one has opened. They may not take over from one that is connected. */
+    const tickets = [key, lastKey].filter((known) => known !== undefined).map((known) => proofOf(known, "page"));
+    const keysOf = (path: string): string[] => {
+        if (path === "/show") {
+            return [proofOf(key, "secondStart")];
+        }
+        return path === "/open" && sockets.clients.size === 0 ? [key, ...tickets] : [key];
+    };
 
     server.on("request", (request, response) => {
         const answer = (status: number, headers: Record<string, string> = {}, text?: string): void => {
@@ -87,8 +102,14 @@ export async function startServer({ port, key, place, page, onWindow, onShow }: 
         }
         const { pathname, searchParams } = new URL(address);
         const givenKey = searchParams.get("key");
-        const neededKey = pathname === "/show" ? proofOf(key, "secondStart") : key;
-        if (!isOwn(request) || !(givenKey === null ? hasKey(request) : sameText(givenKey, neededKey))) {
+        if (isOwn(request) && request.method === "POST" && pathname === "/back") {
+            const asked = host + searchParams.get("asked");
+            const proofs = tickets.map((ticket) => createHmac("sha256", ticket).update(asked).digest("base64url"));
+            answer(200, { "Content-Type": "application/json" }, JSON.stringify(proofs));
+        } else if (
+            !isOwn(request)
+            || !(givenKey === null ? hasKey(request) : keysOf(pathname).some((known) => sameText(givenKey, known)))
+        ) {
             answer(
                 403,
                 { "Content-Type": "text/plain; charset=utf-8" },

@@ -1,22 +1,31 @@
+import { createHmac } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { connectToApp } from "../tools/backendTest.ts";
 import { createIpc } from "./ipc.ts";
-import { readLastStart } from "./lastStart.ts";
+import { lastStartFile, readLastStart } from "./lastStart.ts";
 import { becomeOnlyStart } from "./onlyStart.ts";
 import { startShell, type Shell } from "./shell.ts";
+import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
+
+let userData: string;
+let told: string[];
+beforeEach(() => {
+    userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+    writeFileSync(join(userData, "index.html"), "");
+    told = [];
+});
+afterEach(() => rmSync(userData, { recursive: true }));
+
+async function start(build = "one"): Promise<Shell | undefined> {
+    const ownership = await becomeOnlyStart(userData, build, (message) => told.push(message));
+    return ownership && startShell({ build, ipc: createIpc(), page: userData, userData, ownership, openWindow: false });
+}
 
 test("of many starts one runs, the others find it, and none is taken in by a program that holds its port", async () => {
-    const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
-    writeFileSync(join(userData, "index.html"), "");
-    const told: string[] = [];
-    const start = async (): Promise<Shell | undefined> => {
-        const ownership = await becomeOnlyStart(userData, "build", (message) => told.push(message));
-        return ownership && startShell({ ipc: createIpc(), page: userData, userData, ownership, openWindow: false });
-    };
-
     const starts = await Promise.all([start(), start(), start()]);
     const [first, ...others] = starts.filter((shell) => shell !== undefined);
     expect(others).toEqual([]);
@@ -38,5 +47,49 @@ test("of many starts one runs, the others find it, and none is taken in by a pro
     const last = await start();
     expect(new URL(last!.address).port).toBe(String(port));
     await last!.end();
-    rmSync(userData, { recursive: true });
+});
+
+test("a start of a newer build waits until the running one makes way or is closed", async () => {
+    const running = (await start())!;
+    const changes: boolean[] = [];
+    running.newerStarts.onChange((isOneWaiting) => changes.push(isOneWaiting));
+    const window = await connectToApp(running.address);
+    const shell = window.client<ShellRequests>(SHELL_CHANNELS);
+    await expect(shell.restart()).rejects.toThrow("has been ended");
+
+    const newer = start("two");
+    await expect.poll(() => changes).toEqual([true]);
+    await shell.restart();
+    await running.finished;
+    await running.end();
+    const second = (await newer)!;
+    expect(told).toEqual(["An older Pelquin is running. Its window offers to restart as this new one."]);
+
+    const third = start("three");
+    await expect.poll(() => told).toHaveLength(2);
+    await second.end();
+    expect(await third).toBeUndefined();
+    expect(told.at(-1)).toBe("The older Pelquin was closed.");
+});
+
+test("a page comes back to the next start, and only hears of a killed one", async () => {
+    const first = (await start())!;
+    const window = await connectToApp(first.address);
+    const ticket = await window.client<ShellRequests>(SHELL_CHANNELS).returnTicket();
+    const { origin, host } = new URL(first.address);
+    await first.end();
+
+    // As if it had been killed.
+    const { ended: _, ...last } = readLastStart(userData)!;
+    writeFileSync(lastStartFile(userData), JSON.stringify(last));
+    const next = (await start())!;
+    const proofs: unknown = await (await fetch(`${origin}/back?asked=7`, { method: "POST" })).json();
+    expect(proofs).toContain(createHmac("sha256", ticket).update(`${host}7`).digest("base64url"));
+
+    const back = await connectToApp(`${origin}/open?key=${ticket}`);
+    const shell = back.client<ShellRequests>(SHELL_CHANNELS);
+    expect([await shell.takeNotice(), await shell.takeNotice()]).toEqual([expect.stringContaining("ended abruptly"), null]);
+    // One that is open isn't pushed aside.
+    expect((await fetch(`${origin}/open?key=${ticket}`)).status).toBe(403);
+    await next.end();
 });

@@ -2,16 +2,20 @@ import { createHash, randomBytes } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { openAppWindow, type AppWindow } from "./appWindow.ts";
+import { createDock, type Dock } from "./dock.ts";
 import type { IpcServer } from "./ipc.ts";
 import { addressOf, lastStartFile, type LastStart } from "./lastStart.ts";
+import { createNewerStarts, type NewerStarts } from "./newerStarts.ts";
 import type { Ownership } from "./onlyStart.ts";
 import { pageFiles } from "./page.ts";
 import type { ShowAnswer } from "./runningProgram.ts";
 import { createTextFiles } from "./safeFiles.ts";
-import { startServer, type RunningServer, type ServerOptions } from "./server.ts";
+import { proofOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
 import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 
 export interface ShellOptions {
+    /** Names the state of the sources that this program was built of. */
+    build: string;
     ipc: IpcServer;
     /** The built page. */
     page: string;
@@ -25,6 +29,10 @@ export interface Shell {
     address: string;
     window: AppWindow | undefined;
     whyNoWindow: string | undefined;
+    /** Settles when the user has closed the window or asked for the newer Pelquin that waits. */
+    finished: Promise<void>;
+    dock: Dock;
+    newerStarts: NewerStarts;
     /** `endAreas` is called when the window can ask for nothing more. Only after it another start may write the user data. */
     end: (endAreas?: () => Promise<void>) => Promise<void>;
 }
@@ -53,31 +61,57 @@ async function serve(options: ServerOptions): Promise<RunningServer> {
 /** How long (ms) the back end waits for its handlers when it ends. */
 const patience = 1000;
 
-export async function startShell({ ipc, page, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
-    const { usualPort, place, background } = ownership.last ?? {
-        usualPort: firstPort(userData),
-        place: newSecret(),
-        background: "Canvas",
-    };
+const noticeOfKilled = "Pelquin was ended abruptly last time. Your tabs and texts are as they were last saved.";
+
+export async function startShell({ build, ipc, page, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
+    const { last } = ownership;
+    const { usualPort, place, background } = last ?? { usualPort: firstPort(userData), place: newSecret(), background: "Canvas" };
     const key = newSecret();
+    const dock = createDock();
+    const newerStarts = createNewerStarts();
     let window: AppWindow | undefined;
     let isEnding = false;
 
-    const onShow = (): ShowAnswer => {
+    function onShow(otherBuild: string, gone: Promise<unknown>): ShowAnswer {
         window?.bringToFront();
-        return isEnding ? {} : { shown: window !== undefined };
-    };
-    const server = await serve({ port: usualPort, key, place, page: pageFiles(page), onWindow: ipc.connect, onShow });
+        if (isEnding) {
+            return {};
+        }
+        const mayMakeWay = otherBuild !== build;
+        if (mayMakeWay) {
+            newerStarts.add(gone);
+        }
+        return { shown: window !== undefined, mayMakeWay };
+    }
+    const server = await serve({ port: usualPort, key, lastKey: last?.key, place, page: pageFiles(page), onWindow: ipc.connect, onShow });
     const start: LastStart = { port: server.port, usualPort, place, key, background, process: process.pid };
     const files = createTextFiles();
     const keepStart = (): Promise<void> => files.write(lastStartFile(userData), JSON.stringify(start));
     // Where the disk is full, the window opens all the same. Only a second start won't find it.
     await keepStart().catch(() => {});
-    ipc.handle<ShellRequests>(SHELL_CHANNELS, {
-        setBackground(colour) {
-            start.background = colour;
-            return keepStart();
-        },
+
+    let notice = last && !last.ended ? noticeOfKilled : null;
+    const askedToRestart = new Promise<void>((resolve) => {
+        ipc.handle<ShellRequests>(SHELL_CHANNELS, {
+            setBackground(colour) {
+                start.background = colour;
+                return keepStart();
+            },
+            watchBadge: { lasting: dock.watchBadge },
+            restart() {
+                if (!newerStarts.isOneWaiting()) {
+                    throw new Error("The newer Pelquin that waited has been ended. Start it again.");
+                }
+                start.ended = "for a newer one";
+                resolve();
+            },
+            takeNotice() {
+                const taken = notice;
+                notice = null;
+                return taken;
+            },
+            returnTicket: () => proofOf(key, "page"),
+        });
     });
 
     const address = addressOf(start);
@@ -94,13 +128,16 @@ export async function startShell({ ipc, page, userData, ownership, openWindow }:
         address,
         window,
         whyNoWindow,
+        dock,
+        newerStarts,
+        finished: Promise.race([askedToRestart, ...(window ? [window.closed] : [])]),
         async end(endAreas) {
             isEnding = true;
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
             await ipc.close(patience);
             await endAreas?.();
-            start.ended = "closed";
+            start.ended ??= "closed";
             await keepStart().catch(() => {});
             await server.close();
             ownership.release();

@@ -1,7 +1,7 @@
 import type { AddressInfo } from "node:net";
 import { WebSocket, WebSocketServer } from "ws";
 import { createIpc, type Ipc } from "../desktop/ipc.ts";
-import type { Connection } from "../src/backend/connection.ts";
+import { createConnection, type Connection } from "../src/backend/connection.ts";
 
 /**
  * Gives a store of the window a real back end without a browser: the areas that `register` adds answer over a real
@@ -24,4 +24,20 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
         await ipc.close(1000);
         server.close();
     };
+}
+
+/** Opens the requests of a running app, as its page in a browser does. */
+export async function connectToApp(address: string): Promise<Connection> {
+    const { headers } = await fetch(address, { redirect: "manual" });
+    const [cookie] = headers.get("set-cookie")!.split(";");
+    const { origin } = new URL(address);
+    class PageSocket extends WebSocket {
+        public constructor(to: string) {
+            super(to, { headers: { cookie, origin } });
+        }
+    }
+    Object.assign(globalThis, { WebSocket: PageSocket });
+    const connection = createConnection();
+    connection.open(origin.replace("http", "ws"));
+    return connection;
 }

@@ -1,0 +1,38 @@
+import { create } from "zustand";
+import { SHELL_CHANNELS, type DockBadge, type ShellRequests } from "../../desktop/shellRequests.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { comeBackWithBackEnd } from "./comeBack.ts";
+import { showWindowBadge } from "./windowBadge.ts";
+
+const shell = backend.client<ShellRequests>(SHELL_CHANNELS);
+
+const useDockBadge = create<{ badge: DockBadge }>(() => ({ badge: null }));
+
+/** Whether a newer Pelquin waits to take the place of this one. */
+export const useUpdateReady = (): boolean => useDockBadge(({ badge }) => badge === "updateReady");
+
+/** Ends this Pelquin; the newer one opens the next window, with all tabs in their places. */
+export async function restartAsNewer(): Promise<void> {
+    try {
+        await shell.restart();
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+/** Has the window take part in what happens to the program around it. */
+export function followShell(): void {
+    const watching = shell.watchBadge().onPart((badge) => {
+        useDockBadge.setState({ badge });
+        void showWindowBadge(badge);
+        if (badge === "updateReady") {
+            tell("A new version of Pelquin is ready. All tabs come back in it.", {
+                action: { label: "Restart", run: () => void restartAsNewer() },
+            });
+        }
+    });
+    const noticed = shell.takeNotice().then((notice) => notice !== null && tell(notice));
+    // Each fails only with the back end, which the window tells by itself.
+    Promise.all([comeBackWithBackEnd(backend), watching, noticed]).catch(() => {});
+}
