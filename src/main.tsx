@@ -1,6 +1,8 @@
 import { createRoot } from "react-dom/client";
 import { backend } from "./backend/index.ts";
+import { followConnections } from "./connections/connectionStore.ts";
 import { startTooltips } from "./pieces/tooltips.ts";
+import { followSessions } from "./sessions/sessionStore.ts";
 import { loadWorkspace, openTab, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
@@ -12,6 +14,8 @@ import "./style.css";
 // The steps of a start, for `npm run bench`: "interface", "workspace", "editor", "ready".
 performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
+followConnections();
+followSessions();
 initDarkMode();
 followPalette();
 startTooltips();

@@ -1,0 +1,24 @@
+import { create } from "zustand";
+import { CONNECTION_CHANNELS, type ConnectionRequests, type ConnectionsState } from "../../backend/connections/requests.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { backend } from "../backend/index.ts";
+
+export const connectionRequests = backend.client<ConnectionRequests>(CONNECTION_CHANNELS);
+
+/** The saved connections as the back end tells of them. */
+export const useConnectionStore = create<ConnectionsState>(() => ({ connections: [], questions: [] }));
+
+export function followConnections(): void {
+    connectionRequests
+        .watch()
+        .onPart((state) => useConnectionStore.setState(state, true))
+        // It ends with the back end, which the window tells in its own way.
+        .catch(() => {});
+}
+
+export const connectionOf = (id: string | null | undefined): SavedConnection | undefined =>
+    useConnectionStore.getState().connections.find((connection) => connection.id === id);
+
+/** Nothing when none is chosen, or when it has been removed. */
+export const useConnection = (id: string | null | undefined): SavedConnection | undefined =>
+    useConnectionStore(({ connections }) => connections.find((connection) => connection.id === id));
