@@ -18,6 +18,8 @@ export interface WindowUnderTest {
     start: () => Promise<void>;
     /** The text that the code editor shows. */
     scriptText: () => Promise<string>;
+    /** In the status of the script in front. */
+    chooseLanguage: (name: string) => Promise<void>;
 }
 
 /** Gives every test of the file a window of its own. A test fails when the window complains in its console. */
@@ -40,6 +42,11 @@ export function windowForEachTest(): WindowUnderTest {
         },
         // The editor draws blanks as no-break spaces.
         scriptText: async () => (await window.page.locator(".view-line").allTextContents()).join("\n").replaceAll("\u00a0", " "),
+        async chooseLanguage(name) {
+            await window.page.getByRole("button", { name: "Language:" }).click();
+            await window.page.getByRole("menuitemradio", { name, exact: true }).click();
+            await window.page.getByRole("button", { name: `Language: ${name}` }).waitFor();
+        },
     } as WindowUnderTest;
 
     beforeAll(async () => {

@@ -1,7 +1,5 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
-import { monaco } from "./monaco.ts";
-import { editor } from "./scriptEditor.ts";
-import type { Model } from "./scriptModels.ts";
+import { monaco, type Model } from "./monaco.ts";
 
 /** An error and where it stands, in UTF-16 units. */
 export type ErrorInText = Pick<ScriptError, "message" | "start" | "end">;
@@ -104,26 +102,3 @@ export function checkScripts(languageId: string, errorsOf: (model: Model) => Pro
     monaco.editor.onDidCreateModel(watchIfOurs);
     monaco.editor.onDidChangeModelLanguage(({ model }) => watchIfOurs(model));
 }
-
-/** Goes to the next error behind the cursor, or with -1 to the one before it, and shows what it says. */
-export function goToError(step: 1 | -1): void {
-    const model = editor.getModel();
-    const from = editor.getPosition();
-    if (!model || !from) {
-        return;
-    }
-    const starts = monaco.editor
-        .getModelMarkers({ resource: model.uri })
-        .map(({ startLineNumber, startColumn }) => new monaco.Position(startLineNumber, startColumn))
-        .toSorted((one, other) => monaco.Position.compare(one, other) * step);
-    const target = starts.find((start) => monaco.Position.compare(start, from) * step > 0) ?? starts[0];
-    if (target) {
-        editor.focus();
-        editor.setPosition(target);
-        editor.revealPositionInCenterIfOutsideViewport(target);
-        editor.trigger("errors", "editor.action.showHover", { focus: "noAutoFocus" });
-    }
-}
-
-editor.addCommand(monaco.KeyCode.F8, () => goToError(1));
-editor.addCommand(monaco.KeyMod.Shift | monaco.KeyCode.F8, () => goToError(-1));

@@ -32,7 +32,12 @@ import "monaco-editor/features/wordHighlighter/register";
 import "monaco-editor/features/wordOperations/register";
 import "monaco-editor/features/wordPartOperations/register";
 
+import type { editor } from "monaco-editor/editor";
+
 export * as monaco from "monaco-editor/editor";
+
+export type Model = editor.ITextModel;
+export type CodeEditor = editor.IStandaloneCodeEditor;
 
 self.MonacoEnvironment = {
     getWorker: () => new Worker(new URL("./editorWorker.ts", import.meta.url), { type: "module", name: "editor" }),

@@ -1,6 +1,5 @@
 import { tokenKinds, type TokenKind } from "../../language/tokens.ts";
-import { monaco } from "./monaco.ts";
-import type { Model } from "./scriptModels.ts";
+import { monaco, type Model } from "./monaco.ts";
 
 /** The names that the editor's theme has for the kinds of tokens. */
 const colours: Record<TokenKind, string> = {

@@ -1,14 +1,13 @@
 import { onTabClosed, readTabText, tabTextSaved, writeTabText } from "../stores/workspaceStore.ts";
 import { scriptLanguages, type LanguageId, type ScriptLanguage } from "./languages.ts";
-import { monaco } from "./monaco.ts";
-
-export type Model = monaco.editor.ITextModel;
+import { monaco, type Model } from "./monaco.ts";
 
 /** So that a double click takes a variable with its at sign and a temporary table with its number sign. */
 const nameInSql = /[\p{L}\p{N}_@#$]+/u;
 
 const languages = new Map<LanguageId, Promise<void>>();
 const models = new Map<string, Model | Promise<Model>>();
+const modelListeners = new Set<(tabId: string, model: Model) => void>();
 
 async function start(id: LanguageId): Promise<void> {
     const { definition, start }: ScriptLanguage = scriptLanguages[id];
@@ -33,7 +32,19 @@ function makeModel(tabId: string, languageId: LanguageId, text: string): Model {
     model.updateOptions({ bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } });
     model.onDidChangeContent(() => writeTabText(tabId, () => model.getValue()));
     models.set(tabId, model);
+    modelListeners.forEach((listener) => listener(tabId, model));
     return model;
+}
+
+/** Hears when a tab's text comes into the editor. */
+export function onScriptModel(listener: (tabId: string, model: Model) => void): void {
+    modelListeners.add(listener);
+}
+
+/** The tab's text as the editor has it; nothing before it was shown. */
+export function openModelOf(tabId: string): Model | undefined {
+    const model = models.get(tabId);
+    return model instanceof Promise ? undefined : model;
 }
 
 async function openModel(tabId: string, languageId: LanguageId, text: Promise<string>, colours: Promise<void>): Promise<Model> {

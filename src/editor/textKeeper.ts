@@ -1,5 +1,4 @@
-import { monaco } from "./monaco.ts";
-import type { Model } from "./scriptModels.ts";
+import { monaco, type Model } from "./monaco.ts";
 
 interface TextClient {
     update(document: string, text: string): void;

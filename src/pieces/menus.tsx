@@ -11,6 +11,8 @@ export interface MenuItem {
     keys?: string;
     /** Why it can't be chosen now; a few words, which stand in place of the keys. */
     why?: string;
+    /** For one of several that exclude each other. */
+    isChosen?: boolean;
     run?: () => void;
     /** Items that open beside it. */
     items?: MenuEntries;
@@ -34,10 +36,11 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
         if (!entry) {
             return null;
         }
-        const { label, icon, keys, why, run, items } = entry;
+        const { label, icon, keys, why, isChosen, run, items } = entry;
         const content = (
             <Fragment>
                 {icon && <Icon name={icon} />}
+                {isChosen !== undefined && <i className="menu-choice">{isChosen && <Icon name="done" />}</i>}
                 {label}
                 {(why ?? keys) && <kbd>{why ?? keys}</kbd>}
             </Fragment>
@@ -55,7 +58,12 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
                 </DropdownMenu.Portal>
             </DropdownMenu.Sub>
         ) : (
-            <DropdownMenu.Item key={at} disabled={why !== undefined || !run} onSelect={() => choose(run!)}>
+            <DropdownMenu.Item
+                key={at}
+                disabled={why !== undefined || !run}
+                onSelect={() => choose(run!)}
+                {...(isChosen === undefined ? {} : { role: "menuitemradio", "aria-checked": isChosen })}
+            >
                 {content}
             </DropdownMenu.Item>
         );

@@ -49,7 +49,7 @@ test("the keys go where the eye is", async () => {
     await keyboard.press("Control+T");
     await window.page.getByRole("button", { name: "Close Script 1" }).click();
     await keyboard.type("a");
-    await window.page.getByLabel("Language").selectOption("MySQL");
+    await window.chooseLanguage("MySQL");
     await keyboard.type("b");
     await keyboard.press("F6");
     expect(await window.page.getByRole("tab", { name: "Script 2" }).evaluate((tab) => tab === document.activeElement)).toBe(true);
@@ -101,7 +101,7 @@ test("what was typed outlives a crash of the window and of the back end", async 
 });
 
 test("a window that closes right behind the last key keeps it, in a large script too", async () => {
-    await window.page.getByLabel("Language").selectOption("SQLite");
+    await window.chooseLanguage("SQLite");
     await window.page.keyboard.type("x");
     const texts = join(window.userData, "workspace/texts");
     await expect.poll(() => readdirSync(texts)).toEqual([expect.stringMatching(/\.txt$/)]);

@@ -1,6 +1,5 @@
 import type { KustoService } from "../../../language/kusto/messages.ts";
-import { monaco } from "../monaco.ts";
-import type { Model } from "../scriptModels.ts";
+import { monaco, type Model } from "../monaco.ts";
 
 /** The service as it answers from its worker. */
 type Remote = { [Method in keyof KustoService]: (...args: Parameters<KustoService[Method]>) => Promise<ReturnType<KustoService[Method]>> };

@@ -5,7 +5,7 @@ const window = windowForEachTest();
 
 test("the language service completes, explains and checks a Kusto script", async () => {
     const { page } = window;
-    await page.getByLabel("Language").selectOption("Kusto");
+    await window.chooseLanguage("Kusto");
     await page.keyboard.type("StormEvents\n| summ");
     await page.locator(".suggest-widget.visible .monaco-list-row").getByText("summarize").waitFor();
     await page.keyboard.press("Tab");

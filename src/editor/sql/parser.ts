@@ -1,6 +1,6 @@
 import { createParseClient, type DialectId, type ParseClient } from "../../../language/parseClient.ts";
 import { checkScripts } from "../checks.ts";
-import type { Model } from "../scriptModels.ts";
+import type { Model } from "../monaco.ts";
 import { createTextKeeper } from "../textKeeper.ts";
 
 /** Marks the syntax errors of a dialect's scripts. Gives the parser, and what brings a script's newest text to it. */

@@ -6,7 +6,7 @@ const window = windowForEachTest();
 test("in every SQL dialect a statement folds into its first line", async () => {
     const { keyboard } = window.page;
     for (const language of ["T-SQL", "PL/SQL", "PostgreSQL", "MySQL", "SQLite"]) {
-        await window.page.getByLabel("Language").selectOption(language);
+        await window.chooseLanguage(language);
         await keyboard.press("Control+A");
         await keyboard.insertText("SELECT 1\nFROM a;\nSELECT 2\nFROM b;");
         await expect
@@ -22,7 +22,7 @@ test("in every SQL dialect a statement folds into its first line", async () => {
 });
 
 test("the syntax tree corrects the colours that were guessed", async () => {
-    await window.page.getByLabel("Language").selectOption("PostgreSQL");
+    await window.chooseLanguage("PostgreSQL");
     await window.page.keyboard.insertText("SELECT $$it's$$ FROM t");
     /** The words of each colour. */
     const colours = (): Promise<string[]> =>
@@ -43,7 +43,7 @@ test("each dialect's parser marks the errors of its scripts", async () => {
         MySQL: "SELECT `a`;\nSELECT FROM;",
     };
     for (const [language, text] of Object.entries(scripts)) {
-        await window.page.getByLabel("Language").selectOption(language);
+        await window.chooseLanguage(language);
         await window.page.keyboard.press("Control+A");
         await window.page.keyboard.insertText(text);
         await window.page.getByRole("button", { name: "1 error" }).click();
@@ -53,7 +53,7 @@ test("each dialect's parser marks the errors of its scripts", async () => {
 
 test("a long check ends with the language that it was for", async () => {
     const { page } = window;
-    await page.getByLabel("Language").selectOption("MySQL");
+    await window.chooseLanguage("MySQL");
     await page.keyboard.type("SELECT 1");
     await page.getByText("No errors").waitFor();
     const parsers = page.workers().filter((worker) => worker.url().includes("parseWorker"));
@@ -67,7 +67,7 @@ test("a long check ends with the language that it was for", async () => {
     await page.keyboard.type("0");
     // The check has begun, but isn't called a long one yet.
     await page.waitForTimeout(700);
-    await page.getByLabel("Language").selectOption("SQLite");
+    await window.chooseLanguage("SQLite");
     await busy;
     expect(await page.getByText("Checking…").count()).toBe(0);
 });

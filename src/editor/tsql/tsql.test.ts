@@ -33,20 +33,19 @@ test("an error is counted, marked and told", async () => {
 });
 
 test("a script is checked in the language that it is in", async () => {
-    const language = window.page.getByLabel("Language");
-    await language.selectOption("SQLite");
-    await window.page.locator(".script-editor").click();
+    await window.chooseLanguage("SQLite");
+    await window.page.locator(".code-editor").click();
     await window.page.keyboard.type("SELECT TOP 1 a FROM b;");
-    await language.selectOption("MySQL");
+    await window.chooseLanguage("MySQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
-    await language.selectOption("T-SQL");
+    await window.chooseLanguage("T-SQL");
     await window.page.getByText("No errors").waitFor();
-    await language.selectOption("PostgreSQL");
+    await window.chooseLanguage("PostgreSQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
-    await language.selectOption("SQLite");
+    await window.chooseLanguage("SQLite");
     await expect.poll(() => window.page.locator(".squiggly-error").count()).toBe(0);
     await window.page.reload();
-    expect(await language.inputValue()).toBe("sqlite");
+    await window.page.getByRole("button", { name: "Language: SQLite" }).waitFor();
 });
 
 test("what is in scope is offered, in the batch that declares it", async () => {

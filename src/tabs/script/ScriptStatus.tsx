@@ -1,33 +1,32 @@
-import { Check, CircleAlert } from "lucide-react";
 import { useSyncExternalStore, type ReactNode } from "react";
+import { checkResult, onChecked, type CheckResult } from "../../editor/checks.ts";
 import { scriptLanguages, type LanguageId } from "../../editor/languages.ts";
-import { checkResult, goToError, onChecked } from "../../editor/checks.ts";
-import { editor } from "../../editor/scriptEditor.ts";
-import { setScriptLanguage, type Model } from "../../editor/scriptModels.ts";
+import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
+import { editorOf, onScriptView } from "../../editor/shownScripts.ts";
+import { CommandButton } from "../../pieces/buttons.tsx";
+import { Icon } from "../../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
+import type { TabProps } from "../tabKind.ts";
+import type { ScriptState } from "./scriptTab.tsx";
 
-interface Props {
-    model: Model;
-    language: LanguageId;
-    setLanguage: (language: LanguageId) => void;
-}
-
-const onSelectionChanged = (listener: () => void): (() => void) => {
-    const listening = [editor.onDidChangeCursorSelection(listener), editor.onDidChangeModel(listener)];
-    return () => listening.forEach((listener) => listener.dispose());
-};
-
-function cursorText(): string {
-    const selection = editor.getSelection();
+function positionIn(id: string): string {
+    const editor = editorOf(id);
+    const selection = editor?.getSelection();
     if (!selection) {
         return "";
     }
-    const selected = editor.getModel()?.getValueLengthInRange(selection) ?? 0;
+    const selected = editor?.getModel()?.getValueLengthInRange(selection) ?? 0;
     const { positionLineNumber, positionColumn } = selection;
     return `Line ${positionLineNumber}, column ${positionColumn}${selected > 0 ? ` (${selected} selected)` : ""}`;
 }
 
-function Problems({ model }: { model: Model }): ReactNode {
-    const result = useSyncExternalStore(onChecked, () => checkResult(model));
+function resultOf(id: string): CheckResult | undefined {
+    const model = openModelOf(id);
+    return model && checkResult(model);
+}
+
+function Problems({ id }: { id: string }): ReactNode {
+    const result = useSyncExternalStore(onChecked, () => resultOf(id));
     if (!result) {
         return null;
     }
@@ -36,8 +35,8 @@ function Problems({ model }: { model: Model }): ReactNode {
     }
     if ("failure" in result) {
         return (
-            <span className="status-failure" title={result.failure}>
-                <CircleAlert />
+            <span className="status-failure" data-hint={result.failure}>
+                <Icon name="failed" />
                 {result.failure}
             </span>
         );
@@ -45,42 +44,46 @@ function Problems({ model }: { model: Model }): ReactNode {
     if (result.errors === 0) {
         return (
             <span>
-                <Check />
+                <Icon name="done" />
                 No errors
             </span>
         );
     }
     return (
-        <button type="button" className="status-errors" title="Go to the next error (F8)" onClick={() => goToError(1)}>
-            <CircleAlert />
-            {result.errors} {result.errors === 1 ? "error" : "errors"}
-        </button>
+        <span className="status-errors">
+            <CommandButton command="nextError" icon="failed">
+                {`${result.errors} ${result.errors === 1 ? "error" : "errors"}`}
+            </CommandButton>
+        </span>
     );
 }
 
-export function ScriptStatus({ model, language, setLanguage }: Props): ReactNode {
-    const position = useSyncExternalStore(onSelectionChanged, cursorText);
+export function ScriptStatus({ id, state, setState }: TabProps<ScriptState>): ReactNode {
+    const position = useSyncExternalStore(onScriptView, () => positionIn(id));
+    const choose = (language: LanguageId): void => {
+        const model = openModelOf(id);
+        if (model) {
+            setScriptLanguage(model, language);
+        }
+        setState({ ...state, language });
+        // Or the next letters would go nowhere.
+        editorOf(id)?.focus();
+    };
+    const languages = (): MenuEntries =>
+        Object.entries(scriptLanguages).map(([language, { name }]) => ({
+            label: name,
+            isChosen: language === state.language,
+            run: () => choose(language as LanguageId),
+        }));
     return (
         <footer className="script-status">
-            <Problems model={model} />
+            <Problems id={id} />
             <span className="status-position">{position}</span>
-            <select
-                aria-label="Language"
-                value={language}
-                onChange={({ target }) => {
-                    const chosen = target.value as LanguageId;
-                    setScriptLanguage(model, chosen);
-                    setLanguage(chosen);
-                    // Or the next letters would choose a language.
-                    editor.focus();
-                }}
-            >
-                {Object.entries(scriptLanguages).map(([id, { name }]) => (
-                    <option key={id} value={id}>
-                        {name}
-                    </option>
-                ))}
-            </select>
+            <MenuButton entries={languages} align="end">
+                <button type="button" aria-label={`Language: ${scriptLanguages[state.language].name}`} data-hint="Change the language">
+                    {scriptLanguages[state.language].name}
+                </button>
+            </MenuButton>
         </footer>
     );
 }

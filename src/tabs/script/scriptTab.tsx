@@ -1,6 +1,7 @@
 import { lazy } from "react";
 import { isLanguageId, scriptLanguages, type LanguageId } from "../../editor/languages.ts";
 import type { TabKind } from "../tabKind.ts";
+import { scriptCommands } from "./scriptCommands.ts";
 
 export interface ScriptState {
     language: LanguageId;
@@ -20,5 +21,6 @@ export const scriptTab: TabKind<ScriptState> = {
         return { language: isLanguageId(language) ? language : "tsql" };
     },
     useSigns: (_, { language }) => ({ place: scriptLanguages[language].name }),
+    commands: scriptCommands,
     render: (props) => <Script {...props} />,
 };

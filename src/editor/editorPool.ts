@@ -1,0 +1,43 @@
+import { editorOptions } from "./editorOptions.ts";
+import { followTheme } from "./editorTheme.ts";
+import { monaco, type CodeEditor } from "./monaco.ts";
+
+/** Editors that wait for the next text, so that changing tabs costs no new one. */
+const idle: CodeEditor[] = [];
+const mostIdle = 3;
+
+followTheme();
+monaco.editor.addKeybindingRule({
+    keybinding: monaco.KeyCode.Tab,
+    command: "focusAndAcceptSuggestion",
+    when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
+});
+
+function makeEditor(): CodeEditor {
+    const place = document.createElement("div");
+    // The second class gives the editor's colours to what stands beside it.
+    place.className = "code-editor monaco-component";
+    return monaco.editor.create(place, { ...editorOptions, model: null });
+}
+
+/** Puts an editor without a text into the element. Whoever borrows it gives it back. */
+export function borrowEditor(host: HTMLElement, options: monaco.editor.IEditorOptions): CodeEditor {
+    const editor = idle.pop() ?? makeEditor();
+    host.append(editor.getContainerDomNode());
+    editor.updateOptions({ readOnly: false, lineNumbers: "on", ...options });
+    return editor;
+}
+
+export function giveBackEditor(editor: CodeEditor): void {
+    editor.setModel(null);
+    editor.getContainerDomNode().remove();
+    if (idle.length < mostIdle) {
+        idle.push(editor);
+    } else {
+        editor.dispose();
+    }
+}
+
+// The first is made while its text is still on its way.
+idle.push(makeEditor());
+performance.mark("editor");

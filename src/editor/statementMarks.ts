@@ -1,0 +1,151 @@
+// Shows how statements stand in every script that is on the screen: the one that runs, and what failed.
+
+import { monaco, type CodeEditor, type Model } from "./monaco.ts";
+import { editorOf, onScriptView } from "./shownScripts.ts";
+import { markedStretches, onMarks, type Part, type StatementMark } from "./stretches.ts";
+
+/** In milliseconds; a statement that is quicker is over before anyone looks. */
+const quickStatement = 200;
+
+/** What stands beside the text of an editor: it follows the text, and goes when the marks are drawn anew. */
+interface Drawn {
+    editor: CodeEditor;
+    model: Model;
+    follow: (() => void)[];
+    remove: (() => void)[];
+}
+
+const drawnByTab = new Map<string, Drawn>();
+
+const rangeOf = (model: Model, { start, end }: Part): monaco.Range =>
+    monaco.Range.fromPositions(model.getPositionAt(start), model.getPositionAt(end));
+
+function secondsSince(since: number): string {
+    const seconds = Math.floor((Date.now() - since) / 1000);
+    return seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)} min ${seconds % 60} s`;
+}
+
+/** A turning ring and the seconds, behind the statement's last line. */
+function drawSeconds({ editor, follow, remove }: Drawn, id: string, since: number, endNow: () => monaco.IPosition): void {
+    const node = document.createElement("div");
+    const line = document.createElement("div");
+    line.className = "running-seconds";
+    node.append(line);
+    const ring = document.createElement("i");
+    ring.className = "ring";
+    const seconds = document.createElement("span");
+    line.append(ring, seconds);
+    const count = (): void => {
+        seconds.textContent = secondsSince(since);
+    };
+    count();
+    const counting = setInterval(count, 1000);
+    const widget: monaco.editor.IContentWidget = {
+        getId: () => id,
+        getDomNode: () => node,
+        getPosition: () => ({ position: endNow(), preference: [monaco.editor.ContentWidgetPositionPreference.EXACT] }),
+    };
+    editor.addContentWidget(widget);
+    follow.push(() => editor.layoutContentWidget(widget));
+    remove.push(() => {
+        clearInterval(counting);
+        editor.removeContentWidget(widget);
+    });
+}
+
+/** A sentence below a line. The lines behind it make room. */
+function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: () => number): void {
+    const node = document.createElement("div");
+    const note = document.createElement("div");
+    note.className = "code-note";
+    const text = document.createElement("span");
+    text.textContent = message;
+    note.append(text);
+    node.append(note);
+    const margin = document.createElement("div");
+    margin.className = "failed-margin";
+    const zone: monaco.editor.IViewZone = { afterLineNumber: lineNow(), heightInPx: 20, domNode: node, marginDomNode: margin };
+    let id!: string;
+    editor.changeViewZones((zones) => {
+        id = zones.addZone(zone);
+    });
+    const layOut = (): void => editor.changeViewZones((zones) => zones.layoutZone(id));
+    const measuring = new ResizeObserver(() => {
+        if (note.offsetHeight > 0 && note.offsetHeight !== zone.heightInPx) {
+            zone.heightInPx = note.offsetHeight;
+            layOut();
+        }
+    });
+    measuring.observe(note);
+    follow.push(() => {
+        const line = lineNow();
+        if (line !== zone.afterLineNumber) {
+            zone.afterLineNumber = line;
+            layOut();
+        }
+    });
+    remove.push(() => {
+        measuring.disconnect();
+        editor.changeViewZones((zones) => zones.removeZone(id));
+    });
+}
+
+const linesOf = (range: monaco.Range, kind: StatementMark["kind"]): monaco.editor.IModelDeltaDecoration => ({
+    range,
+    options: { isWholeLine: true, className: `${kind}-lines`, marginClassName: `${kind}-margin` },
+});
+
+function draw(tabId: string, editor: CodeEditor, model: Model): void {
+    const drawn: Drawn = { editor, model, follow: [], remove: [] };
+    const decorations: monaco.editor.IModelDeltaDecoration[] = [];
+    markedStretches(tabId).forEach((stretch, at) => {
+        const part = stretch.part();
+        const mark = stretch.mark!;
+        if (!part) {
+            return;
+        }
+        let last = part;
+        /** Where the statement has been deleted, its mark stays at the place until it is taken away. */
+        const partNow = (): Part => (last = stretch.part() ?? last);
+        if (mark.kind === "running") {
+            const wait = quickStatement - (Date.now() - mark.since);
+            if (wait > 0) {
+                const waiting = setTimeout(() => redraw(tabId), wait);
+                drawn.remove.push(() => clearTimeout(waiting));
+                return;
+            }
+            drawSeconds(drawn, `running-${at}`, mark.since, () => model.getPositionAt(partNow().end));
+        } else {
+            const wrong = mark.at?.part();
+            if (wrong) {
+                decorations.push({ range: rangeOf(model, wrong), options: { inlineClassName: "wrong" } });
+            }
+            drawNote(drawn, mark.message, () => model.getPositionAt(mark.at?.part()?.start ?? partNow().end).lineNumber);
+        }
+        decorations.push(linesOf(rangeOf(model, part), mark.kind));
+    });
+    const shown = editor.createDecorationsCollection(decorations);
+    drawn.remove.push(() => shown.clear());
+    if (drawn.follow.length > 0) {
+        const following = model.onDidChangeContent(() => drawn.follow.forEach((follow) => follow()));
+        drawn.remove.push(() => following.dispose());
+    }
+    drawnByTab.set(tabId, drawn);
+}
+
+function redraw(tabId: string): void {
+    drawnByTab.get(tabId)?.remove.forEach((remove) => remove());
+    drawnByTab.delete(tabId);
+    const editor = editorOf(tabId);
+    const model = editor?.getModel();
+    if (editor && model) {
+        draw(tabId, editor, model);
+    }
+}
+
+onMarks(redraw);
+onScriptView((tabId) => {
+    if (drawnByTab.get(tabId)?.editor !== editorOf(tabId)) {
+        redraw(tabId);
+    }
+});

@@ -1,0 +1,19 @@
+import { use, useLayoutEffect, useRef, type ReactNode } from "react";
+import type { Model } from "../../editor/monaco.ts";
+import { scriptModel } from "../../editor/scriptModels.ts";
+import { showScript } from "../../editor/shownScripts.ts";
+import "../../editor/statementMarks.ts";
+import type { TabProps } from "../tabKind.ts";
+import type { ScriptState } from "./scriptTab.tsx";
+
+function LoadedText({ id, model }: { id: string; model: Model }): ReactNode {
+    const host = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => showScript(host.current!, id, model), [id, model]);
+    return <div className="script-host" data-region="content" data-focus ref={host} />;
+}
+
+/** Has no other hook than `use`: React renders it again as soon as the model is there, and then this calls none. */
+export function ScriptText({ id, state }: TabProps<ScriptState>): ReactNode {
+    const model = scriptModel(id, state.language);
+    return <LoadedText id={id} model={model instanceof Promise ? use(model) : model} />;
+}
