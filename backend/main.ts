@@ -5,6 +5,7 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnostics/ipcHandlers.ts";
 import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
@@ -41,6 +42,7 @@ async function main(): Promise<void> {
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
     registerConnectionsIpcHandlers(ipc, connections);
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
+    registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target });
     registerSessionIpcHandlers(ipc, sessions);
 

@@ -34,7 +34,7 @@ const faults = {
     "host unknown": {
         what: ({ server, fingerprint }) =>
             `The SSH server ${server} is not known on this computer. Its key is ${fingerprint ?? "not told"}.`,
-        advice: "Compare the key with the one that its administrator gives, then trust it.",
+        advice: "Compare it with the key that the administrator gives. Where this connection is tested, it can be trusted.",
     },
     "host changed": {
         what: ({ server, fingerprint }) => `The SSH server ${server} shows another key than before: ${fingerprint ?? "not told"}.`,

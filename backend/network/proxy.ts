@@ -2,10 +2,7 @@ import { isIPv4, isIPv6, type Socket } from "node:net";
 import type { Proxy, Target } from "../connections/savedConnection.ts";
 import { ConnectError } from "./connectError.ts";
 import { openDirectSocket } from "./directSocket.ts";
-
-const answerTimeout = 15_000;
-/** No proxy has more to say before the connection stands. */
-const longestAnswer = 16_384;
+import { readAnswer } from "./readAnswer.ts";
 
 export function isReachedDirectly(host: string, { direct = [] }: Proxy): boolean {
     const name = host.toLowerCase();
@@ -17,42 +14,6 @@ export function isReachedDirectly(host: string, { direct = [] }: Proxy): boolean
             return suffix.startsWith(".") ? name.endsWith(suffix) : name === suffix;
         })
     );
-}
-
-/** Reads until `length` knows how long the answer is and all of it is there. What follows stays in the socket. */
-function readAnswer(socket: Socket, length: (sofar: Buffer) => number | undefined): Promise<Buffer> {
-    return new Promise((resolve, reject) => {
-        let sofar = Buffer.alloc(0);
-        const settle = (act: () => void): void => {
-            clearTimeout(timer);
-            socket.off("readable", read).off("error", fail).off("end", hungUp);
-            act();
-        };
-        const fail = (error: Error): void => settle(() => reject(error));
-        const hungUp = (): void => fail(new Error("it hung up"));
-        const timer = setTimeout(() => fail(new Error(`it did not answer within ${answerTimeout / 1000} s`)), answerTimeout);
-        const read = (): void => {
-            for (let bytes = socket.read() as Buffer | null; bytes; bytes = socket.read() as Buffer | null) {
-                sofar = Buffer.concat([sofar, bytes]);
-                const end = length(sofar);
-                if (end !== undefined && end <= sofar.length) {
-                    settle(() => {
-                        if (end < sofar.length) {
-                            socket.unshift(sofar.subarray(end));
-                        }
-                        resolve(sofar.subarray(0, end));
-                    });
-                    return;
-                }
-                if (sofar.length > longestAnswer) {
-                    fail(new Error("it does not answer as a proxy does"));
-                    return;
-                }
-            }
-        };
-        socket.on("readable", read).on("error", fail).on("end", hungUp);
-        read();
-    });
 }
 
 const refused = (what: string, advice = "Ask who runs the proxy, or connect without it for this server."): ConnectError =>

@@ -49,7 +49,8 @@ export interface ServerTrust extends ConnectionOptions {
 /** How the connection's server proves who it is, in Node's own words; nothing when the connection goes without TLS. */
 export function tlsOptions(connection: SavedConnection): ServerTrust | undefined {
     const { tls: mode = "verify", authorities } = connection;
-    if (mode === "off") {
+    // A local socket needs no proof.
+    if (mode === "off" || connection.host?.startsWith("/")) {
         return undefined;
     }
     const expected = certificateName(connection);

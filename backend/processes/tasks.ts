@@ -3,6 +3,7 @@
 
 /** The module of each task. A process loads its own one only. */
 export const tasks = {
+    diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 

@@ -1,0 +1,143 @@
+import { createServer, type AddressInfo, type Server } from "node:net";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { TLSSocket } from "node:tls";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { freePort } from "../../tools/sshServer.ts";
+import { startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
+import type { SavedConnection, Target } from "../connections/savedConnection.ts";
+import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
+import { diagnose } from "./diagnosisTask.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const ends: (() => unknown)[] = [() => rmSync(folder, { recursive: true })];
+afterAll(() => Promise.all(ends.map((end) => end())));
+
+interface Tried extends Diagnosis {
+    /** The last state of each step, and what was said of it. */
+    steps: Record<string, string>;
+}
+
+async function tryOut(connection: Partial<SavedConnection>, secrets: Target["secrets"] = {}): Promise<Tried> {
+    const steps: Record<string, string> = {};
+    const report = ({ step, state, text = "" }: StepReport): void => {
+        steps[step] = `${state} ${text}`.trim();
+    };
+    const target: Target = { connection: { id: "a", engine: "mysql", name: "A", host: "127.0.0.1", ...connection }, secrets };
+    return { ...(await diagnose(target, report)), steps };
+}
+
+/** Does what the first button offers, as the window would. */
+const heal = async (connection: Partial<SavedConnection>): Promise<Tried> =>
+    tryOut({ ...connection, ...(await tryOut(connection)).problem?.remedies[0]?.change });
+
+const server = await databaseServer("mariadb");
+describe.runIf(server)("a server with TLS", () => {
+    const { port, certificate: authorities } = server!;
+    const good = { port, user: "root", database: "test", authorities };
+
+    test("tells each step and the server's version", async () => {
+        const { server: version, steps } = await tryOut(good);
+        expect(version).toMatch(/^MariaDB \d/);
+        expect(steps).toEqual({
+            name: "done 127.0.0.1",
+            port: expect.stringMatching(new RegExp(`^done ${port} answers after \\d+ ms$`)) as string,
+            tls: `done TLS 1.3, certificate for ${certifiedName}`,
+            "sign-in": expect.stringMatching(/^done root, \d+ ms$/) as string,
+            database: "done test",
+        });
+        expect(await tryOut({ ...good, tls: "off" })).toMatchObject({
+            server: version,
+            steps: { tls: expect.stringContaining("Off") as string },
+        });
+    });
+
+    test("names the step that failed, and leaves those behind it open", async () => {
+        expect(await tryOut({ ...good, host: "no.such.invalid" })).toMatchObject({
+            problem: { step: "name" },
+            steps: { name: expect.stringMatching(/^failed/) as string, port: "open", database: "open" },
+        });
+        expect(await tryOut({ ...good, port: await freePort() })).toMatchObject({
+            problem: { step: "port" },
+            steps: { name: "done 127.0.0.1", tls: "open" },
+        });
+        expect(await tryOut(good, { password: "wrong" })).toMatchObject({
+            problem: { step: "sign-in", detail: expect.stringContaining("Access denied") as string },
+            steps: { tls: expect.stringMatching(/^done/) as string, database: "open" },
+        });
+        expect(await tryOut({ ...good, database: "none" })).toMatchObject({
+            problem: { step: "database", what: "The server has no such database." },
+            steps: { "sign-in": "done" },
+        });
+    });
+
+    test("offers what mends a certificate that isn't trusted or is for another name", async () => {
+        const otherName = await tryOut({ ...good, host: "localhost" });
+        expect(otherName.problem).toMatchObject({
+            what: "The server's certificate is for another name.",
+            advice: `It is for ${certifiedName}, 127.0.0.1; you gave localhost.`,
+        });
+        expect(await heal({ ...good, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
+        const { problem } = await tryOut({ ...good, authorities: undefined });
+        expect(problem).toMatchObject({ step: "tls", what: expect.stringContaining("is its own") as string });
+        expect(await heal({ ...good, authorities: undefined, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
+        expect(await tryOut({ ...good, tls: "encrypt", authorities: undefined })).toMatchObject({ server: expect.any(String) as string });
+    });
+});
+
+describe("the other engines' ways into TLS", () => {
+    let proof: ReturnType<typeof makeCertificate>;
+    let postgres: Server;
+    beforeAll(async () => {
+        proof = makeCertificate(folder);
+        // It agrees to TLS, as PostgreSQL does, and hangs up when somebody wants to sign in.
+        postgres = createServer((socket) => {
+            socket
+                .on("error", () => {})
+                .once("data", (question) => {
+                    if (question.readUInt32BE(4) !== 80_877_103) {
+                        socket.destroy();
+                        return;
+                    }
+                    socket.write("S");
+                    const options = { isServer: true, cert: readFileSync(proof.certificate), key: readFileSync(proof.key) };
+                    new TLSSocket(socket, options).on("error", () => {}).on("data", () => socket.destroy());
+                });
+        });
+        await new Promise<void>((resolve) => {
+            postgres.listen(0, "127.0.0.1", resolve);
+        });
+        ends.push(() => postgres.close());
+    });
+
+    test("PostgreSQL", async () => {
+        const { port } = postgres.address() as AddressInfo;
+        const secured = { engine: "pgsql", port, authorities: proof.certificate } as const;
+        expect((await tryOut(secured)).steps.tls).toBe(`done TLS 1.3, certificate for ${certifiedName}`);
+        expect((await tryOut({ ...secured, host: "localhost" })).problem?.remedies[0]?.change).toEqual({ serverName: certifiedName });
+    });
+
+    test("SQL Server, with a certificate and without", async () => {
+        const secured = await startScriptedSqlServer(() => undefined, { proof });
+        const open = await startScriptedSqlServer(() => undefined);
+        ends.push(secured.end, open.end);
+        const connection = { engine: "mssql", host: "localhost", port: secured.port } as const;
+        expect((await tryOut(connection)).problem?.remedies[0]).toMatchObject({
+            label: "Trust this certificate and test again",
+            change: { authorities: readFileSync(proof.certificate, "utf8"), serverName: certifiedName },
+        });
+        expect((await tryOut({ ...connection, port: open.port })).problem).toMatchObject({
+            what: "The server does not offer encryption.",
+            remedies: [{ change: { tls: "off" } }],
+        });
+    });
+});
+
+test("a SQLite file", async () => {
+    const { problem, steps } = await tryOut({ engine: "sqlite", file: join(folder, "none.db") });
+    expect(problem).toMatchObject({ step: "database", what: expect.stringContaining("There is no file") as string });
+    expect(Object.keys(steps)).toEqual(["database"]);
+});

@@ -1,0 +1,12 @@
+import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { ConnectionSecrets, SavedConnection } from "../connections/savedConnection.ts";
+import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
+
+export interface ConnectionDiagnosticsRequests {
+    /** Tries a connection as it stands in the form. Secrets that aren't given are those that are kept for it. */
+    test: (connection: SavedConnection, secrets: ConnectionSecrets, trustedHostKey?: string) => Lasting<StepReport, Diagnosis>;
+}
+
+export const CONNECTION_DIAGNOSTICS_CHANNELS = {
+    test: "connectionDiagnostics:test",
+} as const satisfies Channels<ConnectionDiagnosticsRequests>;

@@ -1,0 +1,108 @@
+// How each engine's server is asked to go over to TLS. Written here because the drivers keep its certificate to themselves.
+import { Duplex } from "node:stream";
+import type { EngineId } from "../../language/engines.ts";
+import { readAnswer } from "../network/readAnswer.ts";
+
+/** Answers the stream on which the server now expects TLS, or nothing when it speaks none. */
+export type StartTls = (stream: Duplex) => Promise<Duplex | undefined>;
+
+const startPgsql: StartTls = async (stream) => {
+    // Its length, and the number that stands for this question.
+    stream.write(Buffer.from([0, 0, 0, 8, 4, 210, 22, 47]));
+    const answer = await readAnswer(stream, () => 1);
+    return answer.toString("latin1") === "S" ? stream : undefined;
+};
+
+const mysqlFlags = { protocol41: 0x200, tls: 0x800, secureConnection: 0x8000 };
+
+const startMysql: StartTls = async (stream) => {
+    // Packets begin with their length in 3 bytes, lowest first, and a number.
+    const greeting = (await readAnswer(stream, (sofar) => (sofar.length < 4 ? undefined : 4 + sofar.readUIntLE(0, 3)))).subarray(4);
+    if (greeting[0] === 255) {
+        // It refuses before any question; the driver gets the same answer and says so.
+        return undefined;
+    }
+    // The version ends with a zero; thread, part of a challenge and a zero stand before the flags.
+    const flags = greeting.readUInt16LE(greeting.indexOf(0) + 14);
+    if ((flags & mysqlFlags.tls) === 0) {
+        return undefined;
+    }
+    const request = Buffer.alloc(36);
+    request.writeUIntLE(32, 0, 3);
+    request[3] = 1;
+    request.writeUInt32LE(mysqlFlags.protocol41 | mysqlFlags.tls | mysqlFlags.secureConnection, 4);
+    request.writeUInt32LE(0xff_ff_ff, 8);
+    // utf8mb4
+    request[12] = 45;
+    stream.write(request);
+    return stream;
+};
+
+const tdsHeader = 8;
+const tdsPacket = 4096;
+const preLogin = 0x12;
+
+function tdsPackets(content: Buffer): Buffer {
+    const packets: Buffer[] = [];
+    for (let from = 0; from < content.length; from += tdsPacket - tdsHeader) {
+        const part = content.subarray(from, from + tdsPacket - tdsHeader);
+        const isLast = from + part.length === content.length;
+        const header = Buffer.from([preLogin, isLast ? 1 : 0, 0, 0, 0, 0, packets.length & 255, 0]);
+        header.writeUInt16BE(part.length + tdsHeader, 2);
+        packets.push(header, part);
+    }
+    return Buffer.concat(packets);
+}
+
+/** SQL Server wraps the beginning of TLS in its own packets. */
+function wrapInTds(stream: Duplex): Duplex {
+    let rest = Buffer.alloc(0);
+    const wrapped = new Duplex({
+        read() {},
+        write(bytes: Buffer, _encoding, written) {
+            stream.write(tdsPackets(bytes), written);
+        },
+        destroy(error, destroyed) {
+            stream.destroy();
+            destroyed(error);
+        },
+    });
+    stream.on("data", (bytes: Buffer) => {
+        rest = Buffer.concat([rest, bytes]);
+        while (rest.length >= tdsHeader) {
+            const length = Math.max(tdsHeader, rest.readUInt16BE(2));
+            if (rest.length < length) {
+                break;
+            }
+            wrapped.push(rest.subarray(tdsHeader, length));
+            rest = rest.subarray(length);
+        }
+    });
+    stream.on("end", () => wrapped.push(null));
+    stream.on("error", (error) => wrapped.destroy(error));
+    return wrapped;
+}
+
+const noEncryption = 2;
+
+const startMssql: StartTls = async (stream) => {
+    // Two options, each with its place and length, then the version (none) and the wish for encryption.
+    const options = Buffer.from([0, 0, 11, 0, 6, 1, 0, 17, 0, 1, 255, 0, 0, 0, 0, 0, 0, 1]);
+    stream.write(tdsPackets(options));
+    const answer = await readAnswer(stream, (sofar) => (sofar.length < tdsHeader ? undefined : sofar.readUInt16BE(2)));
+    const content = answer.subarray(tdsHeader);
+    for (let at = 0; at < content.length && content[at] !== 255; at += 5) {
+        if (content[at] === 1) {
+            return content[content.readUInt16BE(at + 1)] === noEncryption ? undefined : wrapInTds(stream);
+        }
+    }
+    return undefined;
+};
+
+export const startTls = {
+    pgsql: startPgsql,
+    mysql: startMysql,
+    mssql: startMssql,
+    // Its encrypted port speaks TLS from the first byte.
+    oracle: async (stream) => stream,
+} as const satisfies Record<Exclude<EngineId, "sqlite">, StartTls>;
