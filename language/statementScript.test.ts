@@ -86,3 +86,10 @@ test("a change costs the part that it is in, and errors stay where they are", as
     expect(errorsOf(new StatementScript(statements.join(""), read, before, 100))).toMatchObject([{ ...wrong, line: 202 }]);
     expect(length).toBeLessThan(300);
 });
+
+test("a comment at the end of a script may grow", async () => {
+    const read = readWith(await dialects.mysql());
+    const before = new StatementScript("SELECT 1;\n-- see", read);
+    expect(errorsOf(before)).toEqual([]);
+    expect(errorsOf(new StatementScript("SELECT 1;\n-- see ticket 5", read, before))).toEqual([]);
+});

@@ -53,8 +53,10 @@ export class StatementScript {
         const lastStart = before.text.length - last;
         const shift = this.text.length - before.text.length;
         for (const cut of before.cuts) {
-            if (cut <= first || cut >= lastStart) {
-                this.cutUpTo(cut <= first ? cut : cut + shift, partLength);
+            // The end of the former text ended no statement: a comment there may go on now.
+            const isBefore = cut <= first && cut < before.text.length;
+            if (isBefore || cut >= lastStart) {
+                this.cutUpTo(isBefore ? cut : cut + shift, partLength);
             }
         }
         for (const { from, to, reading } of before.readings) {

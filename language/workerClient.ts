@@ -88,6 +88,9 @@ export function createWorkerClient<Question, Answer>(
     function startWorker(): ScriptWorker {
         const started = start();
         started.addEventListener("message", ({ data: { id, answer } }: MessageEvent<WorkerReply<Answer>>) => {
+            if (worker !== started) {
+                return;
+            }
             if (answer !== undefined) {
                 callers.get(id)?.resolve(answer);
                 callers.delete(id);

@@ -42,12 +42,14 @@ export const bottom = {
 
 /** Makes the sets of call stacks and knows them all. */
 export class CallStackTable {
+    /** How many sets of stacks and unions of them are remembered. */
     public size = 0;
     public readonly nothing = this.make([]);
     public readonly caller = this.single({ state: bottom.caller, below: this.nothing });
     public readonly callerWentOn = this.single({ state: bottom.callerWentOn, below: this.nothing });
     public readonly nobody = this.single({ state: bottom.nobody, below: this.nothing });
     private readonly sets = new Map<string, CallStacks>();
+    private readonly unions = new Map<string, CallStacks>();
     private readonly addsNothing: (state: number, above: number) => boolean;
     private readonly canEnd: (state: number) => boolean;
 
@@ -109,11 +111,25 @@ export class CallStackTable {
         return result;
     }
 
-    /** What is left of taller stacks adds nothing to them. */
+    /**
+     * The stacks of all sets. They share frames, and a union asks for those of what lies below: unless each is remembered,
+     * that looks at every single stack of nested brackets, and there are twice as many at each level.
+     */
     private union(sets: readonly CallStacks[]): CallStacks {
-        const sorted = sets.toSorted((one, other) => other.height - one.height);
-        const needed = sorted.filter((set, index) => index === 0 || !this.comesTo(sorted[index - 1]!, set));
-        return needed.length === 1 ? needed[0]! : this.of(needed.flatMap(({ frames }) => frames));
+        if (sets.length === 1) {
+            return sets[0]!;
+        }
+        const sorted = sets.toSorted((one, other) => other.height - one.height || one.id - other.id);
+        const name = sorted.map(({ id }) => id).join();
+        let result = this.unions.get(name);
+        if (!result) {
+            // What is left of taller stacks adds nothing to them.
+            const needed = sorted.filter((set, index) => index === 0 || !this.comesTo(sorted[index - 1]!, set));
+            result = needed.length === 1 ? needed[0]! : this.of(needed.flatMap(({ frames }) => frames));
+            this.unions.set(name, result);
+            this.size += 1;
+        }
+        return result;
     }
 
     /** Whether some stacks are left of others when all rules above them are over at once. */

@@ -1,6 +1,6 @@
 import { IntervalSet, Token, type ATN } from "antlr4ng";
 import { bottom, type CallStacks, type Frame } from "./callStacks.ts";
-import { GrammarSteps } from "./grammarSteps.ts";
+import { GrammarSteps, type GrammarLandmarks } from "./grammarSteps.ts";
 
 /** The alternatives of a decision that fit so far, each with what it has come to. */
 export class Choice {
@@ -31,9 +31,9 @@ export class Foresight {
     private readonly choices = new Map<string, Choice>();
     private readonly covered = new Map<number, boolean>();
 
-    public constructor(atn: ATN, statementRule: number, operatorRules: readonly number[]) {
+    public constructor(atn: ATN, landmarks: GrammarLandmarks) {
         this.atn = atn;
-        this.grammar = new GrammarSteps(atn, statementRule, operatorRules);
+        this.grammar = new GrammarSteps(atn, landmarks);
     }
 
     public get size(): number {
@@ -83,25 +83,31 @@ export class Foresight {
         return result;
     }
 
-    /** What is left of a choice at the end of the brackets that hold a mistake. */
-    public behindBracket({ alternatives, stacks }: Choice, signal: number): Choice | number {
-        const closed = stacks.map((own) => this.grammar.stacks.of(this.close(own, signal)));
-        const fitting = alternatives.filter((_, index) => closed[index]!.frames.length > 0);
-        return fitting.length > 1
-            ? this.choiceOf(
-                  fitting,
-                  closed.filter(({ frames }) => frames.length > 0),
-              )
-            : (fitting[0] ?? noneFits);
+    /**
+     * What becomes of a choice that has just taken an opening bracket, when a mistake keeps it from reading what stands in the
+     * brackets: of those alternatives that had come as far as the mistake, and behind the closing bracket.
+     */
+    public behindBrackets({ alternatives, stacks }: Choice, remaining: readonly number[]): Choice | number {
+        const fitting: number[] = [];
+        const closed: CallStacks[] = [];
+        for (const [index, alternative] of alternatives.entries()) {
+            const frames = remaining.includes(alternative) ? this.closed(stacks[index]!) : [];
+            if (frames.length > 0) {
+                fitting.push(alternative);
+                closed.push(this.grammar.stacks.of(frames));
+            }
+        }
+        return fitting.length > 1 ? this.choiceOf(fitting, closed) : (fitting[0] ?? noneFits);
     }
 
-    /** Gives up what is open inside the brackets. */
-    private close(stacks: CallStacks, signal: number): Frame[] {
-        return stacks.frames
+    /** A bracket closes in the rule that has opened it, or else in a caller. */
+    private closed({ frames }: CallStacks): readonly Frame[] {
+        const { grammar } = this;
+        return frames
             .filter(({ state }) => state >= 0)
-            .flatMap((frame) => {
-                const frames = this.taken(frame, signal);
-                return frames.length > 0 ? frames : this.close(frame.below, signal);
+            .flatMap(({ state, below }) => {
+                const landings = grammar.behindBrackets(state);
+                return landings.length > 0 ? landings.flatMap((landing) => grammar.stacks.top(landing, below)) : this.closed(below);
             });
     }
 

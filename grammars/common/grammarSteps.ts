@@ -27,6 +27,15 @@ interface Hook {
     readonly bit: number;
 }
 
+/** What predictions must know of a grammar that its network does not tell. */
+export interface GrammarLandmarks {
+    readonly statementRule: number;
+    /** The rules of an expression if each kind of operator has its own, from the loosest to the tightest. */
+    readonly operatorRules: readonly number[];
+    readonly openingBracket: number;
+    readonly closingBracket: number;
+}
+
 /** What a grammar allows at each of its states, read from the network that the generator made of it. */
 export class GrammarSteps {
     public readonly stacks: CallStackTable;
@@ -35,7 +44,7 @@ export class GrammarSteps {
     /** Where a rule goes on behind a call, by the state that calls. */
     public readonly returns: Landing[] = [];
     private readonly atn: ATN;
-    private readonly statementRule: number;
+    public readonly landmarks: GrammarLandmarks;
     /** How tightly the operators bind that may follow, by state. Only where an expression has a rule for each kind. */
     private readonly levels: (number | undefined)[];
     private readonly calls: RuleTransition[] = [];
@@ -47,10 +56,12 @@ export class GrammarSteps {
     private readonly steps: Map<number, CallStacks>[] = [];
     private readonly places: (readonly Frame[])[] = [];
     private readonly ways: (readonly Way[])[] = [];
+    private readonly bracketEnds: Landing[][] = [];
 
-    public constructor(atn: ATN, statementRule: number, operatorRules: readonly number[]) {
+    public constructor(atn: ATN, landmarks: GrammarLandmarks) {
+        const { statementRule, operatorRules } = landmarks;
         this.atn = atn;
-        this.statementRule = statementRule;
+        this.landmarks = landmarks;
         this.stacks = new CallStackTable(
             (state, above) => this.addsNothing(state, above),
             (state) => this.canEnd(state),
@@ -145,7 +156,7 @@ export class GrammarSteps {
 
     /** Whether the frame of a state waits for a statement to end. */
     public awaitsStatement(state: number): boolean {
-        return state === bottom.anyCaller - this.statementRule || this.waitsForStatement[state] === true;
+        return state === bottom.anyCaller - this.landmarks.statementRule || this.waitsForStatement[state] === true;
     }
 
     /**
@@ -195,7 +206,7 @@ export class GrammarSteps {
     }
 
     private returnOf({ ruleIndex, followState }: RuleTransition): Landing {
-        return ruleIndex === this.statementRule ? followState.stateNumber : this.landing(followState);
+        return ruleIndex === this.landmarks.statementRule ? followState.stateNumber : this.landing(followState);
     }
 
     /** Where each alternative of a decision begins in a rule that was called with that precedence. */
@@ -282,5 +293,34 @@ export class GrammarSteps {
                 return fits ? this.stacks.top(this.landing(transition.target), caller) : [];
             }
         }
+    }
+
+    /** Where a rule can go on behind the closing bracket, from a state inside the brackets; nowhere if another rule closes them. */
+    public behindBrackets(state: number): readonly Landing[] {
+        let result = this.bracketEnds[state];
+        if (!result) {
+            result = [];
+            this.bracketEnds[state] = result;
+            const { openingBracket, closingBracket } = this.landmarks;
+            const takes = (transition: Transition, type: number): boolean =>
+                transition.matches(type, Token.MIN_USER_TOKEN_TYPE, this.atn.maxTokenType);
+            const inside = new Set([this.atn.states[state]!]);
+            for (const place of inside) {
+                for (const transition of this.isStop(place) ? [] : place.transitions) {
+                    if (transition.transitionType === Transition.RULE) {
+                        inside.add((transition as RuleTransition).followState);
+                    } else if (takes(transition, closingBracket)) {
+                        result.push(this.landing(transition.target));
+                    } else if (takes(transition, openingBracket)) {
+                        this.behindBrackets(transition.target.stateNumber).forEach(
+                            (landing) => landing !== undefined && inside.add(this.atn.states[landing]!),
+                        );
+                    } else {
+                        inside.add(transition.target);
+                    }
+                }
+            }
+        }
+        return result;
     }
 }

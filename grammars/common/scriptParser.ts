@@ -35,7 +35,7 @@ export abstract class ScriptParser extends Parser {
         Object.defineProperty(this, "interpreter", {
             configurable: true,
             set: (runtimes: Network) => {
-                const value = new ScriptPredictor(this, this.adapt(runtimes), grammar.statement);
+                const value = new ScriptPredictor(this, this.adapt(runtimes));
                 Object.defineProperty(this, "interpreter", { value, writable: true });
             },
         });

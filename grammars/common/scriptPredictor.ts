@@ -22,6 +22,7 @@ const mostCallers = 8;
 /** A visible token, what it says to predictions, and the one behind it. */
 interface Place {
     readonly index: number;
+    readonly type: number;
     readonly signal: number;
     next: Place | undefined;
 }
@@ -35,7 +36,6 @@ interface Place {
  */
 export class ScriptPredictor extends ParserATNSimulator {
     declare protected readonly parser: ScriptParser;
-    private readonly statementRule: number;
     private foresight: Foresight;
     private places: Place[] = [];
     /** All callers of a rule, as far as somebody asked. */
@@ -43,18 +43,23 @@ export class ScriptPredictor extends ParserATNSimulator {
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
 
-    public constructor(parser: ScriptParser, { atn, decisionToDFA, sharedContextCache }: Network, statementRule: string) {
+    public constructor(parser: ScriptParser, { atn, decisionToDFA, sharedContextCache }: Network) {
         super(parser, atn, decisionToDFA, sharedContextCache);
-        this.statementRule = parser.getRuleIndex(statementRule);
         this.foresight = this.learnt();
     }
 
     private learnt(): Foresight {
         let foresight = foresights.get(this.atn);
         if (!foresight || foresight.size > mostStacks) {
-            const { grammar, ruleNames } = this.parser;
-            const operatorRules = ruleNames.flatMap((name, rule) => (grammar.operators?.test(name) ? rule : []));
-            foresight = new Foresight(this.atn, this.statementRule, operatorRules);
+            const { parser } = this;
+            const { operators, statement } = parser.grammar;
+            const literals = Array.from({ length: this.atn.maxTokenType + 1 }, (_, type) => parser.vocabulary.getLiteralName(type));
+            foresight = new Foresight(this.atn, {
+                statementRule: parser.getRuleIndex(statement),
+                operatorRules: parser.ruleNames.flatMap((name, rule) => (operators?.test(name) ? rule : [])),
+                openingBracket: literals.indexOf("'('"),
+                closingBracket: literals.indexOf("')'"),
+            });
             foresights.set(this.atn, foresight);
         }
         return foresight;
@@ -96,25 +101,30 @@ export class ScriptPredictor extends ParserATNSimulator {
     private predict(start: Choice, from: Place): number | undefined {
         // A prediction that fills the memory alone would do so again at the next token.
         const room = this.foresight.size + mostStacks / 2;
+        const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let choice = start;
-        let isBehindMistake = false;
+        /** The choices as they were behind each bracket that is still open. */
+        const opened: Choice[] = [];
+        /** Where the brackets around the last mistake ended. */
+        let closing: Place | undefined;
         for (let place = from; ; place = place.next ??= this.behind(place)) {
             const next = this.foresight.next(choice, place.signal);
             if (this.foresight.size > room) {
                 throw new RangeError("A prediction looks into too many rules inside one another.");
             }
             if (next === noneFits) {
-                if (!isBehindMistake && this.deadEnd?.index !== place.index) {
+                if (!closing && this.deadEnd?.index !== place.index) {
                     this.deadEnd = { index: place.index, choice };
                 }
                 // When an error lies further ahead, the alternative that came so far will find it. If it lies in brackets, what
-                // follows them may still tell: a mistake in a WITH clause says nothing about the query behind.
-                const closing = choice === start ? undefined : this.closingBracket(place);
-                const rest = closing && this.foresight.behindBracket(choice, closing.signal);
+                // follows them may still tell: a mistake in a WITH clause says nothing about the query behind. Where too few of
+                // them are closed, one closing bracket must do for several.
+                const atBracket = opened.pop();
+                closing = atBracket && (this.closingBracket(place) ?? closing);
+                const rest = closing && this.foresight.behindBrackets(atBracket!, choice.alternatives);
                 if (typeof rest !== "object") {
                     return choice === start ? noneFits : rest || choice.alternatives[0];
                 }
-                isBehindMistake = true;
                 choice = rest;
                 place = closing!;
                 continue;
@@ -126,22 +136,27 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return undefined;
             }
             choice = next;
+            if (place.type === openingBracket) {
+                opened.push(choice);
+            } else if (place.type === closingBracket) {
+                opened.pop();
+            }
         }
     }
 
     /** The end of the brackets around a place, if the statement has one. */
     private closingBracket(from: Place): Place | undefined {
-        const { grammar, vocabulary } = this.parser;
+        const { separators } = this.parser.grammar;
+        const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let depth = 0;
         for (let place = from; ; place = place.next ??= this.behind(place)) {
-            const type = this.foresight.grammar.tokenOf(place.signal);
-            const text = vocabulary.getLiteralName(type);
-            if (type === Token.EOF || grammar.separators.includes(type)) {
+            const { type } = place;
+            if (type === Token.EOF || separators.includes(type)) {
                 return undefined;
             }
-            if (text === "'('") {
+            if (type === openingBracket) {
                 depth += 1;
-            } else if (text === "')'") {
+            } else if (type === closingBracket) {
                 if (depth === 0) {
                     return place;
                 }
@@ -151,7 +166,12 @@ export class ScriptPredictor extends ParserATNSimulator {
     }
 
     private placeAt(input: TokenStream): Place {
-        return (this.places[input.index] ??= { index: input.index, signal: this.foresight.grammar.signal(this.parser), next: undefined });
+        return (this.places[input.index] ??= {
+            index: input.index,
+            type: input.LA(1),
+            signal: this.foresight.grammar.signal(this.parser),
+            next: undefined,
+        });
     }
 
     private behind(place: Place): Place {
@@ -180,7 +200,7 @@ export class ScriptPredictor extends ParserATNSimulator {
             }
             const state = grammar.returns[rule.invokingState];
             if (state !== undefined && grammar.awaitsStatement(state)) {
-                result = stacks.anyCallerOf(this.statementRule);
+                result = stacks.anyCallerOf(grammar.landmarks.statementRule);
                 break;
             }
             if (state !== undefined) {
