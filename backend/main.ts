@@ -13,6 +13,7 @@ import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
+import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
@@ -45,6 +46,7 @@ async function main(): Promise<void> {
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target });
     registerSessionIpcHandlers(ipc, sessions);
+    registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");

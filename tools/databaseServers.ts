@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestProject } from "vitest/node";
 import { startMariadb } from "./mariadb.ts";
+import { startPostgresql } from "./postgresql.ts";
 
 export interface DatabaseServer {
     port: number;
@@ -18,7 +19,7 @@ export interface DatabaseServer {
 /** Answers nothing where the server isn't installed. */
 export type StartServer = (folder: string) => Promise<(DatabaseServer & { process: ChildProcess }) | undefined>;
 
-const starts = { mariadb: startMariadb } satisfies Record<string, StartServer>;
+const starts = { mariadb: startMariadb, postgresql: startPostgresql } satisfies Record<string, StartServer>;
 type ServerName = keyof typeof starts;
 
 declare module "vitest" {

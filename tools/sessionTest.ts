@@ -1,9 +1,17 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Target } from "../backend/connections/savedConnection.ts";
 import { createProcesses } from "../backend/processes/processes.ts";
-import type { Entry, RunStatement, SessionRequests, SessionState } from "../backend/sessions/requests.ts";
+import type { Exported, ExportForm } from "../backend/results-export/requests.ts";
+import { createResultsExport } from "../backend/results-export/resultsExportIpc.ts";
+import type { Entry, RunStatement, Selection, SessionRequests, SessionState, TextForm } from "../backend/sessions/requests.ts";
 import { createSessions } from "../backend/sessions/sessions.ts";
 import type { Handlers } from "../desktop/requests.ts";
+import { builtApp } from "./setup.mjs";
+
+const built = join(builtApp(), "backend/process.js");
+/** The gate has the app built. Whoever changes it needn't wait for that: from the sources each process takes a second to start. */
+export const processProgram = existsSync(built) ? built : join(import.meta.dirname, "taskProgram.mjs");
 
 interface Watched {
     state: SessionState;
@@ -21,18 +29,22 @@ export interface WatchedSessions {
     run: (owner: string, ...statements: (string | RunStatement)[]) => Promise<Watched>;
     /** The first rows of a result. */
     rows: (entry: Entry | undefined) => (string | null)[][];
+    /** What a copied selection puts on the clipboard. */
+    copy: (result: string, selection: Selection, form: TextForm, withNames?: boolean) => Promise<string>;
+    write: (result: string, file: string, as: ExportForm) => Promise<Exported>;
     end: () => Promise<void>;
 }
 
 /** Opens sessions of these connections; their results lie in the folder's `results`. */
 export function openWatchedSessions(folder: string, connections: Record<string, Partial<Target["connection"]>>): WatchedSessions {
-    const processes = createProcesses(join(import.meta.dirname, "taskProgram.mjs"));
+    const processes = createProcesses(processProgram);
     const sessions = createSessions({
         processes,
         home: join(folder, "results"),
         targetOf: async (id) => ({ connection: { id, engine: "sqlite", name: id, tls: "off", ...connections[id] }, secrets: {} }),
     });
     const { handlers } = sessions;
+    const exports = createResultsExport(processes, sessions.results);
     const known = new Map<string, Watched>();
     const waiting = new Set<() => void>();
     const gone = new AbortController();
@@ -72,6 +84,15 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
             }
             return (handlers.rows as SessionRequests["rows"])(entry.id, 0, entry.rows, 0, entry.columns.length - 1).rows;
         },
+        async copy(result, selection, form, withNames = false) {
+            let copied = "";
+            const send = async (part: string): Promise<void> => {
+                copied += part;
+            };
+            await handlers.text.lasting({ signal: gone.signal, send }, result, selection, form, withNames);
+            return copied;
+        },
+        write: async (result, file, as) => exports.write.lasting({ signal: gone.signal, send: async () => {} }, result, file, as, true),
         async end() {
             await sessions.end();
             await processes.end();

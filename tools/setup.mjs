@@ -110,11 +110,8 @@ export async function setUp() {
 const appFolders = ["backend", "desktop", "grammars", "language", "src"];
 const isAppSource = (path) => !/\.test\.tsx?$|[\\/](generated|trees|node_modules)[\\/]/.test(path);
 
-/**
- * Builds the window and the back end, unless this very state of the sources has been built.
- * @returns {Promise<string>} the folder; later builds go into others, so what runs from it keeps its files
- */
-export async function buildApp() {
+/** The folder that holds the app as its sources are now, once it has been built. */
+export function builtApp() {
     const files = appFolders.flatMap((folder) =>
         readdirSync(join(root, folder), { recursive: true, withFileTypes: true })
             .filter((entry) => entry.isFile())
@@ -122,7 +119,15 @@ export async function buildApp() {
             .filter(isAppSource),
     );
     const hash = hashOf(["package-lock.json", "vite.config.ts", "tools/build.mjs", ...files.toSorted()]);
-    const target = join(root, "dist", hash.slice(0, 16));
+    return join(root, "dist", hash.slice(0, 16));
+}
+
+/**
+ * Builds the window and the back end, unless this very state of the sources has been built.
+ * @returns {Promise<string>} the folder; later builds go into others, so what runs from it keeps its files
+ */
+export async function buildApp() {
+    const target = builtApp();
     if (!existsSync(target)) {
         await run(process.execPath, ["tools/build.mjs", target], { env: { ...process.env, NODE_ENV: "production" } });
     }

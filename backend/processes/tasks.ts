@@ -4,6 +4,8 @@
 /** The module of each task. A process loads its own one only. */
 export const tasks = {
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
+    arrangement: () => import("../result-cache/arrangement.ts"),
+    export: () => import("../results-export/exportTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 

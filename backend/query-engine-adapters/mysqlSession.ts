@@ -1,5 +1,6 @@
 import type { Connection, FieldPacket, QueryError, ResultSetHeader } from "mysql2";
 import type { OpenSession, ResultSink, Sink, Statement } from "../sessions/engineSession.ts";
+import { changesData } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { mysqlColumn, type MysqlColumn } from "./mysqlColumns.ts";
 import { connectMysql, watchEndOfResults } from "./mysqlDriver.ts";
@@ -8,9 +9,6 @@ import { mysqlError, mysqlWarning, worthTelling } from "./mysqlMessages.ts";
 /** Bits of the state that the server sends with each answer. */
 const inTransaction = 0x0001;
 const inReadOnlyTransaction = 0x2000;
-
-/** Statements that tell how many rows they changed even when there were none. */
-const changesData = /^(?:\s|(?:--|#).*|\/\*[^]*?\*\/)*(?:insert|update|delete|replace|load|with)\b/i;
 
 /** What would write in the very statement that allows it. What allows it for later ones is undone before them. */
 const writesAnyway = /\b(?:tx|transaction)_read_only\s*:?=/i;
@@ -105,7 +103,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
             lastAnswer = given;
             warnings = given.warningStatus;
             database = (given.stateChanges?.schema ?? database) || undefined;
-            if (given.affectedRows > 0 || changesData.test(text)) {
+            if (given.affectedRows > 0 || changesData(text)) {
                 sink.changed(given.affectedRows);
             }
             if (worthTelling(given.info)) {

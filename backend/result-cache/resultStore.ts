@@ -1,53 +1,127 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
-import { createStsResultSource, type StsResultSource } from "./stsResultSource.ts";
+import type { Filter, Order, RowWindow } from "../sessions/requests.ts";
+import type { ResultSource } from "./resultSource.ts";
+import { createStsResultSource } from "./stsResultSource.ts";
 import { createTempSqliteResultSource } from "./tempSqliteResultSource.ts";
 
 export interface KeptResult {
     engine: EngineId;
     columns: ResultColumn[];
-    source: StsResultSource;
+    source: ResultSource;
+    rows: number;
+    state: "arriving" | "complete" | "cut off";
     /** Its file. */
     path: string;
+    /** The file of the arrangement that this is, and the id of the result that it arranges. */
+    arrangement?: { path: string; of: string };
 }
 
 /** The results that the window can ask for, by their ids. */
 export interface ResultStore {
-    add(id: string, engine: EngineId, columns: ResultColumn[]): KeptResult;
+    add(id: string, engine: EngineId, columns: ResultColumn[]): void;
+    /** `first` are the next rows of the first window. */
+    grow(id: string, rows: number, state: KeptResult["state"], first?: RowWindow): void;
     /** Throws when it is no longer kept. */
     get(id: string): KeptResult;
+    arrange(id: string, order: Order[], filters: Filter[], signal: AbortSignal): Promise<{ id: string; rows: number }>;
     /** Settles when their room on the disk is free. */
     remove(ids: string[]): Promise<void>;
     close(): void;
 }
 
-export async function removeDatabaseFile(path: string): Promise<void> {
-    await Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true })));
-}
+const removeDatabaseFile = (path: string): Promise<unknown> =>
+    Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true })));
 
-export function createResultStore(folder: () => string): ResultStore {
+export function createResultStore(processes: Processes, folder: () => string): ResultStore {
     const results = new Map<string, KeptResult>();
+    const firstWindows = new Map<string, (rows: RowWindow) => void>();
+    let arrangements = 0;
+
+    function get(id: string): KeptResult {
+        const result = results.get(id);
+        if (!result) {
+            throw new Error("These rows are no longer kept. Run the statement again.");
+        }
+        return result;
+    }
+    const arrangementsOf = (ids: string[]): [string, KeptResult][] =>
+        [...results].filter(([, { arrangement }]) => arrangement !== undefined && ids.includes(arrangement.of));
+
+    async function removeArrangements(found: [string, KeptResult][]): Promise<void> {
+        for (const [id, { source }] of found) {
+            results.delete(id);
+            source.close();
+        }
+        await Promise.all(found.map(([, { arrangement }]) => rm(arrangement!.path, { force: true })));
+    }
+
     return {
         add(id, engine, columns) {
             const path = join(folder(), id);
-            const result = { engine, columns, path, source: createStsResultSource(createTempSqliteResultSource(path)) };
-            results.set(id, result);
-            return result;
+            const source = createStsResultSource(createTempSqliteResultSource(path));
+            firstWindows.set(id, source.take);
+            results.set(id, { engine, columns, path, source, rows: 0, state: "arriving" });
         },
-        get(id) {
-            const result = results.get(id);
-            if (!result) {
-                throw new Error("These rows are no longer kept. Run the statement again.");
+        grow(id, rows, state, first) {
+            Object.assign(get(id), { rows, state });
+            if (first) {
+                firstWindows.get(id)?.(first);
             }
-            return result;
+            if (state !== "arriving") {
+                firstWindows.delete(id);
+            }
+        },
+        get,
+        async arrange(id, order, filters, signal) {
+            const ofId = get(id).arrangement?.of ?? id;
+            const { path, engine, columns, rows, state } = get(ofId);
+            const former = arrangementsOf([ofId]);
+            if (order.length === 0 && filters.length === 0) {
+                await removeArrangements(former);
+                return { id: ofId, rows };
+            }
+            const newId = `${ofId}~${++arrangements}`;
+            const arrangement = { path: join(folder(), newId), of: ofId };
+            const kinds = columns.map(({ kind }) => kind);
+            try {
+                const found = await doJob(
+                    processes,
+                    "arrangement",
+                    { result: path, arrangement: arrangement.path, kinds, order, filters },
+                    signal,
+                );
+                // It may have been removed meanwhile.
+                get(ofId);
+                results.set(newId, {
+                    engine,
+                    columns,
+                    path,
+                    source: createTempSqliteResultSource(path, arrangement.path),
+                    rows: found,
+                    state,
+                    arrangement,
+                });
+                await removeArrangements(former);
+                return { id: newId, rows: found };
+            } catch (error) {
+                await rm(arrangement.path, { force: true });
+                throw error;
+            }
         },
         async remove(ids) {
+            const arranged = arrangementsOf(ids);
             const removed = ids.map((id) => results.get(id)).filter((result) => result !== undefined);
-            ids.forEach((id) => results.delete(id));
+            for (const id of ids) {
+                results.delete(id);
+                firstWindows.delete(id);
+            }
             removed.forEach(({ source }) => source.close());
-            await Promise.all(removed.map(({ path }) => removeDatabaseFile(path)));
+            await Promise.all([removeArrangements(arranged), ...removed.map(({ path }) => removeDatabaseFile(path))]);
         },
         close: () => results.forEach(({ source }) => source.close()),
     };

@@ -21,10 +21,10 @@ export function tablesOf(columns: number): { name: string; columns: string[] }[]
     });
 }
 
-/** The tables that have these columns, as what follows FROM. */
+/** The tables that have these columns, as what follows FROM; the first one has the row's number in any case. */
 export function fromTables(columns: number[]): string {
-    const [first = 0, ...others] = new Set(columns.map((column) => Math.floor(column / columnsInTable)));
-    return [`r${first} r`, ...others.map((table) => `r${table} on r${table}.rowid = r.rowid`)].join(" join ");
+    const [first, ...others] = new Set([0, ...columns.map((column) => Math.floor(column / columnsInTable))]);
+    return [`r${first}`, ...others.map((table) => `r${table} on r${table}.rowid = r0.rowid`)].join(" join ");
 }
 
 /**
@@ -47,8 +47,8 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
     };
     const select = (what: string[], columns: number[]): string =>
         order === undefined
-            ? `select ${what.join()} from ${fromTables(columns)} where r.rowid between ? and ?`
-            : `select ${what.join()} from arrangement.o cross join ${fromTables(columns)} where o.place between ? and ? and r.rowid = o.r order by o.place`;
+            ? `select ${what.join()} from ${fromTables(columns)} where r0.rowid between ? and ?`
+            : `select ${what.join()} from arrangement.o cross join ${fromTables(columns)} where o.place between ? and ? and r0.rowid = o.r order by o.place`;
     const rowAt = (place: number): number | undefined =>
         order === undefined
             ? place + 1
@@ -64,7 +64,7 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
     return {
         window(first, count, firstColumn, lastColumn) {
             const columns = Array.from({ length: lastColumn - firstColumn + 1 }, (_, at) => firstColumn + at);
-            const found = prepare(select(["r.rowid", ...columns.map((column) => `c${column}`)], columns)).all(
+            const found = prepare(select(["r0.rowid", ...columns.map((column) => `c${column}`)], columns)).all(
                 first + 1,
                 first + count,
             ) as unknown as [number, ...Cell[]][];
@@ -84,12 +84,13 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
             if (row === undefined) {
                 return null;
             }
-            const inRow = prepare(`select c${column} from ${fromTables([column])} where r.rowid = ?`).get(row) as [Cell] | undefined;
+            const inRow = prepare(`select c${column} from ${fromTables([column])} where r0.rowid = ?`).get(row) as [Cell] | undefined;
             return whole(row, column) ?? inRow?.[0] ?? null;
         },
         *rows(from, to, columns) {
             const mayLieApart = hasApart();
-            const all = prepare(select(["r.rowid", ...columns.map((column) => `c${column}`)], columns));
+            // Others may read the same columns before these are all taken.
+            const all = database.prepare(select(["r0.rowid", ...columns.map((column) => `c${column}`)], columns));
             for (const [row, ...cells] of all.iterate(from + 1, to) as IterableIterator<[number, ...Cell[]]>) {
                 if (mayLieApart) {
                     for (const [column] of prepare("select c from apart where r = ?").all(row) as unknown as [number][]) {

@@ -78,6 +78,7 @@ export function createOwnedSession(
             for (const entry of entries) {
                 if (entry.kind === "result" && entry.state === "arriving") {
                     entry.state = "cut off";
+                    results.grow(entry.id, entry.rows, entry.state);
                 }
             }
             entries.push({ statement: state.run!.statement, kind: "message", severity: "error", text: why });
@@ -148,9 +149,7 @@ export function createOwnedSession(
                 const at = entries.findLastIndex((entry) => entry.kind === "result" && entry.id === report.id);
                 const entry = entries[at] as Entry & { kind: "result" };
                 const isFirst = entry.rows === 0;
-                if (report.first) {
-                    results.get(report.id).source.take(report.first);
-                }
+                results.grow(report.id, report.rows, report.state, report.first);
                 Object.assign(entry, { rows: report.rows, state: report.state, ms: report.ms });
                 changed(at, isFirst || report.state !== "arriving");
                 break;

@@ -2,7 +2,8 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
-import { createResultStore } from "../result-cache/resultStore.ts";
+import { createResultStore, type ResultStore } from "../result-cache/resultStore.ts";
+import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { createOwnedSession, type OwnedSession } from "./ownedSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
@@ -15,6 +16,7 @@ const mostCells = 100_000;
 
 export interface Sessions {
     handlers: Handlers<SessionRequests>;
+    results: ResultStore;
     /** Ends all sessions and removes their results. */
     end(): Promise<void>;
 }
@@ -39,7 +41,7 @@ export function createSessions({
     let telling: NodeJS.Timeout | undefined;
     let folder: ResultsFolder | undefined;
     let noted = "{}";
-    const results = createResultStore(() => prepare().path);
+    const results = createResultStore(processes, () => prepare().path);
 
     /** Not before a window is there: until then this may be a second start, which touches nothing of the first. */
     function prepare(): ResultsFolder {
@@ -121,6 +123,7 @@ export function createSessions({
     let recalled: Promise<void> | undefined;
 
     return {
+        results,
         handlers: {
             watch: {
                 async lasting({ signal, send }) {
@@ -155,15 +158,10 @@ export function createSessions({
                 return source.window(first, Math.min(count, most), firstColumn, last);
             },
             value: (result, row, column) => results.get(result).source.value(row, column),
-            arrange: {
-                lasting() {
-                    throw new Error("later");
-                },
-            },
+            arrange: { lasting: ({ signal }, result, order, filters) => results.arrange(result, order, filters, signal) },
             text: {
-                lasting() {
-                    throw new Error("later");
-                },
+                lasting: ({ signal, send }, result, selection, form, withNames) =>
+                    copyText(results.get(result), selection, form, withNames, send, signal),
             },
         },
         async end() {

@@ -1,11 +1,12 @@
-import { readFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Client } from "pg";
-import type { Target } from "../connections/savedConnection.ts";
-import { openStream } from "../network/openStream.ts";
-import type { Cell, OpenSession, ResultSink, Sink, Statement, TransactionState } from "./engineSession.ts";
+import { openServer } from "../network/openServer.ts";
+import { certificateName, tlsOptions } from "../network/tlsOptions.ts";
+import type { Cell, OpenSession, ResultSink, Sink, Statement, TransactionState } from "../sessions/engineSession.ts";
+import { firstWord } from "./firstWord.ts";
+import { Lifeline, whyLost } from "./lifeline.ts";
 import { pgsqlColumn, pgsqlReader, type PgsqlField, type PgsqlType } from "./pgsqlColumns.ts";
 import { isFatal, pgsqlMessage, type PgsqlNotice } from "./pgsqlMessages.ts";
 
@@ -22,9 +23,7 @@ const knownTypes = `
 const watchClient = "set client_connection_check_interval = '2s'";
 
 /** Once a transaction has asked something, its mode can't be changed any more. */
-const beginReadOnly = "begin read only; select 1";
-
-const transactionAlreadyOpen = "25001";
+const fixMode = "select 1";
 
 /** What the driver has beyond its types. */
 interface PgsqlConnection extends NodeJS.EventEmitter {
@@ -56,46 +55,29 @@ function forgetEnvironment(): void {
     }
 }
 
-const tlsOptions = ({ tls = "verify", authorities }: Target["connection"]): object | false =>
-    tls === "off" ? false : { rejectUnauthorized: tls === "verify", ...(authorities && { ca: readFileSync(authorities, "utf8") }) };
-
 export const openPgsqlSession: OpenSession = async (target, onLost) => {
     forgetEnvironment();
     const { Client } = (await import("pg")).default;
     const { connection, secrets } = target;
-    const { host = "localhost", port = 5432, user = "postgres", database = user, serverName = host, readOnly = false } = connection;
-    const stream = await openStream(host, port, target);
+    const { user = "postgres", database = user, readOnly = false } = connection;
+    const stream = await openServer(target);
     const client = new Client({
-        host: serverName,
+        // Already connected: the driver only compares the name with the certificate.
         stream: () => stream,
-        port,
+        host: certificateName(connection),
         user,
         database,
         password: () => secrets.password ?? "",
-        ssl: tlsOptions(connection),
-        keepAlive: true,
-        keepAliveInitialDelayMillis: 5000,
+        ssl: tlsOptions(connection) ?? false,
         connectionTimeoutMillis: signInLimit,
         application_name: "Pelquin",
     }) as unknown as PgsqlClient;
     const wire = client.connection;
 
-    let isClosing = false;
-    let lose!: (error: PgsqlNotice) => void;
-    /** Rejects when the server or the way to it is gone: the driver forgets to tell who waits. */
-    const lost = new Promise<never>((_, reject) => {
-        lose = (error) => {
-            const why = isFatal(error)
-                ? `The server ended the session: ${error.message}.`
-                : `The connection to the server broke: ${error.message}.`;
-            reject(new Error(why));
-            if (!isClosing) {
-                isClosing = true;
-                onLost(why);
-            }
-        };
-    });
-    lost.catch(() => {});
+    const lifeline = new Lifeline(onLost);
+    /** A server that ends the session says why; the end of the connection that follows doesn't. */
+    const lose = (error: PgsqlNotice): void =>
+        lifeline.lose(isFatal(error) ? `The server ended the session: ${error.message}.` : whyLost(stream, error as Error));
 
     /** Whether a script has changed how texts travel; the driver reads UTF-8 only. */
     let hasForeignTexts = false;
@@ -203,7 +185,7 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                 },
             } as never);
         });
-        return Promise.race([sent, lost]);
+        return lifeline.whileAlive(sent);
     }
 
     /** The rows of a question of our own. */
@@ -242,21 +224,21 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
 
     const state = (): TransactionState => transactionStates[client.getTransactionStatus() ?? ""] ?? "none";
 
-    /** Only the server can tell what writes, and only in a transaction whose mode is fixed. Each statement gets one unless the script has begun its own. */
+    /**
+     * Only the server can tell what writes, and only in a transaction whose mode is fixed. So each statement gets one, unless
+     * the script has begun its own.
+     */
     async function runReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
-        const isOwn = state() === "none";
-        // After COMMIT AND CHAIN the script's next transaction hasn't asked anything yet.
-        await ask(isOwn ? beginReadOnly : "select 1").catch(() => {});
-        const command = await send(
-            statement,
-            {
-                ...sink,
-                message: (message) =>
-                    isOwn && message.code === transactionAlreadyOpen && message.severity === "warning" ? undefined : sink.message(message),
-            },
-            true,
-        );
-        if (isOwn && state() !== "none" && !/^(BEGIN|START TRANSACTION)$/.test(command ?? "")) {
+        const isAlone = state() === "none";
+        if (isAlone && ["begin", "start"].includes(firstWord(statement.text))) {
+            const command = await send(statement, sink, true);
+            await (command !== undefined && ask(`set transaction read only; ${fixMode}`));
+            return command;
+        }
+        // After COMMIT AND CHAIN the script's next transaction hasn't asked anything yet. A failed one refuses, which does no harm.
+        await ask(isAlone ? `begin read only; ${fixMode}` : fixMode).catch(() => {});
+        const command = await send(statement, sink, true);
+        if (isAlone && state() !== "none") {
             await ask("commit");
         }
         return command;
@@ -267,8 +249,9 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
         const message = Buffer.alloc(16);
         // Its length, and the number that stands for a cancel.
         [16, 80_877_102, client.processID, client.secretKey].forEach((value, at) => message.writeInt32BE(value, 4 * at));
-        const stream = await openStream(host, port, target);
+        const stream = await openServer(target);
         stream.end(message);
+        // The server ends it when it has passed the cancel on.
         await buffer(stream);
     }
 
@@ -299,7 +282,7 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
         transaction: state,
         database: () => currentDatabase,
         async close() {
-            isClosing = true;
+            lifeline.close();
             await client.end();
         },
     };

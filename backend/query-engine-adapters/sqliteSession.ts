@@ -1,7 +1,8 @@
 import { existsSync, statSync } from "node:fs";
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
 import { watchParent } from "../processes/parentWatch.ts";
-import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "./engineSession.ts";
+import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
+import { changesData } from "./firstWord.ts";
 
 /** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
 const lockPatience = 1000;
@@ -13,9 +14,6 @@ type Value = string | number | bigint | Uint8Array | null;
 interface SqliteError extends Error {
     errcode?: number;
 }
-
-/** Statements that tell how many rows they changed even when there were none. */
-const changesData = /^(?:\s|--.*\n|\/\*[^*]*(?:\*(?!\/)[^*]*)*\*\/)*(?:insert|update|delete|replace|with)\b/i;
 
 /** Nothing but comments and ends of statements. */
 const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*(?!\/)[^*]*)*(?:\*\/|$))*$/.test(text);
@@ -141,7 +139,7 @@ export const openSqliteSession: OpenSession = async ({ connection: { file = "", 
             statement.run(...parameters);
         }
         const changed = changesUntilNow() - before;
-        if (changed > 0 || (statement.columns().length === 0 && changesData.test(text))) {
+        if (changed > 0 || (statement.columns().length === 0 && changesData(text))) {
             sink.changed(changed);
         }
     }

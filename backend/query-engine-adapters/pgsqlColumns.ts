@@ -1,4 +1,4 @@
-import type { Cell, ResultColumn, ValueKind } from "./engineSession.ts";
+import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
 
 /** A column as the server describes it. */
 export interface PgsqlField {

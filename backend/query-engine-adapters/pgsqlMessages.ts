@@ -1,4 +1,4 @@
-import type { Message } from "./engineSession.ts";
+import type { Message } from "../sessions/engineSession.ts";
 
 /** An error or notice of the server. */
 export interface PgsqlNotice {

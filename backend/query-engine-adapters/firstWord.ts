@@ -1,0 +1,10 @@
+/** Written so that nothing here fits the same characters in two ways: a text of many comments is read once. */
+const beginning = /^(?:\s|;|(?:--|#).*\n|\/\*[^*]*(?:\*(?!\/)[^*]*)*\*\/)*(\w*)/;
+
+/** The word that a statement begins with behind its comments, in small letters. It tells what may be said of a statement, never what may run. */
+export const firstWord = (text: string): string => beginning.exec(text)![1]!.toLowerCase();
+
+const changing = new Set(["insert", "update", "delete", "replace", "merge", "load", "with"]);
+
+/** Whether people expect to read how many rows a statement changed, even when there were none. */
+export const changesData = (text: string): boolean => changing.has(firstWord(text));

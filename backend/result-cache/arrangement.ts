@@ -1,0 +1,94 @@
+// Orders and filters a result: writes the numbers of its rows, in their new order, into a file of its own.
+import { DatabaseSync } from "@photostructure/sqlite";
+import { job } from "../processes/job.ts";
+import { watchParent } from "../processes/parentWatch.ts";
+import type { ValueKind } from "../sessions/engineSession.ts";
+import type { Filter, Order } from "../sessions/requests.ts";
+import { addSortKeys, sortKeys } from "./sqliteTypeEncoding.ts";
+import { fromTables, patience } from "./tempSqliteCore.ts";
+
+export interface ArrangementOrder {
+    /** The result's file, and the one to be made. */
+    result: string;
+    arrangement: string;
+    kinds: ValueKind[];
+    order: Order[];
+    filters: Filter[];
+}
+
+const literal = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+
+/** SQLite takes no expression that is more than 1000 levels deep. */
+function anyOf(conditions: string[]): string {
+    if (conditions.length <= 1) {
+        return conditions[0] ?? "false";
+    }
+    const half = conditions.length >> 1;
+    return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
+}
+
+const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
+
+function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: Filter): string {
+    const { exact } = sortKeys[kind];
+    switch (is) {
+        case "null":
+            return `${value} is null`;
+        case "contained":
+            if (exact === "") {
+                return `instr(hex(${value}), ${literal(wanted.toUpperCase().replace(/^0X/, ""))})`;
+            }
+            return hasPlainLetters(wanted)
+                ? `${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\'`
+                : `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
+        case "equal":
+            return exact === "text_key"
+                ? `text_fold(${value}) = text_fold(${literal(wanted)})`
+                : exact === ""
+                  ? `hex(${value}) = ${literal(wanted.toUpperCase().replace(/^0X/, ""))}`
+                  : `${exact}(${value}) = ${exact}(${literal(wanted)})`;
+        default:
+            return `${exact || "hex"}(${value}) ${is === "less" ? "<" : ">"} ${exact || "hex"}(${literal(wanted)})`;
+    }
+}
+
+export default job(({ result, arrangement, kinds, order, filters }: ArrangementOrder): number => {
+    watchParent();
+    const database = new DatabaseSync(arrangement, { timeout: patience, returnArrays: true });
+    addSortKeys(database);
+    database.exec(
+        "pragma synchronous=off; pragma journal_mode=off; pragma locking_mode=exclusive; pragma cache_size=-64000; pragma threads=4; pragma temp_store=file",
+    );
+    database.prepare("attach ? as result").run(result);
+    const apart = new Set(
+        (database.prepare("select distinct c from result.apart").all() as unknown as [number][]).map(([column]) => column),
+    );
+    /** The whole value, but of an odd text only what its row has. */
+    const valueOf = (column: number): string =>
+        apart.has(column)
+            ? `coalesce((select stored from result.apart where r = r0.rowid and c = ${column} and (isText = 0 or typeof(stored) = 'text')), c${column})`
+            : `c${column}`;
+    const all = kinds.map((_, column) => column);
+    const conditions = filters.map((filter) => {
+        const found = anyOf(
+            (filter.column === undefined ? all : [filter.column]).map((column) => condition(valueOf(column), kinds[column]!, filter)),
+        );
+        return `${filter.not ? "not " : ""}coalesce(${found}, false)`;
+    });
+    const where = conditions.length > 0 ? `where ${conditions.join(" and ")}` : "";
+    const from = fromTables([
+        ...order.map(({ column }) => column),
+        ...(filters.some(({ column }) => column === undefined) ? all : filters.map(({ column }) => column!)),
+    ]);
+    const keys = order.map(({ column, descending }) => {
+        const value = valueOf(column);
+        const { exact, quick, suits } = sortKeys[kinds[column]!];
+        const isOdd = database.prepare(`select 1 from ${fromTables([column])} where not (${suits(value)}) limit 1`).get() !== undefined;
+        return `${isOdd ? `${exact}(${value})` : quick(value)}${descending ? " desc" : ""}`;
+    });
+    database.exec("create table o(place integer primary key, r)");
+    database.exec(`insert into o(r) select r0.rowid from ${from} ${where} order by ${[...keys, "r0.rowid"].join()}`);
+    const [rows] = database.prepare("select count(*) from o").get() as [number];
+    database.close();
+    return rows;
+});

@@ -1,0 +1,100 @@
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { hasDoubleDigits } from "./numberDigits.ts";
+import { spatialText } from "./spatialText.ts";
+import type { TextResult, TextWriter } from "./textWriter.ts";
+
+const quoted = (text: string): string => `"${text.replaceAll('"', '""')}"`;
+
+/** A value as text that people read; null stays null. */
+export function plainText(engine: TextResult["engine"], column: ResultColumn, value: Cell): string | null {
+    if (!(value instanceof Uint8Array)) {
+        return value;
+    }
+    const shape = column.kind === "spatial" ? spatialText(engine, column, value)?.wkt : undefined;
+    return shape ?? Buffer.from(value).toString("hex");
+}
+
+const tabbedCell = (text: string | null): string => (text !== null && /[\t\n\r"]/.test(text) ? quoted(text) : (text ?? ""));
+
+/** What spreadsheets take from the clipboard. */
+export function tabbedText({ columns, engine, withNames }: TextResult): TextWriter {
+    return {
+        begin: withNames ? columns.map(({ name }) => tabbedCell(name)).join("\t") : "",
+        row: (cells, before) =>
+            `${before > 0 || withNames ? "\n" : ""}${cells.map((value, at) => tabbedCell(plainText(engine, columns[at]!, value))).join("\t")}`,
+        end: () => "",
+    };
+}
+
+/** NULL is empty, an empty text has its quotes. */
+const csvCell = (text: string | null): string => (text === null ? "" : text === "" || /[",\n\r]|^\s|\s$/.test(text) ? quoted(text) : text);
+
+export function csvText({ columns, engine, withNames }: TextResult): TextWriter {
+    return {
+        begin: withNames ? `${columns.map(({ name }) => csvCell(name)).join()}\r\n` : "",
+        row: (cells) => `${cells.map((value, at) => csvCell(plainText(engine, columns[at]!, value))).join()}\r\n`,
+        end: () => "",
+    };
+}
+
+/** Excel takes no longer text in a formula. */
+const longestInFormula = 255;
+/** Nothing longer looks like a date. */
+const longestDate = 40;
+
+/** The beginnings of the months' names: Excel takes "MAR 1" for a day, but not "Row 1". */
+const months = new Set(
+    ["cs", "da", "de", "en", "es", "fi", "fr", "hu", "it", "nl", "pl", "pt", "sv", "tr"].flatMap((language) =>
+        Array.from({ length: 12 }, (_, month) =>
+            new Intl.DateTimeFormat(language, { month: "long" })
+                .format(new Date(2000, month, 15))
+                .slice(0, 3)
+                .toLowerCase(),
+        ),
+    ),
+);
+
+/** Whether Excel would take a text for a number, a date or a formula, and so change or carry out what it says. */
+function isChanged(text: string): boolean {
+    if (/^\s*[-+=@]/.test(text) || /^(?:true|false|wahr|falsch|vrai|faux|verdadero|falso|vero)$/i.test(text)) {
+        return true;
+    }
+    const words = text.length > longestDate || !/\d/.test(text) ? undefined : (text.match(/\p{L}+/gu) ?? []);
+    return words
+        ? words.every((word) => /^(?:e|[ap]m?)$/i.test(word) || months.has(word.slice(0, 3).toLowerCase()))
+        : /^[\d.,]+$/.test(text);
+}
+
+/**
+ * For Excel, which guesses what each text means. Where people write a comma in numbers, it expects one there, and a semicolon
+ * between the cells.
+ */
+export function excelCsvText({ columns, engine, withNames }: TextResult, decimalComma: boolean): TextWriter {
+    const separator = decimalComma ? ";" : ",";
+    const cell = (text: string): string => (text.includes(separator) || /["\n\r]/.test(text) ? quoted(text) : text);
+    const untouched = (text: string): string =>
+        text.length <= longestInFormula ? cell(`=${quoted(text)}`) : cell(/^\s*[-+=@]/.test(text) ? `'${text}` : text);
+    const write = (column: ResultColumn, value: Cell): string => {
+        const text = plainText(engine, column, value);
+        if (text === null || text === "") {
+            return "";
+        }
+        switch (column.kind) {
+            case "integer":
+            case "number":
+                return hasDoubleDigits(text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
+            case "date":
+                return text;
+            case "timestamp":
+                return /^\d{4}-\d\d-\d\d \d\d:\d\d(?::\d\d)?$/.test(text) ? text : untouched(text);
+            default:
+                return isChanged(text) ? untouched(text) : cell(text);
+        }
+    };
+    return {
+        // Without this mark Excel reads the letters by the system's old alphabet.
+        begin: `\uFEFF${withNames ? `${columns.map(({ name }) => (isChanged(name) ? untouched(name) : cell(name))).join(separator)}\r\n` : ""}`,
+        row: (cells) => `${cells.map((value, at) => write(columns[at]!, value)).join(separator)}\r\n`,
+        end: () => "",
+    };
+}

@@ -1,0 +1,123 @@
+import type { FileHandle } from "node:fs/promises";
+import { basename, extname } from "node:path";
+import type { EngineId } from "../../language/engines.ts";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import { job } from "../processes/job.ts";
+import { watchParent } from "../processes/parentWatch.ts";
+import { createTempSqliteReadPath } from "../result-cache/tempSqliteCore.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { csvText, excelCsvText } from "./delimitedText.ts";
+import { insertStatements } from "./insertStatements.ts";
+import { jsonText } from "./jsonText.ts";
+import type { ExportForm } from "./requests.ts";
+import type { TextResult, TextWriter } from "./textWriter.ts";
+import { longestText } from "./xlsxCells.ts";
+import { createXlsxFile } from "./xlsxFile.ts";
+
+export interface ExportOrder {
+    /** The result's file and that of its arrangement. */
+    result: string;
+    arrangement: string | undefined;
+    columns: ResultColumn[];
+    engine: EngineId;
+    rows: number;
+    file: string;
+    as: ExportForm;
+}
+
+/** How many rows are read at once, and how often the user is told (ms). */
+const cellsAtOnce = 5000;
+const tellEvery = 100;
+
+/** Others may read it as the user's settings say, like any file that a program saves for them. */
+const usualMode = 0o666;
+
+function textWriterOf(as: Exclude<ExportForm, { form: "xlsx" }>, result: TextResult): TextWriter {
+    switch (as.form) {
+        case "csv":
+            return csvText({ ...result, withNames: as.withNames });
+        case "excelCsv":
+            return excelCsvText(result, as.decimalComma);
+        case "json":
+            return jsonText(result);
+        case "sql":
+            return insertStatements(result, as.table);
+        default:
+            throw new Error(`There is no form "${(as as { form: string }).form}".`);
+    }
+}
+
+interface RowsFile {
+    rows(rows: Cell[][], before: number): Promise<void>;
+    end(rows: number): Promise<void>;
+}
+
+function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
+    let begin = writer.begin;
+    return {
+        async rows(rows, before) {
+            await file.appendFile(begin + rows.map((row, at) => writer.row(row, before + at)).join(""));
+            begin = "";
+        },
+        end: (rows) => file.appendFile(begin + writer.end(rows)),
+    };
+}
+
+export default job(
+    async ({ result, arrangement, columns, engine, rows, file, as }: ExportOrder, send: (part: number) => Promise<void>, signal) => {
+        watchParent();
+        const source = createTempSqliteReadPath(result, arrangement);
+        let cutTexts = 0;
+        await replaceFile(
+            file,
+            async (handle) => {
+                const name = basename(file, extname(file));
+                const target: RowsFile =
+                    as.form === "xlsx"
+                        ? await createXlsxFile(handle, name, engine, columns)
+                        : createTextFile(handle, textWriterOf(as, { columns, engine, withNames: true }));
+                const atOnce = Math.max(1, Math.floor(cellsAtOnce / Math.max(1, columns.length)));
+                let lastTold = Date.now();
+                let waiting: Cell[][] = [];
+                let length = 0;
+                let written = 0;
+                const write = async (): Promise<void> => {
+                    await target.rows(waiting, written);
+                    written += waiting.length;
+                    waiting = [];
+                    length = 0;
+                    if (Date.now() - lastTold > tellEvery) {
+                        lastTold = Date.now();
+                        await send(written);
+                    }
+                    signal.throwIfAborted();
+                };
+                for (const row of source.rows(
+                    0,
+                    rows,
+                    columns.map((_, column) => column),
+                )) {
+                    waiting.push(row);
+                    for (const value of row) {
+                        length += value?.length ?? 0;
+                        cutTexts += as.form === "xlsx" && value !== null && value.length > longestText ? 1 : 0;
+                    }
+                    if (waiting.length >= atOnce || length > 1_000_000) {
+                        await write();
+                    }
+                }
+                await write();
+                await target.end(written);
+            },
+            usualMode,
+        );
+        return {
+            notes:
+                cutTexts > 0
+                    ? [
+                          `Cells of Excel hold ${longestText} characters; ${cutTexts} longer values are cut there. CSV and JSON have them whole.`,
+                      ]
+                    : [],
+        };
+    },
+);

@@ -1,0 +1,71 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { plainText } from "./delimitedText.ts";
+import { hasDoubleDigits } from "./numberDigits.ts";
+
+/** The most that a cell holds, in UTF-16 units. */
+export const longestText = 32_767;
+
+/** Numbers of the formats in `xlsxParts.ts`. */
+export const styles = { date: 1, time: 2, moment: 3, exactMoment: 4, name: 5 } as const;
+
+const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
+/** XML has no place for these characters; a text that looks like their escape needs one for its own underscore. */
+const special = /[&<>\p{Cc}\p{Surrogate}\ufffe\uffff]|_(?=x[\da-f]{4}_)/giu;
+
+export const escapeXml = (text: string): string =>
+    text.replace(special, (found) =>
+        found === "\t" || found === "\n"
+            ? found
+            : (escapes[found] ?? `_x${found.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}_`),
+    );
+
+const textCell = (text: string): string =>
+    `t="inlineStr"><is><t xml:space="preserve">${escapeXml(text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text)}</t></is>`;
+
+const msInDay = 86_400_000;
+/** Spreadsheets count the days from 1900, with one too many in that February: before its end they are a day off. */
+const firstRightDay = 61;
+const dayOf1970 = 25_569;
+
+const moment = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d:\d\d)(?:\.(\d{1,3})0*)?)?$/;
+const timeOfDay = /^([01]\d|2[0-3]):([0-5]\d):([0-5]\d)$/;
+
+/** A date or time as the number that spreadsheets have for it, if they have one and it says all. */
+function timeCell(text: string): string | undefined {
+    const clock = timeOfDay.exec(text);
+    if (clock) {
+        const [, hours, minutes, seconds] = clock.map(Number);
+        return `s="${styles.time}"><v>${(hours! * 3600 + minutes! * 60 + seconds!) / 86_400}</v>`;
+    }
+    const [found, date, time, fraction] = moment.exec(text) ?? [];
+    if (found === undefined) {
+        return undefined;
+    }
+    const day = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`) / msInDay + dayOf1970;
+    const style = time === undefined ? styles.date : fraction === undefined ? styles.moment : styles.exactMoment;
+    return day >= firstRightDay ? `s="${style}"><v>${day}</v>` : undefined;
+}
+
+/** All of a cell that follows its place; nothing for NULL. */
+export function xlsxCell(engine: EngineId, column: ResultColumn, value: Cell): string | undefined {
+    const text = plainText(engine, column, value);
+    if (text === null) {
+        return undefined;
+    }
+    switch (column.kind) {
+        case "integer":
+        case "number":
+            return hasDoubleDigits(text) ? `><v>${text}</v>` : textCell(text);
+        case "boolean":
+            return /^(?:true|false|[01])$/.test(text) ? `t="b"><v>${text === "true" || text === "1" ? 1 : 0}</v>` : textCell(text);
+        case "date":
+        case "time":
+        case "timestamp":
+            return timeCell(text) ?? textCell(text);
+        default:
+            return textCell(text);
+    }
+}
+
+export const xlsxName = (name: string): string => `s="${styles.name}" ${textCell(name)}`;
