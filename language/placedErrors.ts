@@ -1,9 +1,10 @@
 import type { ScriptError } from "../grammars/common/parse.ts";
+import type { Mistake } from "./checks/statementErrors.ts";
 
 /** A part of a script that was parsed on its own: where it begins, and its errors as they stand in it. */
 export interface ParsedPart {
     start: number;
-    errors: ScriptError[];
+    errors: Mistake[];
 }
 
 /** In characters, each of the two ends of a message that are told when it repeats a whole long string. */

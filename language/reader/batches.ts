@@ -37,7 +37,9 @@ function separatorAt(text: string, at: number): Separator | undefined {
         return undefined;
     }
     const nameEnd = at + 2;
-    digits.lastIndex = pastMargin(text, nameEnd);
+    const margin = pastMargin(text, nameEnd);
+    // A comment over several lines ends the one with GO.
+    digits.lastIndex = text.slice(nameEnd, margin).includes("\n") ? nameEnd : margin;
     const [count] = digits.exec(text)!;
     const end = count === "" ? nameEnd : digits.lastIndex;
     const rest = pastMargin(text, end);

@@ -1,4 +1,4 @@
 export type { Command, Piece, Span, Statement } from "./pieces.ts";
-export { piecesOf, ScriptReader, type Change } from "./scriptReader.ts";
-export { serverText, type ServerText } from "./serverText.ts";
+export { piecesOf, ScriptReader, unclosedIn, type Change } from "./scriptReader.ts";
+export { consoleParts, serverText, type ServerText } from "./serverText.ts";
 export { variablesIn, type Variable } from "./variables.ts";

@@ -63,17 +63,22 @@ function quotedEnd(text: string, at: number, lexis: Lexis): number {
     return behind(end, 1);
 }
 
+const commentMarks = /\/\*|\*\//g;
+
 /** Behind a comment between marks. */
 function blockCommentEnd(text: string, at: number, isNested: boolean): number {
-    let end = text.indexOf("*/", at + 2);
-    if (isNested) {
-        let inner = text.indexOf("/*", at + 2);
-        while (inner >= 0 && inner < end) {
-            end = text.indexOf("*/", end + 2);
-            inner = text.indexOf("/*", inner + 2);
+    if (!isNested) {
+        return behind(text.indexOf("*/", at + 2), 2);
+    }
+    let depth = 0;
+    commentMarks.lastIndex = at;
+    for (let mark = commentMarks.exec(text); mark; mark = commentMarks.exec(text)) {
+        depth += mark[0] === "/*" ? 1 : -1;
+        if (depth === 0) {
+            return commentMarks.lastIndex;
         }
     }
-    return behind(end, 2);
+    return Infinity;
 }
 
 /** Behind the comment that begins at a place; Infinity if nothing closes it, and the place itself if none begins there. */
@@ -124,4 +129,14 @@ export function isQuietAt(text: string, offset: number, from: number, lexis: Lex
     const last = quietStretches(text, lexis, from, offset).at(-1);
     // A line comment goes on until the line does.
     return last !== undefined && (last.end > offset || (last.end === offset && /[-#]/.test(text.charAt(last.start))));
+}
+
+/** The mark that opens a comment, a string or a quoted name which nothing closes. */
+export function unclosedMark(text: string, lexis: Lexis): Span | undefined {
+    const last = quietStretches(text, lexis).at(-1);
+    if (last?.end !== Infinity) {
+        return undefined;
+    }
+    const [mark] = /^(?:\/\*|\$\w*\$|.)/su.exec(text.slice(last.start, last.start + 100))!;
+    return { start: last.start, end: last.start + mark.length };
 }

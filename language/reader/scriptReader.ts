@@ -3,8 +3,8 @@ import { stretchAt } from "./atCursor.ts";
 import { readBatch } from "./batches.ts";
 import { batchStatements } from "./batchStatements.ts";
 import { lexisOf } from "./lexes.ts";
-import type { Piece } from "./pieces.ts";
-import { isQuietAt } from "./quietStretches.ts";
+import type { Piece, Span } from "./pieces.ts";
+import { isQuietAt, unclosedMark } from "./quietStretches.ts";
 import type { ConsoleState, ReadNext, ReadPiece } from "./readPiece.ts";
 import { readStatement } from "./statements.ts";
 
@@ -138,3 +138,6 @@ export class ScriptReader {
 
 /** How the console of an engine cuts a script. */
 export const piecesOf = (text: string, engine: EngineId): Piece[] => new ScriptReader(text, engine).pieces;
+
+/** The mark that opens a comment, a string or a quoted name which nothing closes up to the end of a text. */
+export const unclosedIn = (text: string, engine: EngineId): Span | undefined => unclosedMark(text, lexisOf[engine]);

@@ -8,7 +8,7 @@ test.each<[EngineId, string, string, string[]]>([
     [
         "oracle",
         "select &x, '&&y.!', /*+ &z */ &q -- &x\n  from t where a = -\n 1 -\n , 2;",
-        "select 12, 'it's!', /*+ a\"b */ &q -- &x\n  from t where a =  \n 1  \n , 2",
+        "select 12, 'it's!', /*+ a\"b */ &q -- &x\n  from t where a = \n 1 \n , 2",
         ["x", "y", "z", "q"],
     ],
     ["oracle", "select a -\n b from t where c = 'd-\n,'", "select a -\n b from t where c = 'd-\n,'", []],

@@ -11,30 +11,34 @@ export interface ServerText {
     offsetOf: (place: number) => number;
 }
 
-interface Replacement extends Span {
-    text: string;
-}
-
 const hyphenAtLineEnd = /-(?=[^\S\n]*\n)/g;
 /** A minus needs something in front of it that is a value, and something behind it. */
 const opensValue = /^[(,=<>|+*/]?$/;
 const endsValue = /^\s*(?:$|[),;]|(?:from|where|and|or|order|group|having|union|then|else|end|as|on|values|into|set)\b)/i;
 
 /** The hyphens that only join lines. The console of Oracle drops all at a line's end; here a minus stays one. */
-function lineJoins(text: string): Replacement[] {
+function lineJoins(text: string): number[] {
     const hyphens = Array.from(text.matchAll(hyphenAtLineEnd), ({ index }) => index);
     const quiet = hyphens.length > 0 ? quietStretches(text, lexisOf.oracle) : [];
     let next = 0;
-    return hyphens
-        .filter((at) => {
-            while (next < quiet.length && quiet[next]!.end <= at) {
-                next++;
-            }
-            const isCode = next >= quiet.length || quiet[next]!.start > at;
-            const before = text.charAt(withoutBlanksBehind(text, 0, at) - 1);
-            return isCode && (opensValue.test(before) || endsValue.test(text.slice(at + 1, at + 100)));
-        })
-        .map((start) => ({ start, end: start + 1, text: " " }));
+    return hyphens.filter((at) => {
+        while (next < quiet.length && quiet[next]!.end <= at) {
+            next++;
+        }
+        const isCode = next >= quiet.length || quiet[next]!.start > at;
+        const before = text.charAt(withoutBlanksBehind(text, 0, at) - 1);
+        return isCode && (opensValue.test(before) || endsValue.test(text.slice(at + 1, at + 100)));
+    });
+}
+
+/** What the console takes out of a statement or its own arguments, in the order of the text. It puts a value in the place of a variable. */
+export function consoleParts(script: string, engine: EngineId, piece: Piece): (Span & { variable?: Variable; command?: Command })[] {
+    const joins = engine === "oracle" && piece.kind === "statement" ? lineJoins(script.slice(piece.start, piece.end)) : [];
+    return [
+        ...variablesIn(script, engine, piece).map((variable) => ({ start: variable.start, end: variable.end, variable })),
+        ...((piece.kind === "statement" && piece.commands) || []).map((command) => ({ start: command.start, end: command.end, command })),
+        ...joins.map((at) => ({ start: piece.start + at, end: piece.start + at + 1 })),
+    ].toSorted((one, other) => one.start - other.start);
 }
 
 const quoted = (value: string, quote: string): string => `${quote}${value.replaceAll(quote, quote + quote)}${quote}`;
@@ -64,25 +68,12 @@ export function serverText(
     const isCommand = piece.kind === "command";
     const start = isCommand ? piece.argumentsStart : piece.start;
     const own = isCommand ? piece.arguments : script.slice(start, piece.end);
-    const commands = isCommand ? [] : (piece.commands ?? []);
-    const replacements: Replacement[] = [
-        ...variablesIn(script, engine, piece).map((variable) => {
-            const { start, end } = variable;
-            return { start, end, text: written(variable, valueOf(variable)) ?? script.slice(start, end) };
-        }),
-        ...commands.map((command) => ({ start: command.start, end: command.end, text: insteadOf(command) })),
-        ...(engine === "oracle" && !isCommand ? lineJoins(own) : []).map((join) => ({
-            ...join,
-            start: join.start + start,
-            end: join.end + start,
-        })),
-    ].toSorted((one, other) => one.start - other.start);
-
     let text = "";
     let at = start;
     /** Where parts of the text begin, there and in the script. */
     const parts: { place: number; offset: number; isWritten: boolean }[] = [];
-    for (const { start: from, end, text: value } of replacements) {
+    for (const { start: from, end, variable, command } of consoleParts(script, engine, piece)) {
+        const value = variable ? (written(variable, valueOf(variable)) ?? script.slice(from, end)) : command ? insteadOf(command) : "";
         parts.push({ place: text.length, offset: at, isWritten: true }, { place: text.length + from - at, offset: from, isWritten: false });
         text += own.slice(at - start, from - start) + value;
         at = end;

@@ -22,7 +22,8 @@ const endingLines: Partial<Record<Engine, { starts: string; pattern: RegExp }>> 
 const holders: Record<Engine, RegExp> = {
     oracle: /(?:begin|declare)\b|<<|create\s+(?:or\s+replace\s+)?(?:and\s+(?:resolve|compile)\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|package|trigger|type|library|java|mle)\b|with\s+(?:function|procedure)\b/iy,
     pgsql: /create\s+(?:or\s+replace\s+)?(?:function|procedure|rule)\b/iy,
-    mysql: /create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*\S+\s+)?(?:aggregate\s+)?(?:function|procedure|trigger|event)\b/iy,
+    // Dumps write parts of it into comments like /*!50003 ... */.
+    mysql: /(?:\/\*M?!\d*\s*)?create(?:\s+|\*\/|\/\*M?!\d*|or\s+replace\b|aggregate\b|definer\s*=\s*[^\s*]+)+(?:function|procedure|trigger|event)\b/iy,
     sqlite: /create\s+(?:temp(?:orary)?\s+)?trigger\b/iy,
 };
 

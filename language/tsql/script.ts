@@ -1,68 +1,35 @@
-import type { ScriptError } from "../../grammars/common/parse.ts";
 import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
-import { placedErrors } from "../placedErrors.ts";
-import { batchSpans } from "./batchSpans.ts";
+import { CheckedScript, type StatementFacts } from "../checks/checkedScript.ts";
+import { mistakesIn } from "../checks/statementErrors.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 
-/** What a batch says of itself, wherever it stands: all positions count from its start. */
-interface BatchFacts {
-    errors: ScriptError[];
+interface BatchFacts extends StatementFacts {
     declarations: ScopedDeclarations;
 }
 
-interface Batch {
-    start: number;
-    text: string;
-    /** Missing until somebody asks. */
-    facts: BatchFacts | undefined;
+function readBatch(statement: string, blanks: string): BatchFacts {
+    const text = statement + blanks;
+    const { tree, errors, offsetOf } = parseTSql(text);
+    const declarations = declarationsIn(tree, { text, offsetOf });
+    // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
+    return structuredClone({ errors: mistakesIn("mssql", text, errors, parseTSql), declarations });
 }
 
-function factsOf(batch: Batch): BatchFacts {
-    if (!batch.facts) {
-        const { tree, errors, offsetOf } = parseTSql(batch.text);
-        const declarations = declarationsIn(tree, { text: batch.text, offsetOf });
-        // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
-        batch.facts = structuredClone({ errors, declarations });
-    }
-    return batch.facts;
-}
-
-/**
- * A T-SQL script at one moment. Each batch is parsed on its own, and only when somebody asks about it. One that stood
- * in the script before the last change, at whatever place, is not parsed again.
- */
-export class TSqlScript {
-    private readonly text: string;
-    private readonly batches: Batch[];
-
+/** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */
+export class TSqlScript extends CheckedScript<BatchFacts> {
     public constructor(text: string, before?: TSqlScript) {
-        const known = new Map(before?.batches.map(({ text, facts }) => [text, facts]));
-        this.text = text;
-        this.batches = batchSpans(text).map(({ start, end }) => {
-            const own = text.slice(start, end);
-            return { start, text: own, facts: known.get(own) };
-        });
-    }
-
-    /** All syntax errors. Pauses after each batch, since a whole script may take long. */
-    public *errors(): Generator<undefined, ScriptError[]> {
-        for (const batch of this.batches) {
-            factsOf(batch);
-            yield;
-        }
-        return placedErrors(
-            this.text,
-            this.batches.map((batch) => ({ start: batch.start, errors: factsOf(batch).errors })),
-        );
+        super(text, "mssql", readBatch, before);
     }
 
     /** What is in scope at an offset. Inside the word GO nothing is. */
     public declarationsAt(offset: number): ScopedDeclarations {
-        const batch = this.batches.find(({ start, text }) => start <= offset && offset <= start + text.length);
-        return batch
-            ? moved(declarationsAt(factsOf(batch).declarations, offset - batch.start), batch.start)
-            : { variables: [], cursors: [], tableVariables: [] };
+        const batch = this.statements.find(({ statement }) => offset <= (statement.endedBy?.start ?? this.text.length));
+        if (!batch || offset < batch.statement.start) {
+            return { variables: [], cursors: [], tableVariables: [] };
+        }
+        const { start } = batch.statement;
+        return moved(declarationsAt(this.factsOf(batch).declarations, offset - start), start);
     }
 }
 

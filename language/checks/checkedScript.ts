@@ -1,0 +1,76 @@
+import type { ScriptError } from "../../grammars/common/parse.ts";
+import type { EngineId } from "../engines.ts";
+import { placedErrors } from "../placedErrors.ts";
+import { piecesOf, type Statement } from "../reader/index.ts";
+import { parserText } from "./parserText.ts";
+import type { Mistake } from "./statementErrors.ts";
+
+/** What a statement says of itself, wherever it stands: all places count from its start. */
+export interface StatementFacts {
+    errors: Mistake[];
+}
+
+/** Reads a statement and what stands right behind it: nothing, blanks or a semicolon. */
+export type ReadStatement<Facts> = (text: string, closing: string) => Facts;
+
+interface KnownStatement<Facts> {
+    statement: Statement;
+    /** With what closes it. */
+    written: string;
+    /** Missing until somebody asks. */
+    facts: Facts | undefined;
+}
+
+const semicolon = /\s*;/y;
+
+/** With the semicolon that ends it, or the blanks behind a batch. Marks that only a console knows stay outside. */
+function writtenEnd(text: string, engine: EngineId, { end, endedBy }: Statement): number {
+    if (engine === "mssql") {
+        return endedBy?.start ?? text.length;
+    }
+    semicolon.lastIndex = end;
+    return !endedBy && semicolon.test(text) ? semicolon.lastIndex : end;
+}
+
+/**
+ * A script at one moment. Each statement is read on its own, and only when somebody asks about it. One that stood in the
+ * script before the last change, at whatever place, is not read again.
+ */
+export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
+    protected readonly text: string;
+    protected readonly statements: KnownStatement<Facts>[];
+    private readonly engine: EngineId;
+    private readonly read: ReadStatement<Facts>;
+
+    public constructor(text: string, engine: EngineId, read: ReadStatement<Facts>, before?: CheckedScript<Facts>) {
+        this.text = text;
+        this.engine = engine;
+        this.read = read;
+        const known = new Map(before?.statements.map((one) => [one.written, one]));
+        this.statements = piecesOf(text, engine)
+            .filter((piece) => piece.kind === "statement")
+            .map((statement) => {
+                const written = text.slice(statement.start, writtenEnd(text, engine, statement));
+                const same = known.get(written);
+                return { statement, written, facts: same?.statement.variableMark === statement.variableMark ? same.facts : undefined };
+            });
+    }
+
+    protected factsOf(known: KnownStatement<Facts>): Facts {
+        const { statement, written } = known;
+        known.facts ??= this.read(parserText(this.text, this.engine, statement), written.slice(statement.end - statement.start));
+        return known.facts;
+    }
+
+    /** All syntax errors. Pauses after each statement, since a whole script may take long. */
+    public *errors(): Generator<undefined, ScriptError[]> {
+        for (const known of this.statements) {
+            this.factsOf(known);
+            yield;
+        }
+        return placedErrors(
+            this.text,
+            this.statements.map((known) => ({ start: known.statement.start, errors: this.factsOf(known).errors })),
+        );
+    }
+}
