@@ -67,3 +67,22 @@ test("thousands of nested collections are refused", () => {
     expect(() => producedValues.SpatiaLite.decode(spatiaLite)).toThrow(tooDeep);
     expect(() => decodeClrGeometryBytes(clr)).toThrow(tooDeep);
 });
+
+const pointsOf = (numbers: number[]) => [int32(numbers.length / 2), Buffer.from(Float64Array.from(numbers).buffer)];
+
+test("arcs that would fill the memory are refused, wherever they stand", () => {
+    const refusal = "may take up to 1000000 positions";
+    const turns = 10_000;
+    // Each arc is a nearly full turn from (0, 0) round to (0, 0.01), or back.
+    const ordinates = [0, 0, ...Array.from({ length: turns }, (_, turn) => [2, 0, 0, turn % 2 === 0 ? 0.01 : 0]).flat()];
+    const few = 5000;
+    const circles = Array.from({ length: turns / few }, () => ordinates.slice(0, 4 * few + 2));
+    const collection = Buffer.concat([
+        uint8(1),
+        int32(7, circles.length),
+        ...circles.flatMap((circle) => [uint8(1), int32(8), ...pointsOf(circle)]),
+    ]);
+    expect(() => producedValues.PostGIS.decode(collection)).toThrow(refusal);
+    expect(() => decodeClrGeometryBytes(clrBytes({ ordinates, figures: [[2, 0]], shapes: [[-1, 0, 8]], segments: [] }))).toThrow(refusal);
+    expect(() => decodeSdoGeometry({ gtype: 2002, elemInfo: [1, 2, 2], ordinates })).toThrow(refusal);
+});

@@ -1,4 +1,4 @@
-import { makePosition, type Position } from "./geometry.ts";
+import { GeometryError, makePosition, type Position } from "./geometry.ts";
 
 /** Flatter arcs are straight lines: twice the area of the triangle over the square of its longest side. */
 const collinearityTolerance = 1e-9;
@@ -8,6 +8,16 @@ const minPieces = 2;
 const maxPieces = 128;
 
 const fullTurn = 2 * Math.PI;
+
+/** A million positions take some 100 MB. Every arc of 32 bytes can ask for 128. */
+const mostArcPositions = 1_000_000;
+
+/** What the arcs of one value may still take. */
+export interface ArcAllowance {
+    positions: number;
+}
+
+export const newArcAllowance = (): ArcAllowance => ({ positions: mostArcPositions });
 
 export interface Circle {
     cx: number;
@@ -44,12 +54,18 @@ export function circleThroughPoints(p1: Position, p2: Position, p3: Position): C
 }
 
 /** Start and end as they are, with points on the arc between them; none where the three make no circle. */
-export function densifyArc(start: Position, middle: Position, end: Position): Position[] {
+export function densifyArc(start: Position, middle: Position, end: Position, allowance = newArcAllowance()): Position[] {
     const arc = arcThrough(start, middle, end);
     if (!arc) {
         return [start, end];
     }
     const pieces = Math.min(maxPieces, Math.max(minPieces, Math.ceil(Math.abs(arc.sweep) / angleStep)));
+    allowance.positions -= pieces;
+    if (allowance.positions < 0) {
+        throw new GeometryError(
+            `The arcs of one value may take up to ${mostArcPositions} positions as straight pieces, and this one needs more; let the server simplify it`,
+        );
+    }
     const ordinate = (i: number, share: number) =>
         i < Math.min(start.length, middle.length, end.length) ? interpolate(start[i]!, middle[i]!, end[i]!, arc.middle, share) : undefined;
     const positions = [start];
@@ -63,11 +79,11 @@ export function densifyArc(start: Position, middle: Position, end: Position): Po
 }
 
 /** Positions 0, 1, 2 make the first arc, 2, 3, 4 the next. A last position without an arc is joined by a straight line. */
-export function densifyCircularString(positions: readonly Position[]): Position[] {
+export function densifyCircularString(positions: readonly Position[], allowance = newArcAllowance()): Position[] {
     const path: Position[] = [];
     let i = 0;
     for (; i + 2 < positions.length; i += 2) {
-        appendRun(path, densifyArc(positions[i]!, positions[i + 1]!, positions[i + 2]!));
+        appendRun(path, densifyArc(positions[i]!, positions[i + 1]!, positions[i + 2]!, allowance));
     }
     appendRun(path, positions.slice(i));
     return path;

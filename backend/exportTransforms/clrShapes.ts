@@ -1,3 +1,4 @@
+import { newArcAllowance } from "./arcs.ts";
 import { linearizeCurvedGeometry, type CompoundSegment, type CurvedGeometry, type CurveMember } from "./curves.ts";
 import { checkNesting, GeometryError, makeMultiPoint, type Geometry, type Position } from "./geometry.ts";
 
@@ -109,6 +110,7 @@ class ClrShapeTree {
     private readonly segments: ClrSegment[] | undefined;
     /** The segments of all composite figures stand one after the other, in the order of the figures. */
     private nextSegment = 0;
+    private readonly arcAllowance = newArcAllowance();
     private readonly figureEnds: number[];
     private readonly positionEnds: number[];
     private readonly children = new Map<number, number[]>();
@@ -166,7 +168,7 @@ class ClrShapeTree {
 
     buildCurved(index: number): { geojson: Geometry; curved: CurvedGeometry } {
         const curved = this.curved(index);
-        return { curved, geojson: linearizeCurvedGeometry(curved) };
+        return { curved, geojson: linearizeCurvedGeometry(curved, this.arcAllowance) };
     }
 
     private collection(index: number, depth: number): ClrGeometry {

@@ -1,4 +1,4 @@
-import { appendRun, densifyCircularString } from "./arcs.ts";
+import { appendRun, densifyCircularString, newArcAllowance } from "./arcs.ts";
 import { GeometryError, type Geometry, type Position } from "./geometry.ts";
 
 /** A straight or curved stretch. It shares its first position with the stretch before it. */
@@ -26,38 +26,37 @@ export type CurvedGeometry =
     | { type: "MultiCurve"; members: CurveMember[] }
     | { type: "MultiSurface"; members: (CurvePolygon | Polygon)[] };
 
-export function linearizeCurvedGeometry(curved: CurvedGeometry): Geometry {
+export function linearizeCurvedGeometry(curved: CurvedGeometry, allowance = newArcAllowance()): Geometry {
+    const linearize = (member: CurveMember): Position[] => linearizeMember(member, allowance);
     switch (curved.type) {
         case "CircularString":
-            return { type: "LineString", coordinates: densifyCircularString(curved.coordinates) };
+            return { type: "LineString", coordinates: densifyCircularString(curved.coordinates, allowance) };
         case "CompoundCurve":
-            return { type: "LineString", coordinates: linearizeMember({ kind: "compound", segments: curved.segments }) };
+            return { type: "LineString", coordinates: linearize({ kind: "compound", segments: curved.segments }) };
         case "CurvePolygon":
-            return { type: "Polygon", coordinates: curved.rings.map(linearizeMember) };
+            return { type: "Polygon", coordinates: curved.rings.map(linearize) };
         case "MultiCurve":
-            return { type: "MultiLineString", coordinates: curved.members.map(linearizeMember) };
+            return { type: "MultiLineString", coordinates: curved.members.map(linearize) };
         case "MultiSurface":
             return {
                 type: "MultiPolygon",
-                coordinates: curved.members.map((member) =>
-                    member.type === "Polygon" ? member.coordinates : member.rings.map(linearizeMember),
-                ),
+                coordinates: curved.members.map((member) => (member.type === "Polygon" ? member.coordinates : member.rings.map(linearize))),
             };
         default:
             throw new GeometryError(`Unreachable curved geometry: ${JSON.stringify(curved)}`);
     }
 }
 
-export function linearizeMember(member: CurveMember): Position[] {
+export function linearizeMember(member: CurveMember, allowance = newArcAllowance()): Position[] {
     switch (member.kind) {
         case "line":
             return member.coordinates;
         case "arc":
-            return densifyCircularString(member.coordinates);
+            return densifyCircularString(member.coordinates, allowance);
         case "compound": {
             const path: Position[] = [];
             for (const segment of member.segments) {
-                appendRun(path, linearizeMember(segment));
+                appendRun(path, linearizeMember(segment, allowance));
             }
             return path;
         }

@@ -1,8 +1,10 @@
+import { newArcAllowance } from "./arcs.ts";
 import { GeometryError, makePosition, type Dimensions, type Position } from "./geometry.ts";
 
 /** Reads a view front to back, never past its end. Offsets in messages are those of the view, not of the column value. */
 export class GeometryByteReader {
     littleEndian = true;
+    readonly arcAllowance = newArcAllowance();
     private offset = 0;
     private readonly view: DataView;
 

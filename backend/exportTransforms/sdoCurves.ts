@@ -1,4 +1,4 @@
-import { fullCircle } from "./arcs.ts";
+import { fullCircle, newArcAllowance, type ArcAllowance } from "./arcs.ts";
 import { linearizeMember, type CompoundSegment, type CurvedGeometry, type CurveMember, type CurvePolygon } from "./curves.ts";
 import { GeometryError, type Geometry, type Position } from "./geometry.ts";
 import {
@@ -81,6 +81,7 @@ export function groupSdoCurvePolygons(curves: SdoCurveElement[]): CurvedResult {
 
 export function sdoCurveMembers(elements: SdoElement[], ordinates: SdoOrdinates, dims: number, lrs: number): SdoCurveElement[] {
     const curves: SdoCurveElement[] = [];
+    const allowance = newArcAllowance();
     for (let i = 0; i < elements.length; i++) {
         const element = elements[i]!;
         if (isCompound(element.etype)) {
@@ -90,27 +91,32 @@ export function sdoCurveMembers(elements: SdoElement[], ordinates: SdoOrdinates,
             }
             i += runs.length;
             const segments = compoundSegments(runs, elements[i + 1]?.offset, ordinates, dims, lrs);
-            curves.push(curveElement({ kind: "compound", segments }, element.etype === compoundInteriorRing));
+            curves.push(curveElement({ kind: "compound", segments }, element.etype === compoundInteriorRing, allowance));
         } else {
             const positions = sdoElementPositions(element, elements[i + 1]?.offset, ordinates, dims, lrs);
-            curves.push(sdoCurveMember(element, positions, spatialDimensions(dims, lrs)));
+            curves.push(sdoCurveMember(element, positions, spatialDimensions(dims, lrs), allowance));
         }
     }
     return curves;
 }
 
-export function sdoCurveMember(element: SdoElement, positions: Position[], spatialDims: number): SdoCurveElement {
+export function sdoCurveMember(
+    element: SdoElement,
+    positions: Position[],
+    spatialDims: number,
+    allowance = newArcAllowance(),
+): SdoCurveElement {
     const { etype, interp } = element;
     const interior = etype === interiorRing;
     const isRing = interior || etype === exteriorRing;
     if (interp === 3 && isRing) {
-        return curveElement({ kind: "line", coordinates: sdoRectangle(positions, spatialDims, interior) }, interior);
+        return curveElement({ kind: "line", coordinates: sdoRectangle(positions, spatialDims, interior) }, interior, allowance);
     }
     if (interp === 4 && isRing) {
-        return curveElement({ kind: "arc", coordinates: circle(positions) }, interior);
+        return curveElement({ kind: "arc", coordinates: circle(positions) }, interior, allowance);
     }
     if ((interp === 1 || interp === 2) && (isRing || etype === 2)) {
-        return curveElement({ kind: interp === 1 ? "line" : "arc", coordinates: positions }, interior);
+        return curveElement({ kind: interp === 1 ? "line" : "arc", coordinates: positions }, interior, allowance);
     }
     throw unsupportedElement(element);
 }
@@ -159,8 +165,8 @@ function singleCurve(member: CurveMember): CurvedGeometry {
     }
 }
 
-function curveElement(member: CurveMember, interior: boolean): SdoCurveElement {
-    return { member, interior, display: linearizeMember(member) };
+function curveElement(member: CurveMember, interior: boolean, allowance: ArcAllowance): SdoCurveElement {
+    return { member, interior, display: linearizeMember(member, allowance) };
 }
 
 function isCompound(etype: number): boolean {

@@ -128,7 +128,7 @@ export function readWkbCollection(reader: GeometryByteReader, header: WkbHeader,
 
 export function readCurvedWkbBody(reader: GeometryByteReader, header: WkbHeader): { curved: CurvedGeometry; geojson: Geometry } {
     const curved = readCurvedShape(reader, header);
-    return { curved, geojson: linearizeCurvedGeometry(curved) };
+    return { curved, geojson: linearizeCurvedGeometry(curved, reader.arcAllowance) };
 }
 
 function readCurvedShape(reader: GeometryByteReader, header: WkbHeader): CurvedGeometry {
