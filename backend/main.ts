@@ -72,6 +72,9 @@ async function main(): Promise<void> {
     );
 }
 
+// A fault in one area's background work must not take everybody's sessions and transactions with it.
+process.on("unhandledRejection", (reason) => console.error(reason));
+
 try {
     await main();
 } catch (error) {

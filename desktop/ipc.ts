@@ -61,14 +61,14 @@ function readMessage(message: Buffer): Ask | Cancel | undefined {
     }
 }
 
-/** Settles when the message has left this process, or can't any more. */
+/** Settles when the message has left this process, or can't any more. Throws at once for a value that can't be sent. */
 function send(socket: WebSocket, message: Answer | Part | Happening): Promise<void> {
+    if (socket.readyState !== WebSocket.OPEN) {
+        return Promise.resolve();
+    }
+    const encoded = encode(message);
     return new Promise((resolve) => {
-        if (socket.readyState === WebSocket.OPEN) {
-            socket.send(encode(message), () => resolve());
-        } else {
-            resolve();
-        }
+        socket.send(encoded, () => resolve());
     });
 }
 

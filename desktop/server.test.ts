@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { connect as connectTo } from "node:net";
 import { tmpdir } from "node:os";
@@ -16,12 +16,18 @@ import { encode } from "./wire.ts";
 interface TestRequests {
     echo: (...values: unknown[]) => unknown[];
     fail: (message: string) => never;
+    unsendable: () => unknown;
     count: (to: number) => Lasting<number, string>;
 }
 interface TestEvents {
     progressed: (share: number, at: Date) => void;
 }
-const TEST_CHANNELS = { echo: "test:echo", fail: "test:fail", count: "test:count" } as const satisfies Channels<TestRequests>;
+const TEST_CHANNELS = {
+    echo: "test:echo",
+    fail: "test:fail",
+    unsendable: "test:unsendable",
+    count: "test:count",
+} as const satisfies Channels<TestRequests>;
 const TEST_EVENT_CHANNELS = { progressed: "test:progressed" } as const satisfies Channels<TestEvents>;
 
 const key = "the-key-of-this-start";
@@ -34,11 +40,13 @@ let server: RunningServer;
 
 beforeAll(async () => {
     writeFileSync(join(folder, "index.html"), "<script>start()</script>");
+    writeFileSync(join(folder, "large.bin"), new Uint8Array(8 << 20));
     ipc.handle<TestRequests>(TEST_CHANNELS, {
         echo: (...values) => values,
         fail: async (message) => {
             throw Object.assign(new Error(message), { code: "ENOENT", category: "conflict" });
         },
+        unsendable: () => new Map([[1, 2]]),
         count: {
             async lasting({ signal, send }, to) {
                 for (let at = 1; at <= to; at++) {
@@ -155,6 +163,33 @@ test("only the page's own files are served", async () => {
     }
 });
 
+const openFiles = (): number => readdirSync("/proc/self/fd").length;
+
+test("downloads that are given up leave no file open", async ({ skip }) => {
+    if (!existsSync("/proc/self/fd")) {
+        skip("Only Linux lists the open files of a process.");
+    }
+    const before = openFiles();
+    await Promise.all(
+        Array.from(
+            { length: 30 },
+            () =>
+                new Promise((resolve) => {
+                    const asking = request(
+                        { port: server.port, host: "127.0.0.1", path: `${root}large.bin`, headers: ownHeaders() },
+                        (response) => {
+                            response.once("data", () => asking.destroy());
+                            response.on("error", () => {});
+                            response.on("close", resolve);
+                        },
+                    );
+                    asking.end();
+                }),
+        ),
+    );
+    await expect.poll(openFiles).toBeLessThan(before + 10);
+});
+
 test("requests, failures and events find their way", async () => {
     const window = openWindow();
     const requests = window.client<TestRequests>(TEST_CHANNELS);
@@ -166,6 +201,7 @@ test("requests, failures and events find their way", async () => {
         code: "ENOENT",
         category: "conflict",
     });
+    await expect(requests.unsendable()).rejects.toThrow("A Map can't be sent");
     await expect(window.client<{ other: () => void }>({ other: "test:other" }).other()).rejects.toThrow(
         'Nothing in the back end answers "test:other".',
     );
