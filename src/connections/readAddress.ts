@@ -1,0 +1,310 @@
+import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { engines, type EngineId } from "../../language/engines.ts";
+
+/** What a pasted text says of a connection. Only what it names is there. */
+export interface Address {
+    connection: Partial<SavedConnection> & { engine: EngineId };
+    secrets: ConnectionSecrets;
+}
+
+/** Names and values, the names in lower case without blanks and underscores: programs write them in every way. */
+type Settings = Map<string, string>;
+
+const plain = (name: string): string => name.toLowerCase().replace(/[\s_-]/g, "");
+
+/** What the programs call the same thing, by `plain` names. */
+const names = {
+    host: ["host", "server", "datasource", "address", "addr", "networkaddress", "servername", "hostaddr"],
+    port: ["port", "portnumber"],
+    user: ["user", "userid", "uid", "username"],
+    password: ["password", "pwd"],
+    database: ["database", "initialcatalog", "databasename", "dbname", "db", "dbq"],
+    tls: ["encrypt", "encryption", "sslmode", "ssl", "usessl", "tls", "requiressl"],
+    trust: ["trustservercertificate", "trustcert"],
+    authorities: ["sslrootcert", "rootcertificate", "sslca", "sslcert.authority", "servercertificate", "serversslcert"],
+    serverName: ["hostnameincertificate"],
+    instance: ["instance", "instancename"],
+    timeZone: ["timezone", "connectiontimezone", "servertimezone"],
+    readOnly: ["readonly", "applicationintent"],
+} as const;
+
+const valueOf = (settings: Settings, what: keyof typeof names): string | undefined =>
+    names[what].map((name) => settings.get(name)).find((value) => value !== undefined && value !== "");
+
+const isOn = (value: string | undefined): boolean => /^(true|yes|1|on|readonly)$/i.test(value ?? "");
+
+function tlsOf(settings: Settings): SavedConnection["tls"] {
+    const wish = valueOf(settings, "tls")?.toLowerCase();
+    if (isOn(valueOf(settings, "trust"))) {
+        return "encrypt";
+    }
+    return wish !== undefined && /^(false|no|0|off|disable|disabled|none|optional)$/.test(wish) ? "off" : undefined;
+}
+
+/** Only values that are there: what isn't named keeps its place in the form. */
+const withoutGaps = <Values extends object>(values: Values): Values =>
+    Object.fromEntries(Object.entries(values).filter(([, value]) => value !== undefined && value !== "")) as Values;
+
+/** "db", "db:5432", "[::1]:5432", "tcp:db\\SHOP,1433". */
+export function readServer(text: string, engine: EngineId): Pick<SavedConnection, "host" | "port"> {
+    const server = text.trim().replace(/^(tcp|np|lpc|admin):/i, "");
+    const [, address, addressPort] = /^\[([^\]]+)\](?::(\d+))?$/.exec(server) ?? [];
+    if (address) {
+        return withoutGaps({ host: address, port: addressPort ? Number(addressPort) : undefined });
+    }
+    const [, host, port] = (engine === "mssql" ? /^([^,]+)[,:]\s*(\d{1,5})$/ : /^([^:]+):(\d{1,5})$/).exec(server) ?? [];
+    return host ? { host: host.trim(), port: Number(port) } : { host: server };
+}
+
+function addressOf(engine: EngineId, settings: Settings): Address {
+    const server = readServer(valueOf(settings, "host") ?? "", engine);
+    const instance = valueOf(settings, "instance");
+    const port = Number(valueOf(settings, "port")) || server.port;
+    const password = valueOf(settings, "password");
+    const database = valueOf(settings, "database");
+    return {
+        connection: withoutGaps({
+            engine,
+            host: instance && server.host ? `${server.host}\\${instance}` : server.host,
+            port: port === (engines[engine] as { port?: number }).port ? undefined : port,
+            user: valueOf(settings, "user"),
+            database,
+            tls: tlsOf(settings),
+            authorities: valueOf(settings, "authorities"),
+            serverName: valueOf(settings, "serverName"),
+            timeZone: engine === "mssql" ? undefined : valueOf(settings, "timeZone"),
+            readOnly: isOn(valueOf(settings, "readOnly")) || undefined,
+        }),
+        secrets: password ? { password } : {},
+    };
+}
+
+const fileAddress = (file: string): Address => ({ connection: { engine: "sqlite", file }, secrets: {} });
+
+const schemes: Record<string, EngineId> = {
+    postgres: "pgsql",
+    postgresql: "pgsql",
+    mysql: "mysql",
+    mysqlx: "mysql",
+    mariadb: "mysql",
+    sqlserver: "mssql",
+    mssql: "mssql",
+    oracle: "oracle",
+    sqlite: "sqlite",
+    sqlite3: "sqlite",
+};
+
+function decode(text: string | undefined): string | undefined {
+    try {
+        return text === undefined ? undefined : decodeURIComponent(text);
+    } catch {
+        // A percent sign that stands for itself.
+        return text;
+    }
+}
+
+/** What stands behind the "?". */
+function readParameters(text: string): Settings {
+    const pairs = text.split("&").flatMap((pair) => {
+        const at = pair.indexOf("=");
+        return at < 0 ? [] : [[plain(pair.slice(0, at)), decode(pair.slice(at + 1)) ?? ""] as const];
+    });
+    return new Map(pairs);
+}
+
+/** "scheme://user:password@host:port/database?name=value", where only the host is needed. A password may hold "@" and "/". */
+function readUrl(text: string): Address | undefined {
+    const [, scheme = "", rest = ""] = /^([a-z\d]+)(?:\+\w+)?:(?:\/\/)?(.*)$/is.exec(text) ?? [];
+    const engine = Object.hasOwn(schemes, scheme.toLowerCase()) ? schemes[scheme.toLowerCase()] : undefined;
+    if (!engine) {
+        return undefined;
+    }
+    if (engine === "sqlite") {
+        // Three slashes begin a path from here, four one from the root, as the Python library has it; others write three for both.
+        const path = (decode(rest.split("?")[0]) ?? "").replace(/^\/\/+/, "/");
+        return fileAddress(/^\/[a-z]:[/\\]/i.test(path) ? path.slice(1) : path);
+    }
+    const [, address = "", parameters = ""] = /^([^?]*)\??(.*)$/s.exec(rest) ?? [];
+    const at = address.lastIndexOf("@");
+    const [, user, password] = at < 0 ? [] : (/^([^:]*):?(.*)$/s.exec(address.slice(0, at)) ?? []);
+    const [, place = "", path] = /^([^/]*)\/?(.*)$/s.exec(address.slice(at + 1)) ?? [];
+    const settings = readParameters(parameters);
+    const isInstance = engine === "mssql" && settings.has("database");
+    // Of several servers that stand in for each other, the first is taken.
+    const given = {
+        host: decode(place.split(",")[0]),
+        user: decode(user),
+        password: decode(password),
+        [isInstance ? "instance" : "database"]: decode(path),
+    };
+    for (const [name, value] of Object.entries(given)) {
+        if (value) {
+            settings.set(name, value);
+        }
+    }
+    return addressOf(engine, settings);
+}
+
+/** "(DESCRIPTION=(ADDRESS=(HOST=db)(PORT=1521))(CONNECT_DATA=(SERVICE_NAME=shop)))", and no more of it than is needed. */
+function readDescriptor(text: string): Settings | undefined {
+    const part = (name: string): string | undefined => new RegExp(`\\(\\s*${name}\\s*=\\s*([^()]*?)\\s*\\)`, "i").exec(text)?.[1];
+    if (!/^\s*(?:\w[\w.]*\s*=\s*)?\(\s*DESCRIPTION/i.test(text)) {
+        return undefined;
+    }
+    return new Map([
+        ["host", part("HOST") ?? ""],
+        ["port", part("PORT") ?? ""],
+        ["database", part("SERVICE_NAME") ?? part("SID") ?? ""],
+        ["tls", part("PROTOCOL")?.toLowerCase() === "tcps" ? "" : "off"],
+    ]);
+}
+
+/** Oracle's short form: "user/password@//db:1521/shop", "tcps://db/shop", "db:1521:SID". */
+function readEasyConnect(text: string): Settings | undefined {
+    const [, credentials, place = text] = /^([^@]*)@(.*)$/s.exec(text) ?? [];
+    const [, user, password] = /^([^/]*)\/?(.*)$/s.exec(credentials ?? "") ?? [];
+    const settings =
+        readDescriptor(place)
+        ?? (() => {
+            const [, protocol, host, port, service] =
+                /^(?:(tcps?):)?(?:\/\/)?(\[[^\]]+\]|[^/:\s]+)(?::(\d+))?[/:]([\w.$#-]+)(?::\w+)?(?:\/\w+)?(?:\?.*)?$/i.exec(place) ?? [];
+            return host
+                ? new Map([
+                      ["host", host],
+                      ["port", port ?? ""],
+                      ["database", service ?? ""],
+                      ["tls", protocol?.toLowerCase() === "tcps" ? "" : "off"],
+                  ])
+                : undefined;
+        })();
+    settings?.set("user", user ?? "").set("password", password ?? "");
+    return settings;
+}
+
+function readJdbc(text: string): Address | undefined {
+    const [, kind = "", rest = ""] = /^jdbc:(?:jtds:)?(\w+):(.*)$/is.exec(text) ?? [];
+    if (kind === "oracle") {
+        const settings = readEasyConnect(rest.replace(/^(thin|oci\d?):/i, ""));
+        return settings && addressOf("oracle", settings);
+    }
+    if (kind !== "sqlserver") {
+        return readUrl(`${kind}:${rest}`);
+    }
+    const [place = "", ...parameters] = rest.replace(/^\/\//, "").split(";");
+    const [server = "", database = ""] = place.split("/");
+    return addressOf("mssql", new Map([["host", server], ["database", database], ...(readPairs(parameters.join(";")) ?? [])]));
+}
+
+/** "Name=value;Name='a;b';Name={c}}d}". A quote inside a quoted value is written twice. */
+function readPairs(text: string): Settings | undefined {
+    const settings: Settings = new Map();
+    const pair = /\s*([^=;]+?)\s*=\s*(?:"((?:[^"]|"")*)"|'((?:[^']|'')*)'|\{((?:[^}]|\}\})*)\}|([^;]*?))\s*(?:;|$)/gy;
+    const whole = text.trim().replace(/;+$/, "");
+    for (let found = pair.exec(whole); found; found = pair.exec(whole)) {
+        const [, name = "", double, single, braces, bare] = found;
+        const value = double?.replaceAll('""', '"') ?? single?.replaceAll("''", "'") ?? braces?.replaceAll("}}", "}") ?? bare ?? "";
+        settings.set(plain(name), value);
+        if (pair.lastIndex >= whole.length) {
+            return settings;
+        }
+    }
+    return undefined;
+}
+
+/** What PostgreSQL's own programs take: "host=db dbname='my shop'". */
+function readWords(text: string): Settings | undefined {
+    const word = /\s*(\w+)\s*=\s*(?:'((?:[^'\\]|\\.)*)'|(\S*))\s*/gy;
+    const settings: Settings = new Map();
+    for (let found = word.exec(text); found; found = word.exec(text)) {
+        settings.set(plain(found[1]!), (found[2] ?? found[3] ?? "").replace(/\\(.)/g, "$1"));
+        if (word.lastIndex >= text.length) {
+            return settings.size > 1 || settings.has("host") ? settings : undefined;
+        }
+    }
+    return undefined;
+}
+
+const fileName = /\.(db3?|sqlite3?|s3db|sl3|gpkg)$/i;
+
+/** Each program has names that no other one has. */
+function engineOf(settings: Settings, assumed: EngineId): EngineId {
+    const has = (...some: string[]): boolean => some.some((name) => settings.has(name));
+    const driver = `${settings.get("driver") ?? ""} ${settings.get("provider") ?? ""}`.toLowerCase();
+    const source = settings.get("datasource") ?? "";
+    const byDriver = (
+        [
+            [/postgres/, "pgsql"],
+            [/mysql|mariadb/, "mysql"],
+            [/oracle/, "oracle"],
+            [/sqlite/, "sqlite"],
+            [/sql ?server|sqlncli|msoledbsql|freetds/, "mssql"],
+        ] as const
+    ).find(([sign]) => sign.test(driver));
+    if (byDriver) {
+        return byDriver[1];
+    }
+    if (fileName.test(source) || /^:memory:$|^file:/.test(source)) {
+        return "sqlite";
+    }
+    if (/^\s*\(\s*description/i.test(source) || /^[^/\\,]+\/[\w.$#]+$/.test(source)) {
+        return "oracle";
+    }
+    if (
+        has(
+            "initialcatalog",
+            "integratedsecurity",
+            "trustservercertificate",
+            "trustedconnection",
+            "multipleactiveresultsets",
+            "applicationintent",
+        )
+    ) {
+        return "mssql";
+    }
+    if (has("username", "searchpath") && has("host")) {
+        return "pgsql";
+    }
+    return has("uid", "allowuservariables", "defaultcommandtimeout") && has("port") ? "mysql" : assumed;
+}
+
+function readConnectionString(text: string, assumed: EngineId): Address | undefined {
+    const settings = readPairs(text);
+    if (!settings || (settings.size < 2 && !/^(data ?source|server|host|driver)=/i.test(text))) {
+        return undefined;
+    }
+    const engine = engineOf(settings, assumed === "sqlite" ? "mssql" : assumed);
+    if (engine === "sqlite") {
+        return fileAddress((valueOf(settings, "host") ?? valueOf(settings, "database") ?? "").replace(/^file:/, ""));
+    }
+    if (engine === "oracle") {
+        const place = readEasyConnect(valueOf(settings, "host") ?? settings.get("dbq") ?? "");
+        return addressOf("oracle", new Map([...settings, ...[...(place ?? [])].filter(([, value]) => value !== "")]));
+    }
+    return addressOf(engine, settings);
+}
+
+/**
+ * Reads what other programs call a connection string or an address: URLs, JDBC, ADO.NET, ODBC, Oracle's and PostgreSQL's
+ * own forms, and the path of a file. Nothing for a text that is only a server's name; `assumed` is the engine where the text
+ * fits several.
+ */
+export function readAddress(text: string, assumed: EngineId): Address | undefined {
+    const address = text.trim().replace(/^(["'])(.*)\1$/s, "$2");
+    if (/^jdbc:/i.test(address)) {
+        return readJdbc(address);
+    }
+    if (/^(?:~?[/\\]|[a-z]:[/\\]|\.{1,2}[/\\]|file:)/i.test(address) && (assumed === "sqlite" || fileName.test(address))) {
+        return fileAddress(address.replace(/^file:(\/\/)?(?=\/|[^/])/i, ""));
+    }
+    const url = readUrl(address);
+    if (url) {
+        return url;
+    }
+    const isEasyConnect = /^[^@\s=;]*@(tcps?:)?\/\/|^(?:\w[\w.]*\s*=\s*)?\(\s*description|^[^\s/:@]+:1521[/:]\w/i.test(address);
+    if (address.includes("=") && !isEasyConnect) {
+        const words = address.includes(";") ? undefined : readWords(address);
+        return words ? addressOf("pgsql", words) : readConnectionString(address, assumed);
+    }
+    const settings = isEasyConnect || assumed === "oracle" ? (readDescriptor(address) ?? readEasyConnect(address)) : undefined;
+    return settings && addressOf("oracle", settings);
+}
