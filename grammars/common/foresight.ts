@@ -121,7 +121,8 @@ export class Foresight {
         return result;
     }
 
-    private after(stacks: CallStacks, signal: number): CallStacks {
+    /** What the stacks come to by taking a token. */
+    public after(stacks: CallStacks, signal: number): CallStacks {
         stacks.after ??= new Map();
         let result = stacks.after.get(signal);
         if (!result) {

@@ -18,6 +18,7 @@ export interface ScriptError {
 export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext> {
     tree: Tree;
     tokens: CommonTokenStream;
+    parser: ScriptParser;
     errors: ScriptError[];
     /** Turns a position of the runtime (code points) into an offset of the text (UTF-16 units). */
     offsetOf: (codePoints: number) => number;
@@ -73,7 +74,7 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
     try {
         parser.addErrorListener(collector);
         parser.errorHandler = new ScriptRecovery(parser);
-        return { tree: entry(parser), tokens, errors, offsetOf };
+        return { tree: entry(parser), tokens, parser, errors, offsetOf };
     } catch (error) {
         if (!(error instanceof RangeError)) {
             throw error;
@@ -82,6 +83,6 @@ export function parseScript<P extends ScriptParser, Tree extends ParserRuleConte
         const at = tokens.LT(1)!;
         collector.syntaxError(parser, at, at.line, at.column, tooDeep);
         const empty = parseScript("", makeLexer, makeParser, entry);
-        return { tree: empty.tree, tokens, errors, offsetOf };
+        return { tree: empty.tree, tokens, parser, errors, offsetOf };
     }
 }

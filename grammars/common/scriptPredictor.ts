@@ -36,7 +36,7 @@ interface Place {
  */
 export class ScriptPredictor extends ParserATNSimulator {
     declare protected readonly parser: ScriptParser;
-    private foresight: Foresight;
+    public foresight: Foresight;
     private places: Place[] = [];
     /** All callers of a rule, as far as somebody asked. */
     private callers = new WeakMap<ParserRuleContext, CallStacks>();
