@@ -80,9 +80,21 @@ test("a parallel exchange has a circle, too, and what takes no part stands below
     expect(arrows.map((arrow) => arrow.includes("=>"))).toEqual([true, true, true, true, false]);
 });
 
+const all = (role: string, mode: string): string =>
+    `<${role}-list>${[1, 2, 3, 4].map((id) => `<${role} id="p${id}" mode="${mode}"/>`).join("")}</${role}-list>`;
+
+test("every victim's wait is told, in the circle or not", () => {
+    const picture = draw(`<deadlock><victim-list><victimProcess id="p1"/><victimProcess id="p3"/><victimProcess id="p4"/></victim-list>
+        <process-list>${[1, 2, 3, 4].map((id) => `<process id="p${id}" spid="10${id}"/>`).join("")}</process-list>
+        <resource-list><keylock id="k">${all("owner", "S")}${all("waiter", "X")}</keylock></resource-list></deadlock>`);
+    expect(picture.summary).toBe(
+        "SPID 101 and SPID 102 waited for each other. SPID 103 and SPID 104 waited for them, too. SPID 101, SPID 103, and SPID 104 were the victims.",
+    );
+});
+
 test("a process that only a lock names is drawn", () => {
     const picture = draw(fixture("rid-and-page-locks.xdl"), 1);
-    expect(picture.summary).toBe("The report shows no circle of waiting sessions. SPID 70 was the victim.");
+    expect(picture.summary).toBe("The report shows no circle of waiting sessions. SPID 70 waited for processB. SPID 70 was the victim.");
     expect(sketch(picture)).toEqual({
         columns: ["SPID 70", "<page 1:88>", "processB"],
         arrows: ["<page 1:88> -S> processB", "SPID 70 -IX> <page 1:88>"],

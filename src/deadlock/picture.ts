@@ -1,3 +1,4 @@
+import { groupBy } from "../utils/groupBy.ts";
 import { clipName, drawSession, type PictureSession } from "./pictureSession.ts";
 import { deadlockProcessLabel } from "./processes.ts";
 import type { DeadlockIncident, DeadlockResource } from "./report.ts";
@@ -66,17 +67,58 @@ function columnsOf(cycle: readonly string[], others: readonly string[]): [left: 
 
 const listed = (names: readonly string[]): string => new Intl.ListFormat("en").format(names);
 
-function summaryOf(cycle: readonly string[], victims: readonly string[]): string {
-    const most = 4;
-    const named = (sessions: readonly string[]): string =>
-        sessions.length > most ? `${sessions.length.toLocaleString("en")} sessions` : listed(sessions.map(clipName));
-    const waits = cycle.length === 2 ? "waited for each other" : "waited for one another in a circle";
+const mostNamed = 4;
+
+const named = (sessions: readonly string[]): string =>
+    sessions.length > mostNamed ? `${sessions.length.toLocaleString("en")} sessions` : listed(sessions.map(clipName));
+
+function summaryOf(cycle: readonly string[], waits: readonly string[], victims: readonly string[]): string {
+    const circle = cycle.length === 2 ? "waited for each other" : "waited for one another in a circle";
     return [
-        cycle.length === 0 ? "The report shows no circle of waiting sessions." : `${named(cycle)} ${waits}.`,
+        cycle.length === 0 ? "The report shows no circle of waiting sessions." : `${named(cycle)} ${circle}.`,
+        ...waits,
         victims.length === 0 ? "" : `${named(victims)} ${victims.length === 1 ? "was the victim" : "were the victims"}.`,
     ]
         .join(" ")
         .trim();
+}
+
+/** Victims that stand in no circle waited, too: by their locks, and for whom, as sentences. */
+function waitsOfOthers(
+    edges: readonly WaitForEdge[],
+    cycle: readonly string[],
+    victims: readonly string[],
+    labelOf: (nodeId: string) => string,
+): string[] {
+    const others = new Set(victims.filter((victim) => !cycle.includes(victim)));
+    if (others.size === 0) {
+        return [];
+    }
+    const holders = groupBy(
+        edges.filter(({ role }) => role === "owner"),
+        ({ resourceNodeId }) => resourceNodeId,
+    );
+    const awaited = new Map<string, Set<string>>();
+    for (const { processNodeId, resourceNodeId } of edges.filter(
+        ({ role, processNodeId }) => role === "waiter" && others.has(processNodeId),
+    )) {
+        const whom = awaited.get(processNodeId) ?? new Set();
+        holders.get(resourceNodeId)?.forEach((hold) => hold.processNodeId !== processNodeId && whom.add(hold.processNodeId));
+        awaited.set(processNodeId, whom);
+    }
+    const isForCycle = ([, whom]: [string, Set<string>]): boolean => cycle.some((nodeId) => whom.has(nodeId));
+    const waiting = [...awaited].filter(([, whom]) => whom.size > 0);
+    const forCycle = waiting.filter(isForCycle).map(([nodeId]) => labelOf(nodeId));
+    const elsewhere = groupBy(
+        waiting.filter((wait) => !isForCycle(wait)),
+        ([, whom]) => named([...whom].map(labelOf)),
+    );
+    return [
+        ...(forCycle.length > 0 ? [`${named(forCycle)} waited for them, too.`] : []),
+        ...[...elsewhere]
+            .slice(0, mostNamed)
+            .map(([whom, waits]) => `${named(waits.map(([nodeId]) => labelOf(nodeId)))} waited for ${whom}.`),
+    ];
 }
 
 function drawResource({ kind, label, rawTagName, objectName, indexName }: DeadlockResource, index: number): PictureResource {
@@ -148,7 +190,8 @@ export function drawIncident({ index, timestamp, processes, resources, graph, wa
 
     const starts = [...victims.map(({ id }) => processNodeIdOf(id)), ...processIds.keys()].slice(0, mostStarts);
     const steps = findWaitCycle(graph.edges, starts);
-    const cycle = steps.slice(0, mostSessions).map(([wait]) => wait.processNodeId);
+    const circle = steps.map(([wait]) => wait.processNodeId);
+    const cycle = circle.slice(0, mostSessions);
     const others = [...processIds.keys()].filter((nodeId) => !cycle.includes(nodeId)).slice(0, mostSessions - cycle.length);
     const [leftIds, rightIds] = columnsOf(cycle, others);
     const sessions = new Map<string, PictureSession>();
@@ -180,7 +223,13 @@ export function drawIncident({ index, timestamp, processes, resources, graph, wa
         index,
         timestamp: timestamp === undefined ? undefined : clipName(timestamp),
         summary: summaryOf(
-            steps.map(([wait]) => labelOf(wait.processNodeId)),
+            circle.map(labelOf),
+            waitsOfOthers(
+                graph.edges,
+                circle,
+                victims.map(({ id }) => processNodeIdOf(id)),
+                labelOf,
+            ),
             victims.map(deadlockProcessLabel),
         ),
         left: withResources(columns.left),

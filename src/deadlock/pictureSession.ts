@@ -15,6 +15,8 @@ export interface PictureSession {
     statement?: string;
     /** The procedure and line that the statement comes from. */
     place?: string;
+    /** The isolation level, often the very cause: "serializable". */
+    isolation?: string;
     /** What called the statement, innermost first. */
     callers: { place: string; text: string }[];
     /** The whole batch, unless it is one of the texts above. */
@@ -43,7 +45,6 @@ function factsOf(process: DeadlockProcess): [string, string][] {
         ["Waited for", process.waitResource],
         ["Lock mode", process.lockMode],
         ["Status", process.status],
-        ["Isolation", process.isolationLevel],
         ["Transaction", process.transactionName],
         ["Trancount", process.transactionCount],
         ["Log used", logUsed === undefined ? undefined : `${logUsed.toLocaleString("en")} bytes`],
@@ -80,6 +81,8 @@ export function drawSession(id: string, process: DeadlockProcess | undefined, si
         origin: clipName([clientApp, loginName, hostName, currentDbName].filter((part) => part !== undefined).join(" · ")),
         statement,
         place: own < 0 ? undefined : placeOf(executionStack[own]!),
+        // The server adds a number: "read committed (2)".
+        isolation: process.isolationLevel && clipName(process.isolationLevel.replace(/\s*\(\d+\)$/, "")),
         callers,
         batch: isShown ? undefined : inputBuffer,
         facts: factsOf(process),

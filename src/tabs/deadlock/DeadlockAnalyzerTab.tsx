@@ -1,10 +1,14 @@
-import { FileWarning } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { Icon } from "../../pieces/Icon.tsx";
+import { Split } from "../../pieces/Split.tsx";
+import { useRoom } from "../../pieces/useRoom.ts";
 import type { TabProps } from "../tabKind.ts";
 import { openReport, restoreReport, showIncident, useDeadlockAnalyzerStore, useDeadlockParseStatus } from "./deadlockAnalyzerStore.ts";
 import type { DeadlockState } from "./deadlockTab.tsx";
+import type { DeadlockPicture } from "../../deadlock/picture.ts";
 import { Incident } from "./Incident.tsx";
 import { IncidentBar } from "./IncidentBar.tsx";
+import { IncidentList } from "./IncidentList.tsx";
 import { ReportOpener } from "./ReportOpener.tsx";
 import { useGivenFiles } from "./useGivenFiles.ts";
 import "./deadlock.css";
@@ -14,10 +18,28 @@ const steps = new Map([
     ["ArrowRight", 1],
 ]);
 
+/** In pixels; below it the list stands above the picture. */
+const roomForBoth = 840;
+
+/** The picture scrolls in a region of its own, which begins anew with each incident. */
+function Picture({ picture, isOneOfMany }: { picture: DeadlockPicture; isOneOfMany: boolean }): ReactNode {
+    const region = useRef<HTMLDivElement>(null);
+    const { height } = useRoom(region);
+    useLayoutEffect(() => {
+        region.current!.scrollTop = 0;
+    }, [picture.index]);
+    return (
+        <div className="deadlock-picture" ref={region} data-region="content" data-focus tabIndex={0} aria-label="Deadlock">
+            <Incident picture={picture} isOneOfMany={isOneOfMany} height={height} />
+        </div>
+    );
+}
+
 export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<DeadlockState>): ReactNode {
     const status = useDeadlockParseStatus(id);
     const picture = useDeadlockAnalyzerStore(({ analyses }) => analyses.get(id)?.picture);
     const content = useRef<HTMLElement>(null);
+    const { width } = useRoom(content);
     const open = (file: File): void => openReport(id, file);
     const isOver = useGivenFiles(open);
 
@@ -26,7 +48,6 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
     const goTo = (next: number): void => {
         if (next >= 0 && next < incidentCount) {
             setState({ ...state, incident: next });
-            content.current!.scrollTop = 0;
         }
     };
 
@@ -43,7 +64,8 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
     }, [id, incident]);
 
     // Takes the keys when the tab is shown, and again when what had them is gone.
-    const takeFocus = (): void => (content.current!.querySelector<HTMLElement>(".push-button") ?? content.current!).focus();
+    const takeFocus = (): void =>
+        (content.current!.querySelector<HTMLElement>(".push-button, .deadlock-picture") ?? content.current!).focus();
     useLayoutEffect(takeFocus, []);
     useLayoutEffect(() => {
         if (document.activeElement === document.body || document.activeElement === content.current) {
@@ -63,7 +85,18 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
             {status?.step === "done" && picture && (
                 <>
                     <IncidentBar source={state.source} picture={picture} incident={incident} incidentCount={incidentCount} goTo={goTo} />
-                    <Incident picture={picture} isOneOfMany={incidentCount > 1} />
+                    <Split
+                        name="incidents"
+                        direction={width < roomForBoth ? "column" : "row"}
+                        sized="first"
+                        size={width < roomForBoth ? 140 : 300}
+                        least={80}
+                        leastRest={width < roomForBoth ? 240 : 480}
+                        label="Size of the list of incidents"
+                    >
+                        {incidentCount > 1 && <IncidentList groups={status.groups} incident={incident} goTo={goTo} />}
+                        <Picture picture={picture} isOneOfMany={incidentCount > 1} />
+                    </Split>
                 </>
             )}
             {status?.step === "reading" && (
@@ -75,7 +108,7 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
                 <ReportOpener open={open}>
                     {status && (
                         <p className="deadlock-refusal" role="alert">
-                            <FileWarning />
+                            <Icon name="failed" />
                             {state.source}: {status.message}
                         </p>
                     )}

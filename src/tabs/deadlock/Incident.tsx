@@ -1,19 +1,17 @@
-import { TriangleAlert } from "lucide-react";
-import { useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from "react";
+import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
 import type { DeadlockPicture, PictureNode } from "../../deadlock/picture.ts";
 import type { PictureSession } from "../../deadlock/pictureSession.ts";
+import { Icon } from "../../pieces/Icon.tsx";
 import { arrowsIn, type Arrow } from "./arrows.ts";
 import { Resource } from "./Resource.tsx";
 import { FoldedSession, Session } from "./Session.tsx";
 
 /** In pixels: what a session takes with the resource below it, and what stands above and below them all. */
 const unfoldedHeight = 250;
-const restHeight = 130;
-
-const onResize = (listener: () => void): (() => void) => {
-    addEventListener("resize", listener);
-    return () => removeEventListener("resize", listener);
-};
+/** The same of a folded one, without the lines of its statement, and the height of such a line. */
+const foldedHeight = 96;
+const lineHeight = 17;
+const restHeight = 54;
 
 const isSession = (node: PictureNode): node is PictureSession => "label" in node;
 
@@ -30,11 +28,19 @@ function Arrows({ arrows }: { arrows: Arrow[] }): ReactNode {
     );
 }
 
-export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; isOneOfMany: boolean }): ReactNode {
+interface Props {
+    picture: DeadlockPicture;
+    isOneOfMany: boolean;
+    /** Of the region that shows the picture, in pixels. */
+    height: number;
+}
+
+export function Incident({ picture, isOneOfMany, height }: Props): ReactNode {
     const { index, summary, left, middle, right, locks, warnings } = picture;
-    // Sessions are folded where they would not fit the window with all that they did.
+    // Sessions are folded where they would not fit the region with all that they did.
     const rows = Math.max(left.filter(isSession).length, right.filter(isSession).length);
-    const isFolded = useSyncExternalStore(onResize, () => rows > 1 && rows * unfoldedHeight + restHeight > innerHeight);
+    const isFolded = rows > 1 && rows * unfoldedHeight + restHeight > height;
+    const statementLines = Math.max(1, Math.floor(((height - restHeight) / rows - foldedHeight) / lineHeight));
 
     const graph = useRef<HTMLDivElement>(null);
     const [arrows, setArrows] = useState<Arrow[]>([]);
@@ -60,7 +66,13 @@ export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; i
                 {isOneOfMany && <span className="only-spoken">Incident {index + 1}: </span>}
                 {summary}
             </h2>
-            <div className="wait-graph" key={index} data-folded={isFolded} ref={graph}>
+            <div
+                className="wait-graph"
+                key={index}
+                data-folded={isFolded}
+                style={{ "--statement-lines": statementLines } as object}
+                ref={graph}
+            >
                 <Arrows arrows={arrows} />
                 <div className="graph-side">{left.map(drawNode)}</div>
                 <div className="graph-middle">{middle.map(drawNode)}</div>
@@ -70,7 +82,7 @@ export function Incident({ picture, isOneOfMany }: { picture: DeadlockPicture; i
                 <ul className="incident-warnings" aria-label="Warnings">
                     {warnings.map((warning, index) => (
                         <li key={index}>
-                            <TriangleAlert />
+                            <Icon name="warning" />
                             {warning}
                         </li>
                     ))}

@@ -1,7 +1,8 @@
-import { ChevronLeft, ChevronRight } from "lucide-react";
 import { useState, type ReactNode } from "react";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
+import { IconButton } from "../../pieces/buttons.tsx";
 import { CopyButton } from "./CopyButton.tsx";
+import { shownTime } from "./shownTime.ts";
 
 interface Props {
     source: string;
@@ -11,13 +12,6 @@ interface Props {
     incidentCount: number;
     goTo: (incident: number) => void;
 }
-
-/** 2024-06-01T01:02:03.004Z reads better with a blank and its zone in words; other forms stay. */
-const shownTime = (timestamp: string): string =>
-    timestamp.replace(
-        /^(\d{4}-\d\d-\d\d)T([\d:.]+)(Z?)$/,
-        (_, day: string, time: string, zone: string) => `${day} ${time}${zone && " UTC"}`,
-    );
 
 /** Keeps what is being typed, also while it names no incident. */
 function IncidentField({ incident, incidentCount, goTo }: Pick<Props, "incident" | "incidentCount" | "goTo">): ReactNode {
@@ -43,31 +37,18 @@ export function IncidentBar({ source, picture: { timestamp, rawXml }, incident, 
             <span className="incident-source">{source}</span>
             {incidentCount > 1 && (
                 <div className="incident-stepper" role="group" aria-label="Incidents">
-                    <button
-                        type="button"
-                        className="icon-button"
-                        aria-label="Previous incident"
-                        title="Previous incident (←)"
-                        aria-disabled={incident === 0}
-                        onClick={() => goTo(incident - 1)}
-                    >
-                        <ChevronLeft />
-                    </button>
+                    <IconButton icon="back" label="Previous incident (←)" disabled={incident === 0} onClick={() => goTo(incident - 1)} />
                     <label>
                         Incident
                         <IncidentField incident={incident} incidentCount={incidentCount} goTo={goTo} />
                         of {incidentCount.toLocaleString("en")}
                     </label>
-                    <button
-                        type="button"
-                        className="icon-button"
-                        aria-label="Next incident"
-                        title="Next incident (→)"
-                        aria-disabled={incident === incidentCount - 1}
+                    <IconButton
+                        icon="forward"
+                        label="Next incident (→)"
+                        disabled={incident === incidentCount - 1}
                         onClick={() => goTo(incident + 1)}
-                    >
-                        <ChevronRight />
-                    </button>
+                    />
                 </div>
             )}
             {timestamp && <time>{shownTime(timestamp)}</time>}

@@ -47,19 +47,11 @@ function Locks({ locks }: Pick<Props, "locks">): ReactNode {
     );
 }
 
-function Details({ place, facts, callers, batch }: PictureSession): ReactNode {
+function Details({ facts, callers, batch }: PictureSession): ReactNode {
     return (
         <details>
             <summary>Details</summary>
             <dl>
-                {place && (
-                    <>
-                        <dt>Procedure</dt>
-                        <dd>
-                            <Name>{place}</Name>
-                        </dd>
-                    </>
-                )}
                 {facts.map(([name, value]) => (
                     <Fragment key={name}>
                         <dt>{name}</dt>
@@ -86,10 +78,20 @@ function Details({ place, facts, callers, batch }: PictureSession): ReactNode {
 }
 
 function Body({ session, locks }: Props): ReactNode {
-    const { origin, statement, facts } = session;
+    const { origin, statement, facts, place, isolation } = session;
     return (
         <>
             {origin && <p className="session-origin">{origin}</p>}
+            {(place || isolation) && (
+                <p className="session-place">
+                    {place && (
+                        <b>
+                            <Name>{place}</Name>
+                        </b>
+                    )}{" "}
+                    {isolation && <span>{isolation}</span>}
+                </p>
+            )}
             <Locks locks={locks} />
             {statement && <Sql label="the statement" text={statement} />}
             {facts.length > 0 && <Details {...session} />}

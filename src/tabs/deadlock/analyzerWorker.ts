@@ -1,6 +1,7 @@
 import { analyzeDeadlockReport } from "../../deadlock/analyzer.ts";
 import { DEFAULT_DEADLOCK_LIMITS } from "../../deadlock/limits.ts";
 import { refused, type Outcome } from "../../deadlock/outcome.ts";
+import { groupIncidents } from "../../deadlock/incidentList.ts";
 import { drawIncident } from "../../deadlock/picture.ts";
 import type { DeadlockIncident } from "../../deadlock/report.ts";
 import { decodeReportBytes, reportTooLargeError } from "../../deadlock/reportInput.ts";
@@ -35,7 +36,7 @@ async function analyze(report: string | File): Promise<void> {
     if (read.ok && analysis.ok) {
         ({ incidents } = analysis.report);
         const isToBeSaved = typeof report !== "string" && read.text.length <= longestSaved;
-        reply({ incidentCount: incidents.length, text: isToBeSaved ? read.text : undefined });
+        reply({ incidentCount: incidents.length, groups: groupIncidents(incidents), text: isToBeSaved ? read.text : undefined });
     } else if (!analysis.ok) {
         reply({ refusal: analysis.error.message });
     }

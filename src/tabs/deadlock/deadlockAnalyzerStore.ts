@@ -1,11 +1,15 @@
 import { create } from "zustand";
 import { DEFAULT_DEADLOCK_LIMITS, overBudgetError } from "../../deadlock/limits.ts";
+import type { IncidentGroup } from "../../deadlock/incidentList.ts";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
 import { onTabClosed, openTab, readTabText, setTabState, writeTabText } from "../../stores/workspaceStore.ts";
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, type DeadlockState } from "./deadlockTab.tsx";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
-export type DeadlockParseStatus = { step: "reading" } | { step: "refused"; message: string } | { step: "done"; incidentCount: number };
+export type DeadlockParseStatus =
+    | { step: "reading" }
+    | { step: "refused"; message: string }
+    | { step: "done"; incidentCount: number; groups: IncidentGroup[] };
 
 interface Analysis {
     status: DeadlockParseStatus;
@@ -62,11 +66,11 @@ function analyze(tabId: string, report: string | File): void {
             refuse(data.refusal);
         } else if ("incidentCount" in data) {
             clearTimeout(workers.get(tabId)?.alarm);
-            const { incidentCount, text } = data;
+            const { incidentCount, groups, text } = data;
             if (text !== undefined) {
                 writeTabText(tabId, () => text);
             }
-            setAnalysis(tabId, { status: { step: "done", incidentCount } });
+            setAnalysis(tabId, { status: { step: "done", incidentCount, groups } });
         } else {
             const { status } = getState().analyses.get(tabId)!;
             setAnalysis(tabId, { status, picture: data.picture });

@@ -1,3 +1,4 @@
+import type { IncidentGroup } from "../../deadlock/incidentList.ts";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
 
 /** What the window asks the worker: to analyze a report, given as a file or as the text that is saved with the tab, then to draw its incidents. */
@@ -8,5 +9,5 @@ export type AnalyzerReply =
     | { started: true }
     | { refusal: string }
     /** `text` is what is to be saved. */
-    | { incidentCount: number; text?: string }
+    | { incidentCount: number; groups: IncidentGroup[]; text?: string }
     | { picture: DeadlockPicture };
