@@ -1,0 +1,50 @@
+import { useEffect, useRef, useState, type ReactNode } from "react";
+import { IconButton } from "../pieces/buttons.tsx";
+import type { GridModel } from "./gridModel.ts";
+
+interface Props {
+    model: GridModel;
+    find: (backwards: boolean) => Promise<boolean>;
+    close: () => void;
+}
+
+export function FindBar({ model, find, close }: Props): ReactNode {
+    const field = useRef<HTMLInputElement>(null);
+    const [isMissing, setMissing] = useState(false);
+    useEffect(() => field.current!.select(), []);
+    const go = async (backwards: boolean): Promise<void> => {
+        const { search } = model;
+        const isFound = await find(backwards);
+        setMissing(!isFound && search !== "" && model.problem === undefined && model.search === search);
+    };
+    return (
+        <search className="grid-find">
+            <input
+                ref={field}
+                className="field"
+                aria-label="Find in the result"
+                placeholder="Find in the result"
+                value={model.search}
+                aria-invalid={isMissing}
+                onChange={({ target }) => {
+                    model.search = target.value;
+                    setMissing(false);
+                    model.changed(0, 0);
+                }}
+                onKeyDown={(event) => {
+                    if (event.key === "Enter" || event.key === "F3") {
+                        event.preventDefault();
+                        event.stopPropagation();
+                        void go(event.shiftKey);
+                    } else if (event.key === "Escape") {
+                        close();
+                    }
+                }}
+            />
+            <span role="status">{isMissing && "Nowhere"}</span>
+            <IconButton icon="back" label="Previous (Shift+Enter)" onClick={() => void go(true)} />
+            <IconButton icon="forward" label="Next (Enter)" onClick={() => void go(false)} />
+            <IconButton icon="close" label="Close (Escape)" onClick={close} />
+        </search>
+    );
+}

@@ -1,0 +1,52 @@
+import { useEffect, useState, type ReactNode } from "react";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import type { GridModel } from "./gridModel.ts";
+
+/** A shorter wait is not worth a sign (ms). */
+const patience = 200;
+
+/** What the grid is doing, what went wrong, and what its order leaves out. */
+export function GridNote({ model }: { model: GridModel }): ReactNode {
+    const { busy, problem } = model;
+    const [shown, setShown] = useState(busy);
+    useEffect(() => {
+        const timer = setTimeout(setShown, busy ? patience : 0, busy);
+        return () => clearTimeout(timer);
+    }, [busy]);
+    if (busy && shown === busy) {
+        return (
+            <p className="grid-note" role="status">
+                <Ring />
+                <span>{busy.what}</span>
+                <button type="button" className="quiet-button" onClick={busy.stop}>
+                    Cancel
+                </button>
+            </p>
+        );
+    }
+    if (problem !== undefined) {
+        return (
+            <p className="grid-note failed" role="alert">
+                <Icon name="failed" />
+                <span>{problem}</span>
+                <IconButton
+                    icon="close"
+                    label="Close"
+                    onClick={() => {
+                        model.problem = undefined;
+                        model.changed(0, 0);
+                    }}
+                />
+            </p>
+        );
+    }
+    return (
+        model.isArrangedInPart && (
+            <p className="grid-note" role="status">
+                <span>Rows are still arriving. They join when all are there.</span>
+            </p>
+        )
+    );
+}

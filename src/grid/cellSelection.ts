@@ -1,0 +1,123 @@
+import type { Selection } from "../../backend/sessions/requests.ts";
+
+/** A cell by the number of its row and its place among the columns as they stand. */
+export interface Place {
+    row: number;
+    column: number;
+}
+
+/** All four ends count. A whole row or column ends at infinity, and so takes in what still arrives. */
+export interface Range {
+    top: number;
+    bottom: number;
+    left: number;
+    right: number;
+}
+
+/** What a click or key takes: the cell, its row, its column, or everything. */
+export type Extent = "cell" | "row" | "column" | "all";
+/** "new" forgets what was chosen before, "add" keeps it, "extend" reaches from where the latest range began. */
+export type Manner = "new" | "add" | "extend";
+
+function rangeBetween(one: Place, other: Place, extent: Extent): Range {
+    const isWhole = { rows: extent === "column" || extent === "all", columns: extent === "row" || extent === "all" };
+    return {
+        top: isWhole.rows ? 0 : Math.min(one.row, other.row),
+        bottom: isWhole.rows ? Infinity : Math.max(one.row, other.row),
+        left: isWhole.columns ? 0 : Math.min(one.column, other.column),
+        right: isWhole.columns ? Infinity : Math.max(one.column, other.column),
+    };
+}
+
+const holds = ({ top, bottom, left, right }: Range, inner: Range): boolean =>
+    top <= inner.top && bottom >= inner.bottom && left <= inner.left && right >= inner.right;
+
+/** What is left of a range, in up to four parts. */
+function without(range: Range, hole: Range): Range[] {
+    const top = Math.max(range.top, hole.top);
+    const bottom = Math.min(range.bottom, hole.bottom);
+    const left = Math.max(range.left, hole.left);
+    const right = Math.min(range.right, hole.right);
+    if (top > bottom || left > right) {
+        return [range];
+    }
+    return [
+        { ...range, bottom: top - 1 },
+        { ...range, top: bottom + 1 },
+        { top, bottom, left: range.left, right: left - 1 },
+        { top, bottom, left: right + 1, right: range.right },
+    ].filter((part) => part.top <= part.bottom && part.left <= part.right && part.top < Infinity && part.left < Infinity);
+}
+
+/** What is chosen in a grid, and the one cell that the keys start from. */
+export class CellSelection {
+    public active: Place = { row: 0, column: 0 };
+    /** What the latest click or key took; keys that extend go on with it. */
+    public extent: Extent = "cell";
+    private kept: Range[] = [];
+    private anchor: Place = this.active;
+    private latest: Range | undefined = rangeBetween(this.active, this.active, "cell");
+
+    public get ranges(): Range[] {
+        return this.latest ? [...this.kept, this.latest] : this.kept;
+    }
+
+    public get activeRange(): Range {
+        return rangeBetween(this.active, this.active, "cell");
+    }
+
+    public choose(place: Place, extent: Extent, manner: Manner): void {
+        this.extent = extent;
+        if (manner === "extend") {
+            this.latest = rangeBetween(this.anchor, place, extent);
+            this.active = place;
+            return;
+        }
+        const range = rangeBetween(place, place, extent);
+        if (manner === "new") {
+            this.kept = [];
+            this.latest = range;
+        } else if (this.ranges.some((chosen) => holds(chosen, range))) {
+            this.kept = this.ranges.flatMap((chosen) => without(chosen, range));
+            this.latest = undefined;
+        } else {
+            this.kept = this.ranges;
+            this.latest = range;
+        }
+        this.active = place;
+        this.anchor = place;
+    }
+
+    /** The chosen columns of a row, as pairs of first and last. */
+    public inRow(row: number): [left: number, right: number][] {
+        return this.ranges.flatMap(({ top, bottom, left, right }) => (row >= top && row <= bottom ? [[left, right]] : []));
+    }
+}
+
+/** The chosen rows and columns, by their places, if together they form a table: every row has the same columns. */
+export function tableOf(ranges: readonly Range[], rowCount: number, columnCount: number): Selection | undefined {
+    const within = ranges.filter(({ top, left }) => top < rowCount && left < columnCount);
+    const borders = new Set(within.flatMap(({ top, bottom }) => [top, Math.min(bottom + 1, rowCount)]));
+    const rows: Selection["rows"] = [];
+    let columns: number[] = [];
+    let from: number | undefined;
+    for (const border of [...borders].toSorted((a, b) => a - b)) {
+        const here = within.filter(({ top, bottom }) => from !== undefined && top <= from && bottom >= from);
+        if (here.length > 0) {
+            const chosen = Array.from({ length: columnCount }, (_, column) => column).filter((column) =>
+                here.some(({ left, right }) => column >= left && column <= right),
+            );
+            if (rows.length > 0 && String(chosen) !== String(columns)) {
+                return undefined;
+            }
+            columns = chosen;
+            if (rows.at(-1)?.to === from) {
+                rows.at(-1)!.to = border;
+            } else {
+                rows.push({ from: from!, to: border });
+            }
+        }
+        from = border;
+    }
+    return { rows, columns };
+}

@@ -1,0 +1,79 @@
+const narrowest = 40;
+const widest = 2000;
+
+/** Where the columns stand. A column's place is its number from the left; the source's own number stays with its data. */
+export class ColumnLayout {
+    /** The source's number of the column at each place. */
+    public readonly order: number[];
+    /** How many at the left stay in sight. */
+    public frozen = 0;
+    /** Grows with every change of widths and order. */
+    public version = 0;
+    /** What stands in front of the first column. */
+    public margin = 0;
+    /** By the source's numbers. */
+    private readonly widths: number[];
+    private lefts: number[] = [];
+
+    public constructor(widths: number[]) {
+        this.widths = widths;
+        this.order = widths.map((_, column) => column);
+        this.place();
+    }
+
+    public get count(): number {
+        return this.order.length;
+    }
+
+    /** The left edge of the column at this place; behind the last one, the width of all. */
+    public left(place: number): number {
+        return this.margin + this.lefts[place]!;
+    }
+
+    public width(place: number): number {
+        return this.widths[this.order[place]!]!;
+    }
+
+    public get frozenWidth(): number {
+        return this.left(this.frozen);
+    }
+
+    public get totalWidth(): number {
+        return this.left(this.count);
+    }
+
+    /** The place of the column at a distance from the left edge; the nearest one if there is none. */
+    public at(distance: number): number {
+        let [low, high] = [0, this.count - 1];
+        while (low < high) {
+            const middle = Math.ceil((low + high) / 2);
+            [low, high] = this.left(middle) <= distance ? [middle, high] : [low, middle - 1];
+        }
+        return low;
+    }
+
+    /** By their places. */
+    public setWidths(widths: ReadonlyMap<number, number>): void {
+        for (const [place, width] of widths) {
+            this.widths[this.order[place]!] = Math.round(Math.max(narrowest, Math.min(widest, width)));
+        }
+        this.place();
+    }
+
+    /** A column that passes the edge of the frozen ones becomes one of them, or ceases to be. */
+    public move(from: number, to: number): void {
+        if (from < this.frozen && to >= this.frozen) {
+            this.frozen -= 1;
+        } else if (from >= this.frozen && to < this.frozen) {
+            this.frozen += 1;
+        }
+        this.order.splice(to, 0, ...this.order.splice(from, 1));
+        this.place();
+    }
+
+    private place(): void {
+        this.version += 1;
+        let left = 0;
+        this.lefts = [0, ...this.order.map((column) => (left += this.widths[column]!))];
+    }
+}

@@ -1,0 +1,38 @@
+// The text that spreadsheets exchange: a line for each row, tabs between its cells, and quotation marks around a cell that
+// holds either or such a mark. A NULL is nothing at all, an empty text a pair of marks, so that both come back as they were.
+
+export type Value = string | null;
+
+function cellText(value: Value): string {
+    if (value === null) {
+        return "";
+    }
+    return value === "" || /[\t\r\n"]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value;
+}
+
+export const lineText = (values: readonly Value[]): string => values.map(cellText).join("\t");
+
+/** The cells of a copied text, from this program or another. */
+export function cellsOf(text: string): Value[][] {
+    const rows: Value[][] = [[]];
+    const cell = /"([^"]*(?:""[^"]*)*)"(?=[\t\r\n]|$)|[^\t\r\n]*/y;
+    const end = /\t|\r\n|\r|\n/y;
+    for (let at = 0; ; at = end.lastIndex) {
+        cell.lastIndex = at;
+        const [plain, quoted] = cell.exec(text)!;
+        rows.at(-1)!.push(quoted === undefined ? plain || null : quoted.replaceAll('""', '"'));
+        end.lastIndex = at + plain.length;
+        const [border] = end.exec(text) ?? [];
+        if (border === undefined) {
+            break;
+        }
+        if (border !== "\t") {
+            rows.push([]);
+        }
+    }
+    // A line end behind the last row begins no further one.
+    if (rows.length > 1 && rows.at(-1)!.length === 1 && rows.at(-1)![0] === null) {
+        rows.pop();
+    }
+    return rows;
+}

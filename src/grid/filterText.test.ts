@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { filtersOf } from "./filterText.ts";
+
+const hasValue = { column: 1, is: "null", not: true };
+
+test.each([
+    ["", []],
+    ["  ", []],
+    [">=", []],
+    ["kiel", [{ column: 1, is: "contained", value: "kiel" }]],
+    ["= 1042", [{ column: 1, is: "equal", value: "1042" }]],
+    ["=1042", [{ column: 1, is: "equal", value: "1042" }]],
+    ["!= 7", [{ column: 1, is: "equal", not: true, value: "7" }]],
+    ["< 7", [{ column: 1, is: "less", value: "7" }]],
+    // Without a value a row is neither more nor less.
+    ["≥ 2026-12-01", [{ column: 1, is: "less", not: true, value: "2026-12-01" }, hasValue]],
+    ["<= 3", [{ column: 1, is: "more", not: true, value: "3" }, hasValue]],
+    ["null", [{ column: 1, is: "null" }]],
+    ["<> NULL", [hasValue]],
+    ['"NULL"', [{ column: 1, is: "contained", value: "NULL" }]],
+    ['= ""', [{ column: 1, is: "equal", value: "" }]],
+    ['= " a "', [{ column: 1, is: "equal", value: " a " }]],
+])("%j typed above a column", (typed, filters) => {
+    expect(filtersOf(1, typed)).toEqual(filters);
+});

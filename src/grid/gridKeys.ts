@@ -1,0 +1,129 @@
+import type { Place } from "./cellSelection.ts";
+import type { CellEditor } from "./cellEditor.ts";
+import { addRow, deleteRows, fill } from "./editing.ts";
+import type { GridModel } from "./gridModel.ts";
+import type { GridView } from "./gridView.ts";
+
+/** What keys and pointer ask of the parts around the cells. */
+export interface GridActions {
+    openColumnMenu: (place: number) => void;
+    openCellMenu: (clientX?: number, clientY?: number) => void;
+    toggleValue: () => void;
+    search: (backwards?: boolean) => void;
+    copy: (withNames: boolean) => void;
+    /** Sorts by a column upwards, then downwards, then not any more. */
+    sortNext: (place: number) => void;
+}
+
+/** Where a key leads from the active cell; undefined for all others. */
+function target(event: KeyboardEvent, { row, column }: Place, page: number): Place | undefined {
+    const isFar = event.ctrlKey || event.metaKey;
+    const step = isFar ? Infinity : 1;
+    switch (event.key) {
+        case "ArrowDown":
+            return { row: row + step, column };
+        case "ArrowUp":
+            return { row: row - step, column };
+        case "ArrowRight":
+            return { row, column: column + step };
+        case "ArrowLeft":
+            return { row, column: column - step };
+        case "PageDown":
+            return { row: row + page, column };
+        case "PageUp":
+            return { row: row - page, column };
+        case "Home":
+            return { row: isFar ? 0 : row, column: 0 };
+        case "End":
+            return { row: isFar ? Infinity : row, column: Infinity };
+        default:
+            return undefined;
+    }
+}
+
+function act(action: () => unknown): true {
+    void action();
+    return true;
+}
+
+/** Answers whether the key has a meaning in the grid. */
+function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): boolean {
+    const { active, extent } = model.selection;
+    const { key, shiftKey, altKey } = event;
+    const isCommand = event.ctrlKey || event.metaKey;
+    const canEdit = model.source.key !== undefined;
+    if (altKey) {
+        return (
+            (key === "ArrowDown" && act(() => actions.openColumnMenu(active.column)))
+            || (key === "Enter" && act(() => actions.toggleValue()))
+        );
+    }
+    const to = target(event, active, view.inSight.count);
+    if (to) {
+        model.choose(to, shiftKey ? extent : "cell", shiftKey ? "extend" : "new");
+        view.reveal(model.selection.active);
+        return true;
+    }
+    if (key === " " && (isCommand || shiftKey)) {
+        return act(() => model.choose(active, isCommand && shiftKey ? "all" : isCommand ? "column" : "row", "new"));
+    }
+    if (isCommand) {
+        const commands: Record<string, () => unknown> = {
+            a: () => model.choose(active, "all", "new"),
+            f: () => actions.search(),
+            ...(shiftKey && { c: () => actions.copy(true) }),
+            ...(canEdit && {
+                z: () => {
+                    model.changes.undo();
+                    model.changed();
+                },
+                delete: () => deleteRows(model),
+            }),
+        };
+        const command = commands[key.toLowerCase()];
+        return command !== undefined && act(command);
+    }
+    switch (key) {
+        case "ContextMenu":
+            return act(() => actions.openCellMenu());
+        case "F10":
+            return shiftKey && act(() => actions.openCellMenu());
+        case "F3":
+            return act(() => actions.search(shiftKey));
+        case "Enter":
+        case "F2":
+            return act(() => (canEdit ? editor.open() : actions.toggleValue()));
+        case "Delete":
+            return canEdit && act(() => fill(model, null));
+        case "Insert":
+            return canEdit && act(() => addRow(model));
+        default:
+            return canEdit && key.length === 1 && act(() => editor.open(key));
+    }
+}
+
+/** A filter holds from Enter on, or when its field is left. */
+function listenToFilters({ root }: GridView, model: GridModel): void {
+    root.addEventListener("change", ({ target }) => {
+        if (target instanceof HTMLInputElement && target.dataset["column"] !== undefined) {
+            void model.filterBy(Number(target.dataset["column"]), target.value);
+        }
+    });
+    root.addEventListener("keydown", (event) => {
+        if (event.target instanceof HTMLInputElement && (event.key === "Escape" || event.key === "ArrowDown")) {
+            event.preventDefault();
+            event.stopPropagation();
+            root.focus();
+        }
+    });
+}
+
+export function listenToKeys(view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): void {
+    listenToFilters(view, model);
+    view.root.addEventListener("keydown", (event) => {
+        if (event.target === view.root && !event.isComposing && obey(event, view, model, editor, actions)) {
+            event.preventDefault();
+            event.stopPropagation();
+        }
+    });
+}

@@ -1,0 +1,116 @@
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { shownKeys } from "../workspace/keys.ts";
+import { copySelection } from "./copying.ts";
+import type { CellEditor } from "./cellEditor.ts";
+import { addRow, deleteRows, fill } from "./editing.ts";
+import type { GridModel } from "./gridModel.ts";
+import type { GridView } from "./gridView.ts";
+
+const widthStep = 40;
+
+/** What a column's title offers. `place` is where the column stands now. */
+export function columnMenu(model: GridModel, view: GridView, place: number): MenuEntries {
+    const { columns, source, order, filters } = model;
+    const column = columns.order[place]!;
+    const { name, type } = source.columns[column]!;
+    const sorted = order.find((by) => by.column === column);
+    const hasOthers = order.some((by) => by.column !== column);
+    const allPlaces = [...columns.order.keys()];
+    const change = (action: () => void) => (): void => {
+        action();
+        model.changed();
+    };
+    const move = (to: number) => (): void => {
+        columns.move(place, to);
+        model.choose({ row: model.selection.active.row, column: to }, "column", "new");
+        view.reveal(model.selection.active);
+    };
+    const widen = (by: number): (() => void) => change(() => columns.setWidths(new Map([[place, columns.width(place) + by]])));
+    return [
+        `${name} ${type}`,
+        ...(source.arrange
+            ? [
+                  { label: "Sort upwards", run: () => void model.sortBy(column, false, false) },
+                  { label: "Sort downwards", run: () => void model.sortBy(column, true, false) },
+                  hasOthers && { label: "Then by this, upwards", run: () => void model.sortBy(column, false, true) },
+                  hasOthers && { label: "Then by this, downwards", run: () => void model.sortBy(column, true, true) },
+                  sorted && { label: "Don't sort by this", run: () => void model.unsort(column) },
+                  null,
+                  {
+                      label: "Filter…",
+                      icon: "filter" as const,
+                      run: () => {
+                          model.showsFilters = true;
+                          model.changed();
+                          view.focusFilter(place);
+                      },
+                  },
+                  filters.size > 0 && { label: "Show all rows", run: () => void model.clearFilters() },
+                  null,
+              ]
+            : []),
+        {
+            label: "Keep in sight up to here",
+            why: place < columns.frozen ? "it is" : undefined,
+            run: change(() => (columns.frozen = place + 1)),
+        },
+        columns.frozen > 0 && { label: "Let all columns move", run: change(() => (columns.frozen = 0)) },
+        { label: "Move to the left", why: place === 0 ? "first" : undefined, run: move(place - 1) },
+        { label: "Move to the right", why: place === columns.count - 1 ? "last" : undefined, run: move(place + 1) },
+        null,
+        { label: "As wide as its values", run: () => void view.fitColumns([place]) },
+        { label: "All as wide as their values", run: () => void view.fitColumns(allPlaces) },
+        { label: "Wider", run: widen(widthStep) },
+        { label: "Narrower", run: widen(-widthStep) },
+    ];
+}
+
+/** What the chosen cells offer. */
+export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => void, search: () => void): MenuEntries {
+    const { selection, columns, source, changes } = model;
+    const { row, column: place } = selection.active;
+    const column = columns.order[place]!;
+    const value = model.value(row, column);
+    const name = model.nameOf(row);
+    const isCut = model.isCut(row, column);
+    return [
+        { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
+        { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
+        null,
+        { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
+        { label: "Find…", icon: "search", keys: shownKeys("Ctrl+F"), run: search },
+        source.arrange && {
+            label: "Only rows with this value",
+            icon: "filter",
+            why: value === undefined || isCut ? "too long" : undefined,
+            run: () => {
+                model.showsFilters = true;
+                void model.filterBy(column, value === null ? "= NULL" : `= "${value}"`);
+            },
+        },
+        ...(source.key
+            ? [
+                  null,
+                  { label: "Change", icon: "edit" as const, keys: "F2", run: () => void editor.open() },
+                  { label: "Set to NULL", keys: shownKeys("Delete"), run: () => void fill(model, null) },
+                  { label: "Set to an empty text", run: () => void fill(model, "") },
+                  { label: "Add a row", icon: "add" as const, keys: shownKeys("Insert"), run: () => addRow(model) },
+                  {
+                      label: "Delete the chosen rows, or keep them",
+                      icon: "delete" as const,
+                      keys: shownKeys("Ctrl+Delete"),
+                      run: () => void deleteRows(model),
+                  },
+                  name !== undefined
+                      && changes.rows.has(name) && {
+                          label: "Take back this row's changes",
+                          icon: "undo" as const,
+                          run: () => {
+                              changes.forget(name);
+                              model.changed();
+                          },
+                      },
+              ]
+            : []),
+    ];
+}

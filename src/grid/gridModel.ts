@@ -1,0 +1,282 @@
+import type { Order, Filter } from "../../backend/sessions/requests.ts";
+import { CellSelection, type Place } from "./cellSelection.ts";
+import { ColumnLayout } from "./columnLayout.ts";
+import type { Value } from "./copiedText.ts";
+import { filtersOf } from "./filterText.ts";
+import type { GridRows, GridSource } from "./gridSource.ts";
+import { RowBlocks } from "./rowBlocks.ts";
+import { RowChanges, rowName, type RowChange } from "./rowChanges.ts";
+
+const widthUnmeasured = 120;
+
+/** Work that lasts; whoever waits sees what it is and can end it. */
+export interface Busy {
+    what: string;
+    stop: () => void;
+}
+
+/** Rows `from` to `to` (not counted) look different. `only` tells that nothing but their values has arrived. */
+type Listener = (from: number, to: number, only: boolean) => void;
+
+/**
+ * A grid without its looks: the rows, what is chosen, how the columns stand and where it was left. It lives as long as its
+ * rows do; the component that shows it comes and goes with the tab.
+ */
+export class GridModel {
+    public readonly source: GridSource;
+    public readonly columns: ColumnLayout;
+    public readonly selection = new CellSelection();
+    public readonly changes = new RowChanges();
+    /** What the columns' widths were made for. */
+    public fitted: "nothing" | "titles" | "rows" = "nothing";
+    /** Where the view was left, in pixels. */
+    public top = 0;
+    public left = 0;
+    public busy: Busy | undefined;
+    /** What went wrong last, for the user. */
+    public problem: string | undefined;
+    public order: Order[] = [];
+    /** What is typed above the columns, by the source's numbers. */
+    public filters: ReadonlyMap<number, string> = new Map();
+    public showsFilters = false;
+    public search = "";
+    public showsSearch = false;
+    public showsValue = false;
+    /** Writes what is being typed into the changes; whoever saves them calls it first. */
+    public finishEditing: () => void = () => {};
+    /** Counts everything but arriving values. */
+    public version = 0;
+
+    private blocks: RowBlocks;
+    private rows: GridRows;
+    /** All rows that have arrived, whatever the filters leave of them. */
+    private arrivedRows = 0;
+    private isComplete = true;
+    private readonly listeners = new Set<Listener>();
+
+    public constructor(source: GridSource) {
+        this.source = source;
+        this.rows = source;
+        this.columns = new ColumnLayout(source.columns.map(() => widthUnmeasured));
+        this.blocks = this.blocksOf(source, 0);
+    }
+
+    public subscribe = (listener: Listener): (() => void) => {
+        this.listeners.add(listener);
+        return () => this.listeners.delete(listener);
+    };
+
+    public changed(from = 0, to = Infinity): void {
+        this.version += 1;
+        this.listeners.forEach((listener) => listener(from, to, false));
+    }
+
+    /** With those that the user has added. */
+    public get rowCount(): number {
+        return this.blocks.rowCount + this.changes.added.length;
+    }
+
+    /** Without those that the user has added. */
+    public get savedRowCount(): number {
+        return this.blocks.rowCount;
+    }
+
+    /** The rows in the order in which they are shown. */
+    public get shownRows(): GridRows {
+        return this.rows;
+    }
+
+    public get isArranged(): boolean {
+        return this.rows !== this.source;
+    }
+
+    /** Rows that have arrived and are missing in the arrangement. */
+    public get isArrangedInPart(): boolean {
+        return this.isArranged && !this.isComplete;
+    }
+
+    public setRowCount(count: number, isComplete: boolean): void {
+        const hasEnded = isComplete && !this.isComplete;
+        const hasGrown = count !== this.arrivedRows;
+        this.arrivedRows = count;
+        this.isComplete = isComplete;
+        if (!this.isArranged) {
+            this.blocks.rowCount = count;
+        } else if (hasEnded) {
+            void this.arrange(this.order, this.filters);
+        }
+        if (hasGrown || hasEnded) {
+            this.changed();
+        }
+    }
+
+    /** Reads all rows anew, say after changes were saved. */
+    public reload(rowCount = this.arrivedRows): void {
+        this.arrivedRows = rowCount;
+        if (this.isArranged) {
+            void this.arrange(this.order, this.filters);
+        } else {
+            this.blocks = this.blocksOf(this.source, rowCount);
+            this.changed();
+        }
+    }
+
+    /** Undefined until it has arrived, or where the database gives the value of a new row. */
+    public value(row: number, column: number): Value | undefined {
+        const change = this.changeOf(row);
+        return change?.values.has(column) ? change.values.get(column) : this.blocks.cell(row, column);
+    }
+
+    /** The value as the database has it. */
+    public savedValue(row: number, column: number): Value | undefined {
+        return this.blocks.cell(row, column);
+    }
+
+    /** Whether `savedValue` has only the beginning. */
+    public isCut(row: number, column: number): boolean {
+        return this.blocks.cutFrom(row, column) !== undefined;
+    }
+
+    /** The whole of a value, with what the user has made of it. */
+    public async wholeValue(row: number, column: number): Promise<string | Uint8Array | null> {
+        const change = this.changeOf(row);
+        if (change?.isNew || change?.values.has(column)) {
+            return change.values.get(column) ?? null;
+        }
+        return this.rows.value(row, column);
+    }
+
+    /** Null if the row can't be told from all others; undefined until its key has arrived. */
+    public keyOf(row: number): Value[] | null | undefined {
+        const columns = this.source.key ?? [];
+        const key = columns.map((column) => this.blocks.cell(row, column));
+        if (key.includes(undefined)) {
+            return undefined;
+        }
+        return key.length === 0 || key.includes(null) || columns.some((column) => this.blocks.cutFrom(row, column))
+            ? null
+            : (key as Value[]);
+    }
+
+    /** The name under which the row's changes are kept. */
+    public nameOf(row: number): string | undefined {
+        if (row >= this.blocks.rowCount) {
+            return this.changes.added[row - this.blocks.rowCount];
+        }
+        const key = this.keyOf(row);
+        return key ? rowName(key) : undefined;
+    }
+
+    public changeOf(row: number): RowChange | undefined {
+        return this.changes.rows.size > 0 ? this.changes.rows.get(this.nameOf(row) ?? "") : undefined;
+    }
+
+    /** Fetches what is lacking of a part; whoever listens is told when it has arrived. */
+    public show(firstRow: number, endRow: number, columns: number[]): void {
+        this.blocks.show(firstRow, Math.min(endRow, this.blocks.rowCount), [...columns, ...(this.source.key ?? [])]);
+    }
+
+    public async sortBy(column: number, descending: boolean, adds: boolean): Promise<void> {
+        const others = adds ? this.order.filter((order) => order.column !== column) : [];
+        await this.arrange([...others, { column, descending }], this.filters);
+    }
+
+    /** Upwards, then downwards, then not any more. */
+    public async sortNext(column: number): Promise<void> {
+        const now = this.order.find((order) => order.column === column);
+        await (now?.descending ? this.unsort(column) : this.sortBy(column, now !== undefined, false));
+    }
+
+    public async unsort(column: number): Promise<void> {
+        await this.arrange(
+            this.order.filter((order) => order.column !== column),
+            this.filters,
+        );
+    }
+
+    public async filterBy(column: number, typed: string): Promise<void> {
+        const filters = new Map(this.filters).set(column, typed);
+        if (filtersOf(column, typed).length === 0) {
+            filters.delete(column);
+        }
+        await this.arrange(this.order, filters);
+    }
+
+    public async clearFilters(): Promise<void> {
+        await this.arrange(this.order, new Map());
+    }
+
+    /** Runs one piece of lasting work, in place of what was under way; answers undefined when it was stopped or failed. */
+    public async work<Result>(
+        what: string,
+        task: (signal: AbortSignal, say: (what: string) => void) => Promise<Result>,
+    ): Promise<Result | undefined> {
+        this.busy?.stop();
+        const controller = new AbortController();
+        const busy: Busy = { what, stop: () => controller.abort() };
+        this.busy = busy;
+        this.problem = undefined;
+        this.changed();
+        const say = (what: string): void => {
+            busy.what = what;
+            this.changed(0, 0);
+        };
+        try {
+            const result = await task(controller.signal, say);
+            controller.signal.throwIfAborted();
+            return result;
+        } catch (error) {
+            if (!controller.signal.aborted) {
+                this.problem = (error as Error).message;
+            }
+            return undefined;
+        } finally {
+            if (this.busy === busy) {
+                this.busy = undefined;
+            }
+            this.changed();
+        }
+    }
+
+    public choose(place: Place, ...how: [extent: CellSelection["extent"], manner: "new" | "add" | "extend"]): void {
+        const row = Math.max(0, Math.min(this.rowCount - 1, place.row));
+        const column = Math.max(0, Math.min(this.columns.count - 1, place.column));
+        this.selection.choose({ row, column }, ...how);
+        this.changed();
+    }
+
+    private async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
+        const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
+        const what = wanted.length > 0 ? "Filtering" : "Sorting";
+        const arranged = await this.work(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
+            order.length === 0 && wanted.length === 0
+                ? { rowCount: this.arrivedRows, rows: this.source }
+                : this.source.arrange!(order, wanted, signal),
+        );
+        if (arranged) {
+            this.order = order;
+            this.filters = filters;
+            this.rows = arranged.rows;
+            this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        }
+    }
+
+    /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */
+    private blocksOf(rows: GridRows, rowCount: number): RowBlocks {
+        const blocks: RowBlocks = new RowBlocks(rows, this.source.columns.length, rowCount, {
+            arrived: (from, to) => {
+                if (blocks === this.blocks) {
+                    this.listeners.forEach((listener) => listener(from, to, true));
+                }
+            },
+            failed: ({ message }) => {
+                if (blocks === this.blocks && !this.busy) {
+                    this.problem = message;
+                    this.changed(0, 0);
+                }
+            },
+        });
+        return blocks;
+    }
+}

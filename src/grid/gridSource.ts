@@ -1,0 +1,26 @@
+import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
+import type { Filter, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
+
+/** Rows in one order. They and their columns count from 0. */
+export interface GridRows {
+    /** `endColumn` itself isn't wanted. */
+    rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow>;
+    /** The whole of a value that `rows` may have cut; bytes for a binary one. */
+    value(row: number, column: number): Promise<string | Uint8Array | null>;
+    /** Cells as the text that spreadsheets exchange, in parts. Without it the grid puts it together from `rows`. */
+    text?(selection: Selection, withNames: boolean, onPart: (part: string) => void, signal: AbortSignal): Promise<unknown>;
+}
+
+export interface ArrangedRows {
+    rowCount: number;
+    rows: GridRows;
+}
+
+/** Where a grid's rows come from, in the order in which they came. */
+export interface GridSource extends GridRows {
+    columns: readonly ResultColumn[];
+    /** Sorts and filters all rows that have arrived; what it answered before may end with that. Without it the grid offers neither. */
+    arrange?(order: Order[], filters: Filter[], signal: AbortSignal): Promise<ArrangedRows>;
+    /** The columns that tell each row from all others. With them the grid lets its cells be changed. */
+    key?: readonly number[];
+}

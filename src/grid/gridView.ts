@@ -1,0 +1,630 @@
+// The grid's elements, written by hand: as many lines and cells as are in sight, each showing one row or column after the
+// other. Sideways the browser scrolls by itself; up and down the lines follow, since no element could be as high as the rows.
+import { shownText } from "./cellText.ts";
+import type { Place } from "./cellSelection.ts";
+import { fitColumns } from "./columnWidths.ts";
+import type { Value } from "./copiedText.ts";
+import { FILTER_HINT } from "./filterText.ts";
+import type { GridModel } from "./gridModel.ts";
+import type { RowChange } from "./rowChanges.ts";
+import { TallScroll } from "./tallScroll.ts";
+
+export const ROW_HEIGHT = 24;
+const HEAD_HEIGHT = 28;
+const FILTERS_HEIGHT = 32;
+/** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */
+const spare = 300;
+/** A title needs this width (pixels) for the button of its menu. */
+const narrow = 72;
+/** Lines stand near the body's own top; this many rows further on the top moves after them. */
+const reach = 100;
+
+interface Cell {
+    element: HTMLElement;
+    text: Text;
+    /** The old value in front of a changed one. */
+    old?: HTMLElement;
+}
+
+interface Line {
+    element: HTMLElement;
+    number: HTMLElement;
+    frozen: Cell[];
+    /** A column's cell is the one at its place modulo their count. */
+    moving: Cell[];
+    row: number;
+}
+
+interface HeadCell {
+    element: HTMLElement;
+    name: HTMLElement;
+}
+
+type Area = "head" | "row number" | "cell" | "all";
+
+export interface Hit extends Place {
+    area: Area;
+}
+
+const signs = { new: "+", deleted: "−", changed: "~" } as const;
+
+function make(className: string, role: string | null, parent: HTMLElement): HTMLElement {
+    const element = document.createElement("div");
+    element.className = className;
+    if (role !== null) {
+        element.setAttribute("role", role);
+    }
+    parent.append(element);
+    return element;
+}
+
+export function changeKind({ isNew, isDeleted }: RowChange): keyof typeof signs {
+    return isNew ? "new" : isDeleted ? "deleted" : "changed";
+}
+
+let grids = 0;
+
+export class GridView {
+    public readonly root: HTMLElement;
+    private readonly model: GridModel;
+    private readonly prefix = `grid-${(grids += 1)}`;
+    private readonly scroller: HTMLElement;
+    private readonly sizer: HTMLElement;
+    private readonly pane: HTMLElement;
+    private readonly head: HTMLElement;
+    private readonly filterLine: HTMLElement;
+    private readonly body: HTMLElement;
+    private readonly scroll: TallScroll;
+    /** The size of what can be seen, without the bars. */
+    private readonly page = { width: 0, height: 0 };
+    private readonly watcher: ResizeObserver;
+    private readonly unsubscribe: () => void;
+    private lines: Line[] = [];
+    private frozenHeads: HeadCell[] = [];
+    private movingHeads: HeadCell[] = [];
+    private corner: HTMLElement | undefined;
+    private readonly fields = new Map<number, HTMLInputElement>();
+    /** The place that each moving cell shows. */
+    private places: number[] = [];
+    private layout = "";
+    private headVersion = -1;
+    private base = 0;
+    private frame = 0;
+    private activeCell: HTMLElement | undefined;
+    private namedCell: HTMLElement | undefined;
+    private readonly found = new Set<Range>();
+    private drop: HTMLElement | undefined;
+    /** Told after each drawing, for what stands above the cells. */
+    public onDrawn: () => void = () => {};
+
+    public constructor(host: HTMLElement, model: GridModel, label: string) {
+        this.model = model;
+        this.root = make("grid", "grid", host);
+        this.root.tabIndex = 0;
+        this.root.ariaLabel = label;
+        this.root.ariaMultiSelectable = "true";
+        this.root.ariaColCount = String(model.columns.count);
+        this.scroller = make("grid-scroller", null, this.root);
+        this.sizer = make("grid-sizer", null, this.scroller);
+        this.pane = make("grid-pane", null, this.sizer);
+        this.head = make("grid-head", "row", this.pane);
+        this.head.setAttribute("aria-rowindex", "1");
+        this.filterLine = make("grid-filters", "row", this.pane);
+        this.body = make("grid-body", "rowgroup", this.pane);
+        const { scroller, page } = this;
+        this.scroll = new TallScroll(
+            {
+                get scrollTop() {
+                    return scroller.scrollTop;
+                },
+                set scrollTop(top) {
+                    scroller.scrollTop = top;
+                },
+                get clientHeight() {
+                    return page.height;
+                },
+            },
+            (height) => {
+                this.sizer.style.height = `${height}px`;
+            },
+        );
+        scroller.addEventListener("scroll", () => {
+            this.scroll.read();
+            this.draw();
+        });
+        this.watcher = new ResizeObserver(([entry]) => {
+            const left = page.height === 0 ? { top: model.top, left: model.left } : undefined;
+            ({ width: page.width, height: page.height } = entry!.contentRect);
+            this.pane.style.height = `${page.height}px`;
+            if (page.height > 0) {
+                this.draw();
+                if (left) {
+                    this.scroll.to(left.top);
+                    scroller.scrollLeft = left.left;
+                }
+            }
+        });
+        this.watcher.observe(scroller);
+        this.unsubscribe = model.subscribe((from, to) => this.refresh(from, to));
+    }
+
+    public remove(): void {
+        this.unsubscribe();
+        this.watcher.disconnect();
+        this.scroll.stop();
+        cancelAnimationFrame(this.frame);
+        this.markFound(true);
+        this.root.remove();
+    }
+
+    /** The first row that is in sight, and how many fit whole. */
+    public get inSight(): { first: number; count: number } {
+        return {
+            first: Math.ceil(this.scroll.top / ROW_HEIGHT),
+            count: Math.max(1, Math.floor((this.page.height - this.headHeight) / ROW_HEIGHT)),
+        };
+    }
+
+    public get headHeight(): number {
+        return HEAD_HEIGHT + (this.model.showsFilters ? FILTERS_HEIGHT : 0);
+    }
+
+    /** What lies at a point of the window; the nearest thing if the point is outside. */
+    public hit(clientX: number, clientY: number): Hit {
+        const { left, top } = this.scroller.getBoundingClientRect();
+        const { columns, rowCount } = this.model;
+        const [x, y] = [clientX - left, clientY - top];
+        const column = columns.at(x < columns.frozenWidth ? x : x + this.scroller.scrollLeft);
+        const row = Math.max(0, Math.min(rowCount - 1, Math.floor((y - this.headHeight + this.scroll.top) / ROW_HEIGHT)));
+        const isMargin = x < columns.margin;
+        return { row, column, area: y < this.headHeight ? (isMargin ? "all" : "head") : isMargin ? "row number" : "cell" };
+    }
+
+    /** Whether a point lies on rows or heads, not on a bar or the empty rest. */
+    public isWithin(clientX: number, clientY: number): boolean {
+        const { left, top } = this.scroller.getBoundingClientRect();
+        const [x, y] = [clientX - left, clientY - top];
+        const { columns, rowCount } = this.model;
+        const right = Math.min(this.page.width, columns.totalWidth - this.scroller.scrollLeft);
+        return x >= 0 && y >= 0 && x < right && y < Math.min(this.page.height, this.headHeight + rowCount * ROW_HEIGHT - this.scroll.top);
+    }
+
+    /** Where a cell stands in the grid's own element, and whether it is wholly in sight. */
+    public box({ row, column }: Place): { left: number; top: number; width: number; isInSight: boolean } {
+        const { columns } = this.model;
+        const isFrozen = column < columns.frozen;
+        const left = columns.left(column) - (isFrozen ? 0 : this.scroller.scrollLeft);
+        const top = this.headHeight + row * ROW_HEIGHT - this.scroll.top;
+        const width = columns.width(column);
+        const isInSight =
+            top >= this.headHeight
+            && top + ROW_HEIGHT <= this.page.height
+            && (isFrozen || left >= columns.frozenWidth)
+            && left < this.page.width;
+        return { left, top, width, isInSight };
+    }
+
+    public reveal({ row, column }: Place): void {
+        const { columns } = this.model;
+        const top = row * ROW_HEIGHT;
+        const room = this.page.height - this.headHeight;
+        if (top < this.scroll.top) {
+            this.scroll.to(top);
+        } else if (top + ROW_HEIGHT > this.scroll.top + room) {
+            this.scroll.to(top + ROW_HEIGHT - room);
+        }
+        if (column >= columns.frozen) {
+            const end = columns.left(column) + columns.width(column) - this.page.width;
+            const start = columns.left(column) - columns.frozenWidth;
+            const left = Math.min(start, Math.max(this.scroller.scrollLeft, end));
+            if (left !== this.scroller.scrollLeft) {
+                this.scroller.scrollLeft = left;
+            }
+        }
+        this.refresh(0, 0);
+    }
+
+    public scrollBy(x: number, y: number): void {
+        if (y !== 0) {
+            this.scroll.to(this.scroll.top + y);
+        }
+        if (x !== 0) {
+            this.scroller.scrollLeft += x;
+        }
+    }
+
+    /** Makes columns as wide as what is in sight of them. */
+    public async fitColumns(places: readonly number[]): Promise<void> {
+        const { fontSize, fontFamily } = getComputedStyle(this.root);
+        await fitColumns(this.model, places, this.inSight.first, `${fontSize} ${fontFamily}`);
+    }
+
+    /** Shows where a column that is being moved would come to stand. */
+    public markDrop(to: number | undefined, from: number): void {
+        if (to === undefined) {
+            this.drop?.remove();
+            this.drop = undefined;
+            return;
+        }
+        this.drop ??= make("grid-drop", null, this.root);
+        const { left, width } = this.box({ row: 0, column: to });
+        this.drop.style.left = `${to > from ? left + width : left}px`;
+    }
+
+    /** Puts the keys into the field above a column. */
+    public focusFilter(place: number): void {
+        this.reveal({ row: this.inSight.first, column: place });
+        this.draw();
+        this.fields.get(this.model.columns.order[place]!)?.select();
+    }
+
+    /** The rows `from` to `to` (not counted) are written anew in the next frame, and whatever else has changed. */
+    public refresh(from = 0, to = Infinity): void {
+        for (const line of this.lines) {
+            if (line.row >= from && line.row < to) {
+                line.row = -1;
+            }
+        }
+        this.frame ||= requestAnimationFrame(() => this.draw());
+    }
+
+    private draw(): void {
+        cancelAnimationFrame(this.frame);
+        this.frame = 0;
+        const { model, page } = this;
+        if (page.height === 0) {
+            return;
+        }
+        const { columns } = model;
+        const { scrollLeft } = this.scroller;
+        this.fitFirstRows();
+        this.scroll.resize(model.rowCount * ROW_HEIGHT + this.headHeight);
+        const rowCount = String(model.rowCount + 1);
+        if (this.root.ariaRowCount !== rowCount) {
+            this.root.ariaRowCount = rowCount;
+        }
+        const { top } = this.scroll;
+        Object.assign(model, { top, left: scrollLeft });
+
+        const first = Math.floor(top / ROW_HEIGHT);
+        const lineCount = Math.ceil(page.height / ROW_HEIGHT) + 1;
+        const moved = this.placeColumns(scrollLeft, lineCount);
+        const frozen = Array.from({ length: columns.frozen }, (_, place) => place);
+        model.show(
+            first,
+            first + lineCount,
+            [...frozen, ...this.places].map((place) => columns.order[place]!),
+        );
+        if (Math.abs(first - this.base) > reach) {
+            this.base = first;
+            for (const { element, row } of this.lines) {
+                element.style.top = `${(row - first) * ROW_HEIGHT}px`;
+            }
+        }
+        this.body.style.transform = `translateY(${this.base * ROW_HEIGHT - top}px)`;
+        for (let row = first; row < first + lineCount; row++) {
+            const line = this.lines[row % lineCount]!;
+            if (line.row !== row) {
+                this.writeLine(line, row);
+            } else if (moved.length > 0 && row < model.rowCount) {
+                this.writeCells(line, row, moved);
+            }
+        }
+        this.nameActive(first, first + lineCount);
+        this.markFound();
+        this.onDrawn();
+    }
+
+    /** The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. */
+    private fitFirstRows(): void {
+        const { model } = this;
+        const state = model.savedRowCount > 0 ? "rows" : "titles";
+        if (model.fitted !== state && model.fitted !== "rows") {
+            model.fitted = state;
+            this.pane.style.visibility = "hidden";
+            void this.fitColumns(Array.from({ length: model.columns.count }, (_, place) => place))
+                .catch(() => {})
+                .finally(() => {
+                    this.pane.style.visibility = "";
+                });
+        }
+    }
+
+    /** Gives the columns in sight to the moving cells; answers which cells have another column now. */
+    private placeColumns(scrollLeft: number, lineCount: number): number[] {
+        const { columns, rowCount, showsFilters, version } = this.model;
+        const digits = String(Math.max(999, rowCount)).length;
+        columns.margin = 20 + digits * 8;
+        const from = columns.at(scrollLeft + columns.frozenWidth - spare);
+        const to = columns.at(scrollLeft + this.page.width + spare);
+        const rest = columns.count - columns.frozen;
+        const needed = Math.min(rest, to + 1 - Math.max(from, columns.frozen));
+        const isWider = needed > this.places.length;
+        const count = isWider ? Math.min(rest, needed + 2) : Math.min(rest, this.places.length);
+        const layout = `${lineCount} ${count} ${columns.margin} ${showsFilters} ${columns.frozen} ${columns.version}`;
+        if (layout !== this.layout) {
+            this.layout = layout;
+            this.build(lineCount, count);
+        }
+        const start = Math.max(columns.frozen, Math.min(from, columns.count - count));
+        const moved: number[] = [];
+        for (let place = start; place < start + count; place++) {
+            const cell = place % count;
+            if (this.places[cell] !== place) {
+                this.places[cell] = place;
+                moved.push(cell);
+                const [left, width] = [`${columns.left(place)}px`, `${columns.width(place)}px`];
+                for (const { element } of [this.movingHeads[cell]!, ...this.lines.map(({ moving }) => moving[cell]!)]) {
+                    element.style.left = left;
+                    element.style.width = width;
+                    element.ariaColIndex = String(place + 1);
+                }
+            }
+        }
+        if (moved.length > 0 || this.headVersion !== version) {
+            this.headVersion = version;
+            this.writeHeads();
+        }
+        return moved;
+    }
+
+    private build(lineCount: number, movingCount: number): void {
+        const { columns, showsFilters } = this.model;
+        const width = `${columns.totalWidth}px`;
+        const frozenWidth = `${columns.frozenWidth}px`;
+        this.sizer.style.width = width;
+        this.body.style.width = width;
+        this.places = Array.from({ length: movingCount }, () => -1);
+
+        this.head.replaceChildren();
+        const frozenHead = make("grid-frozen", null, this.head);
+        frozenHead.style.width = frozenWidth;
+        this.corner = make("grid-corner", "columnheader", frozenHead);
+        this.corner.style.width = `${columns.margin}px`;
+        this.corner.ariaLabel = "Row";
+        this.frozenHeads = Array.from({ length: columns.frozen }, (_, place) => this.headCell(frozenHead, place));
+        this.movingHeads = this.places.map(() => this.headCell(this.head));
+
+        this.filterLine.hidden = !showsFilters;
+        this.filterLine.replaceChildren();
+        this.fields.clear();
+        if (showsFilters) {
+            make("grid-frozen", null, this.filterLine).style.width = frozenWidth;
+        }
+
+        this.activeCell = undefined;
+        this.body.replaceChildren();
+        this.lines = Array.from({ length: lineCount }, () => {
+            const element = make("grid-line", "row", this.body);
+            element.style.width = width;
+            const frozen = make("grid-frozen", null, element);
+            frozen.style.width = frozenWidth;
+            const number = make("grid-number", "rowheader", frozen);
+            number.style.width = `${columns.margin}px`;
+            return {
+                element,
+                number,
+                frozen: Array.from({ length: columns.frozen }, (_, place) => this.cell(frozen, place)),
+                moving: this.places.map(() => this.cell(element)),
+                row: -1,
+            };
+        });
+    }
+
+    private cell(parent: HTMLElement, place?: number): Cell {
+        const element = make("", "gridcell", parent);
+        const text = document.createTextNode("");
+        element.append(text);
+        this.fix(element, place);
+        return { element, text };
+    }
+
+    private headCell(parent: HTMLElement, place?: number): HeadCell {
+        const element = make("grid-title", "columnheader", parent);
+        const name = document.createElement("span");
+        const menu = document.createElement("i");
+        menu.className = "grid-menu-button";
+        element.append(name, menu);
+        this.fix(element, place);
+        return { element, name };
+    }
+
+    private fix(element: HTMLElement, place: number | undefined): void {
+        if (place !== undefined) {
+            element.style.left = `${this.model.columns.left(place)}px`;
+            element.style.width = `${this.model.columns.width(place)}px`;
+            element.ariaColIndex = String(place + 1);
+        }
+    }
+
+    private writeHeads(): void {
+        const { model } = this;
+        const { columns, source, order, selection } = model;
+        const write = ({ element, name }: HeadCell, place: number): void => {
+            const column = columns.order[place]!;
+            const { name: title, type, kind } = source.columns[column]!;
+            const at = order.findIndex((by) => by.column === column);
+            const direction = at < 0 ? "none" : order[at]!.descending ? "descending" : "ascending";
+            const isNumber = kind === "integer" || kind === "number";
+            const isChosen = selection.ranges.some(({ bottom, left, right }) => bottom === Infinity && place >= left && place <= right);
+            name.textContent = title;
+            element.dataset["hint"] = `${title} ${type}`;
+            element.className = `grid-title${isNumber ? " number" : ""}${isChosen ? " chosen" : ""}${model.filters.has(column) ? " filtered" : ""}`;
+            element.ariaSort = direction;
+            // On a narrow title the button would take all clicks.
+            element.classList.toggle("narrow", columns.width(place) < narrow);
+            element.dataset["sorted"] = at >= 0 && order.length > 1 ? String(at + 1) : "";
+        };
+        this.frozenHeads.forEach(write);
+        this.movingHeads.forEach((head, cell) => write(head, this.places[cell]!));
+        if (model.showsFilters) {
+            this.placeFields();
+        }
+    }
+
+    /** Each column in sight has a field of its own; one with the focus stays. */
+    private placeFields(): void {
+        const { columns, source, filters } = this.model;
+        const places = [...this.frozenHeads.keys(), ...this.places];
+        const inSight = new Set(places.map((place) => columns.order[place]!));
+        for (const [column, field] of this.fields) {
+            if (!inSight.has(column) && field !== document.activeElement) {
+                field.parentElement!.remove();
+                this.fields.delete(column);
+            }
+        }
+        for (const place of places) {
+            const column = columns.order[place]!;
+            let field = this.fields.get(column);
+            if (!field) {
+                field = document.createElement("input");
+                field.className = "field";
+                field.dataset["column"] = String(column);
+                field.dataset["hint"] = FILTER_HINT;
+                field.ariaLabel = `Filter ${source.columns[column]!.name}`;
+                field.value = filters.get(column) ?? "";
+                const parent = place < columns.frozen ? (this.filterLine.firstElementChild as HTMLElement) : this.filterLine;
+                const cell = make("grid-filter", "gridcell", parent);
+                this.fix(cell, place);
+                cell.append(field);
+                this.fields.set(column, field);
+            } else if (field !== document.activeElement) {
+                field.value = filters.get(column) ?? "";
+            }
+        }
+    }
+
+    private writeLine(line: Line, row: number): void {
+        const { model } = this;
+        const { element, number } = line;
+        line.row = row;
+        element.hidden = row >= model.rowCount;
+        if (element.hidden) {
+            return;
+        }
+        element.style.top = `${(row - this.base) * ROW_HEIGHT}px`;
+        element.ariaRowIndex = String(row + 2);
+        const change = model.changeOf(row);
+        const kind = change && changeKind(change);
+        const sign = kind ? signs[kind] : String(row + 1);
+        if (number.textContent !== sign) {
+            number.textContent = sign;
+            number.ariaLabel = kind ?? null;
+        }
+        const look = model.selection.inRow(row).some(([left, right]) => left === 0 && right === Infinity)
+            ? "grid-number chosen"
+            : "grid-number";
+        if (number.className !== look) {
+            number.className = look;
+        }
+        if (element.dataset["change"] !== kind) {
+            if (kind) {
+                element.dataset["change"] = kind;
+            } else {
+                delete element.dataset["change"];
+            }
+        }
+        this.writeCells(line, row, this.places.keys(), change);
+    }
+
+    private writeCells(line: Line, row: number, moving: Iterable<number>, change = this.model.changeOf(row)): void {
+        const chosen = this.model.selection.inRow(row);
+        for (const cell of moving) {
+            this.writeCell(line.moving[cell]!, row, this.places[cell]!, chosen, change);
+        }
+        line.frozen.forEach((cell, place) => this.writeCell(cell, row, place, chosen, change));
+    }
+
+    private writeCell(cell: Cell, row: number, place: number, chosen: [number, number][], change: RowChange | undefined): void {
+        const { model } = this;
+        const { active } = model.selection;
+        const column = model.columns.order[place]!;
+        const isChanged = change !== undefined && change.values.has(column);
+        const value = isChanged ? change.values.get(column) : model.savedValue(row, column);
+        const { kind } = model.source.columns[column]!;
+        const width = model.columns.width(place);
+
+        let text = "";
+        let look = kind === "integer" || kind === "number" ? "grid-cell number" : "grid-cell";
+        if (value !== undefined) {
+            text = shownText(value, width, !isChanged && model.isCut(row, column));
+            look += value === null ? " null" : "";
+        } else if (change?.isNew) {
+            text = "by the database";
+            look += " null";
+        }
+        // Each cell that may have to be clipped costs the frame time, so those that surely fit are left out.
+        const widestLetter = kind === "text" || kind === "json" || kind === "xml" ? 13 : 9;
+        if (isChanged || text.length * widestLetter + 16 > width) {
+            look += " long";
+        }
+        const isChosen = chosen.some(([left, right]) => place >= left && place <= right);
+        if (isChosen) {
+            look += " chosen";
+        }
+        if (row === active.row && place === active.column) {
+            look += " active";
+            this.activeCell = cell.element;
+        }
+        if (isChanged && !change.isNew) {
+            look += " changed";
+            this.writeOld(cell, change.before.get(column) ?? null);
+        } else if (cell.old) {
+            cell.old.remove();
+            delete cell.old;
+        }
+        if (cell.text.data !== text) {
+            cell.text.data = text;
+        }
+        if (cell.element.className !== look) {
+            cell.element.className = look;
+            cell.element.ariaSelected = String(isChosen);
+        }
+    }
+
+    private writeOld(cell: Cell, value: Value): void {
+        if (!cell.old) {
+            cell.old = document.createElement("del");
+            cell.element.prepend(cell.old);
+        }
+        cell.old.textContent = shownText(value, 200, false);
+    }
+
+    /** Screen readers are told a cell by its id, which only the active one needs. */
+    private nameActive(first: number, end: number): void {
+        const { active } = this.model.selection;
+        const isDrawn =
+            active.row >= first && active.row < end && (active.column < this.model.columns.frozen || this.places.includes(active.column));
+        const id = isDrawn && this.activeCell ? `${this.prefix}-${active.row}-${active.column}` : "";
+        if (this.namedCell !== this.activeCell || this.namedCell?.id !== id) {
+            this.namedCell?.removeAttribute("id");
+            this.namedCell = this.activeCell;
+            if (id) {
+                this.activeCell!.id = id;
+            }
+            this.root.setAttribute("aria-activedescendant", id);
+        }
+    }
+
+    private markFound(isOver = false): void {
+        const { search, showsSearch } = this.model;
+        const highlight = CSS.highlights.get("grid-found") ?? new Highlight();
+        CSS.highlights.set("grid-found", highlight);
+        this.found.forEach((range) => highlight.delete(range));
+        this.found.clear();
+        if (isOver || !showsSearch || search === "") {
+            return;
+        }
+        const wanted = search.toLowerCase();
+        for (const { text } of this.lines.flatMap(({ element, frozen, moving }) => (element.hidden ? [] : [...frozen, ...moving]))) {
+            const at = text.data.toLowerCase().indexOf(wanted);
+            if (at >= 0 && !text.parentElement!.classList.contains("null")) {
+                const range = new Range();
+                range.setStart(text, at);
+                range.setEnd(text, Math.min(text.length, at + wanted.length));
+                highlight.add(range);
+                this.found.add(range);
+            }
+        }
+    }
+}

@@ -1,0 +1,33 @@
+import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
+import { SESSION_CHANNELS, type SessionRequests } from "../../backend/sessions/requests.ts";
+import type { Pending } from "../../desktop/requests.ts";
+import { backend } from "../backend/index.ts";
+import type { GridRows, GridSource } from "./gridSource.ts";
+
+const requests = backend.client<SessionRequests>(SESSION_CHANNELS);
+
+async function until<Part, Answer>(signal: AbortSignal, pending: Pending<Part, Answer>): Promise<Answer> {
+    const cancel = (): void => pending.cancel();
+    signal.addEventListener("abort", cancel);
+    try {
+        return await pending;
+    } finally {
+        signal.removeEventListener("abort", cancel);
+    }
+}
+
+const rowsOf = (id: string): GridRows => ({
+    rows: (first, count, firstColumn, endColumn) => requests.rows(id, first, count, firstColumn, endColumn - 1),
+    value: (row, column) => requests.value(id, row, column),
+    text: (selection, withNames, onPart, signal) => until(signal, requests.text(id, selection, "tabs", withNames).onPart(onPart)),
+});
+
+/** The rows of a result that a session has left, by the id that it was given. */
+export const resultSource = (id: string, columns: readonly ResultColumn[]): GridSource => ({
+    columns,
+    ...rowsOf(id),
+    async arrange(order, filters, signal) {
+        const arranged = await until(signal, requests.arrange(id, order, filters));
+        return { rowCount: arranged.rows, rows: rowsOf(arranged.id) };
+    },
+});

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { RowChanges, rowName } from "./rowChanges.ts";
+
+const key = ["7"];
+const row = rowName(key);
+const cell = (value: string | null, before: string | null = "open") => ({ row, key, column: 2, before, value });
+
+test("a value typed back is no change, and every step can be taken back", () => {
+    const changes = new RowChanges();
+    changes.setCells([cell("shipped")]);
+    changes.setCells([cell("returned", "shipped")]);
+    expect(changes.rows.get(row)).toMatchObject({ key, before: new Map([[2, "open"]]), values: new Map([[2, "returned"]]) });
+    changes.toggleDeleted([{ row, key }]);
+    changes.undo();
+    expect(changes.rows.get(row)!.isDeleted).toBe(false);
+    changes.setCells([cell("open", "returned")]);
+    expect(changes.rows.size).toBe(0);
+    changes.undo();
+    changes.undo();
+    expect(changes.rows.get(row)!.values).toEqual(new Map([[2, "shipped"]]));
+});
+
+test("a new row keeps what was typed, and goes when it is deleted", () => {
+    const changes = new RowChanges();
+    const [name] = changes.add(2);
+    changes.setCells([{ row: name!, key: [], column: 0, before: null, value: null }]);
+    expect(changes.rows.get(name!)!.values).toEqual(new Map([[0, null]]));
+    changes.toggleDeleted([{ row: name!, key: [] }]);
+    expect(changes.added).toHaveLength(1);
+});
+
+test("work that fails half way leaves nothing", async () => {
+    const changes = new RowChanges();
+    changes.setCells([cell("shipped")]);
+    const work = changes.asOneStep(async () => {
+        changes.add(3);
+        throw new Error("no");
+    });
+    await expect(work).rejects.toThrow("no");
+    expect(changes.added).toEqual([]);
+    await changes.asOneStep(async () => {
+        changes.add(1);
+        changes.setCells([cell("returned", "shipped")]);
+    });
+    changes.undo();
+    expect([...changes.rows.keys()]).toEqual([row]);
+});

@@ -1,0 +1,123 @@
+import type { Value } from "./copiedText.ts";
+
+/** Changes of one row that wait to be saved. */
+export interface RowChange {
+    /** What stood in the key's columns when the row was read; nothing for a new row. */
+    key: readonly Value[];
+    isNew: boolean;
+    isDeleted: boolean;
+    /** By column. A new row lacks the columns that are left to the database. */
+    values: ReadonlyMap<number, Value>;
+    /** What stood in the changed columns. */
+    before: ReadonlyMap<number, Value>;
+}
+
+export interface CellChange {
+    row: string;
+    key: readonly Value[];
+    column: number;
+    before: Value;
+    value: Value;
+}
+
+type Rows = ReadonlyMap<string, RowChange>;
+
+/** Names a row by its key, since its number changes with the order. */
+export const rowName = (key: readonly Value[]): string => JSON.stringify(key);
+
+/** What the user has changed and not saved, a row at a time and one step behind the other. */
+export class RowChanges {
+    /** By `rowName`; new rows have names of their own and stand in the order in which they were added. */
+    public rows: Rows = new Map();
+    private past: Rows[] = [];
+    private lastNew = 0;
+
+    public get added(): string[] {
+        return [...this.rows].flatMap(([name, { isNew }]) => (isNew ? [name] : []));
+    }
+
+    /** A value that is typed back to what it was is no change any more. */
+    public setCells(cells: readonly CellChange[]): void {
+        this.step((rows) => {
+            for (const { row, key, column, before, value } of cells) {
+                const change = rows.get(row) ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+                const original = change.before.has(column) ? change.before.get(column)! : before;
+                const values = new Map(change.values).set(column, value);
+                const originals = new Map(change.before);
+                if (!change.isNew) {
+                    originals.set(column, original);
+                    if (value === original) {
+                        values.delete(column);
+                        originals.delete(column);
+                    }
+                }
+                if (values.size === 0 && !change.isNew && !change.isDeleted) {
+                    rows.delete(row);
+                } else {
+                    rows.set(row, { ...change, values, before: originals });
+                }
+            }
+        });
+    }
+
+    /** Returns the names of the new rows. */
+    public add(count: number): string[] {
+        const names = Array.from({ length: count }, () => `new ${(this.lastNew += 1)}`);
+        this.step((rows) => {
+            names.forEach((name) => rows.set(name, { key: [], isNew: true, isDeleted: false, values: new Map(), before: new Map() }));
+        });
+        return names;
+    }
+
+    /** Rows that were marked before lose the mark; new ones go. */
+    public toggleDeleted(marked: readonly { row: string; key: readonly Value[] }[]): void {
+        const isDeleted = marked.some(({ row }) => !this.rows.get(row)?.isDeleted);
+        this.step((rows) => {
+            for (const { row, key } of marked) {
+                const change = rows.get(row) ?? { key, isNew: false, isDeleted: false, values: new Map(), before: new Map() };
+                if (change.isNew || (!isDeleted && change.values.size === 0)) {
+                    rows.delete(row);
+                } else {
+                    rows.set(row, { ...change, isDeleted });
+                }
+            }
+        });
+    }
+
+    /** Takes back all changes of a row. */
+    public forget(row: string): void {
+        this.step((rows) => rows.delete(row));
+    }
+
+    /** What the task changes is taken back at once, also if it fails. */
+    public async asOneStep(task: () => Promise<void>): Promise<void> {
+        const { rows, past } = this;
+        this.past = [];
+        try {
+            await task();
+            this.past = [...past, rows];
+        } catch (error) {
+            this.rows = rows;
+            this.past = past;
+            throw error;
+        }
+    }
+
+    /** Takes back the latest step. */
+    public undo(): void {
+        this.rows = this.past.pop() ?? this.rows;
+    }
+
+    /** After they were saved, or given up. */
+    public clear(): void {
+        this.rows = new Map();
+        this.past = [];
+    }
+
+    private step(change: (rows: Map<string, RowChange>) => void): void {
+        const rows = new Map(this.rows);
+        change(rows);
+        this.past.push(this.rows);
+        this.rows = rows;
+    }
+}

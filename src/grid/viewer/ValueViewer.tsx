@@ -1,0 +1,190 @@
+import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { IconButton } from "../../pieces/buttons.tsx";
+import { Ring } from "../../pieces/Signs.tsx";
+import { Grid } from "../Grid.tsx";
+import { GridModel } from "../gridModel.ts";
+import { useGrid } from "../useGrid.ts";
+import { hexRowCount, hexRows } from "./hexRows.ts";
+import { layOut } from "./layOut.ts";
+import type { TextView } from "./textView.ts";
+import { formsOf, pictureType, textIn, type ValueForm } from "./valueForms.ts";
+
+type Value = string | Uint8Array<ArrayBuffer>;
+
+const names: Record<ValueForm, string> = { picture: "Picture", json: "JSON", xml: "XML", text: "Text", hex: "Bytes" };
+/** A shorter wait is not worth a sign (ms). */
+const patience = 200;
+
+const reasonOf = (error: unknown): string => (error as Error).message;
+
+function Waiting(): ReactNode {
+    const [isLong, setLong] = useState(false);
+    useEffect(() => {
+        const timer = setTimeout(setLong, patience, true);
+        return () => clearTimeout(timer);
+    }, []);
+    return (
+        isLong && (
+            <p className="value-note">
+                <Ring /> Reading the value
+            </p>
+        )
+    );
+}
+
+function Text({ text, form }: { text: string; form: "json" | "xml" | "text" }): ReactNode {
+    const host = useRef<HTMLDivElement>(null);
+    const [view, setView] = useState<TextView>();
+    const [problem, setProblem] = useState<string>();
+    useEffect(() => {
+        let opened: TextView | undefined;
+        let isGone = false;
+        const open = async (): Promise<void> => {
+            const { createTextView } = await import("./textView.ts");
+            if (!isGone) {
+                opened = createTextView(host.current!);
+                setView(opened);
+            }
+        };
+        open().catch((error: unknown) => setProblem(reasonOf(error)));
+        return () => {
+            isGone = true;
+            opened?.remove();
+        };
+    }, []);
+    useEffect(() => {
+        if (!view) {
+            return undefined;
+        }
+        setProblem(undefined);
+        if (form === "text") {
+            view.show(text, form);
+            return undefined;
+        }
+        const controller = new AbortController();
+        layOut({ form, text }, controller.signal).then(
+            (laidOut) => view.show(laidOut, form),
+            (error: unknown) => controller.signal.aborted || setProblem(reasonOf(error)),
+        );
+        return () => controller.abort();
+    }, [view, text, form]);
+    return (
+        <>
+            {problem !== undefined && <p className="value-note failed">{problem}</p>}
+            <div className="value-text" ref={host} />
+        </>
+    );
+}
+
+function Picture({ bytes }: { bytes: Uint8Array<ArrayBuffer> }): ReactNode {
+    const address = useMemo(() => URL.createObjectURL(new Blob([bytes], { type: pictureType(bytes) })), [bytes]);
+    const [size, setSize] = useState("");
+    useEffect(() => () => URL.revokeObjectURL(address), [address]);
+    return (
+        <figure className="value-picture">
+            <img
+                src={address}
+                alt="The value as a picture"
+                onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setSize(`${naturalWidth} × ${naturalHeight} pixels`)}
+                onError={() => setSize("These bytes begin like a picture, but can't be shown as one.")}
+            />
+            <figcaption>{size}</figcaption>
+        </figure>
+    );
+}
+
+function Bytes({ bytes }: { bytes: Uint8Array }): ReactNode {
+    const model = useMemo(() => {
+        const rows = new GridModel(hexRows(bytes));
+        rows.setRowCount(hexRowCount(bytes), true);
+        return rows;
+    }, [bytes]);
+    return (
+        <div className="value-bytes">
+            <Grid model={model} label="Bytes" />
+        </div>
+    );
+}
+
+function Shown({ value, form }: { value: Value; form: ValueForm }): ReactNode {
+    if (typeof value === "string") {
+        return <Text text={value} form={form as "json" | "xml" | "text"} />;
+    }
+    switch (form) {
+        case "picture":
+            return <Picture bytes={value} />;
+        case "hex":
+            return <Bytes bytes={value} />;
+        default:
+            return <Text text={textIn(value)!} form={form} />;
+    }
+}
+
+function sizeOf(value: Value): string {
+    const count = value.length.toLocaleString("en");
+    return typeof value === "string"
+        ? `${count} ${value.length === 1 ? "character" : "characters"}`
+        : `${count} ${value.length === 1 ? "byte" : "bytes"}`;
+}
+
+/** The whole value of the active cell, in the form that suits it. It follows the cell. */
+export function ValueViewer({ model, close }: { model: GridModel; close: () => void }): ReactNode {
+    useGrid(model);
+    const { row, column: place } = model.selection.active;
+    const column = model.columns.order[place]!;
+    const { name, type, kind } = model.source.columns[column]!;
+    /** Changes when the cell or what stands in it does. */
+    const shown = model.value(row, column);
+    const [read, setRead] = useState<{ value: Value | null } | { problem: string }>();
+    const [wanted, setWanted] = useState<ValueForm>();
+
+    useEffect(() => {
+        let isOver = false;
+        const tell = (now: typeof read): void => {
+            if (!isOver) {
+                setRead(now);
+            }
+        };
+        if (row < model.rowCount) {
+            model.wholeValue(row, column).then(
+                (value) => tell({ value: value as Value | null }),
+                (error: unknown) => tell({ problem: reasonOf(error) }),
+            );
+        }
+        return () => {
+            isOver = true;
+        };
+    }, [model, row, column, shown]);
+
+    const value = read && "value" in read ? read.value : undefined;
+    const forms = useMemo(() => (value ? formsOf(value, kind) : []), [value, kind]);
+    const form = forms.find((form) => form === wanted) ?? forms[0];
+    return (
+        <section className="value-viewer" aria-label={`Value of ${name}`} data-region="panel">
+            <header className="panel-head">
+                <h2>{name}</h2>
+                <small>
+                    {type}, row {(row + 1).toLocaleString("en")}
+                    {value && `, ${sizeOf(value)}`}
+                </small>
+                <span className="push" />
+                {forms.length > 1 && (
+                    <span className="segments" role="radiogroup" aria-label="Shown as">
+                        {forms.map((each) => (
+                            <label key={each}>
+                                <input type="radio" name="value-form" checked={each === form} onChange={() => setWanted(each)} />
+                                {names[each]}
+                            </label>
+                        ))}
+                    </span>
+                )}
+                <IconButton icon="close" label="Close (Alt+Enter)" onClick={close} />
+            </header>
+            {read === undefined && <Waiting />}
+            {read && "problem" in read && <p className="value-note failed">{read.problem}</p>}
+            {value === null && <p className="value-note null">NULL</p>}
+            {value === "" && <p className="value-note muted">An empty text</p>}
+            {value && form && <Shown value={value} form={form} />}
+        </section>
+    );
+}

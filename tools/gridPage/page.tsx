@@ -1,0 +1,68 @@
+// A grid and nothing else, for tests and measurements. The address says what it shows: ?rows=10000000&columns=50&delay=5&key
+import { StrictMode, useState, type ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import { Grid } from "../../src/grid/Grid.tsx";
+import { GridModel } from "../../src/grid/gridModel.ts";
+import { followPalette } from "../../src/theme/applyPalette.ts";
+import { OpenMenuHost } from "../../src/pieces/menus.tsx";
+import { startTooltips } from "../../src/pieces/tooltips.ts";
+import { initDarkMode } from "../../src/utils/darkMode.ts";
+import { generatedRows } from "./generatedRows.ts";
+import { countFrames, jump } from "./measuring.ts";
+import "../../src/style.css";
+
+initDarkMode();
+followPalette();
+startTooltips();
+document.body.style.margin = "0";
+
+const asked = new URLSearchParams(location.search);
+const numberOf = (name: string, otherwise: number): number => Number(asked.get(name) ?? otherwise);
+let rowCount = numberOf("rows", 1000);
+const changed = new Map<string, string | null>();
+const source = generatedRows({
+    columnCount: numberOf("columns", 10),
+    delay: numberOf("delay", 5),
+    rowCount: () => rowCount,
+    changed,
+    key: asked.has("key") ? [0] : undefined,
+});
+const model = new GridModel(source);
+model.setRowCount(rowCount, true);
+
+/** What tests and measurements do besides clicks and keys. */
+const trial = {
+    model,
+    changed,
+    countFrames,
+    jump,
+    show: (_isShown: boolean): void => {},
+    grow(count: number, isComplete: boolean): void {
+        rowCount = count;
+        model.setRowCount(count, isComplete);
+    },
+};
+declare global {
+    interface Window {
+        trial: typeof trial;
+        stopCounting: ReturnType<typeof countFrames>;
+    }
+}
+window.trial = trial;
+
+function Page(): ReactNode {
+    const [isShown, setShown] = useState(true);
+    trial.show = setShown;
+    return (
+        <>
+            {isShown && <Grid model={model} label="Result" />}
+            <OpenMenuHost />
+        </>
+    );
+}
+
+createRoot(document.getElementById("root")!).render(
+    <StrictMode>
+        <Page />
+    </StrictMode>,
+);
