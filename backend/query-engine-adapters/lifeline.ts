@@ -35,6 +35,10 @@ export class Lifeline {
         }
     }
 
+    get isLost(): boolean {
+        return this.#lost !== undefined;
+    }
+
     /** From here on the end of the session is meant. */
     close(): void {
         this.#closed = true;

@@ -1,5 +1,5 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
-import { placeOfWord, startOfLine } from "./places.ts";
+import { placeOfLine, placeOfWord, startOfLine } from "./places.ts";
 
 /** A message as the server sends it. */
 export interface MssqlNotice {
@@ -23,13 +23,7 @@ function placeIn(text: string, line: number, message: string): Place | undefined
     const from = startOfLine(text, line);
     const to = startOfLine(text, line + 1);
     const named = /["']([^"']+)["']/.exec(message)?.[1]?.split(".").at(-1) ?? "";
-    const place = placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from);
-    if (place) {
-        return place;
-    }
-    const words = text.slice(from, to).trim();
-    const start = text.indexOf(words, from);
-    return words ? { from: start, to: start + words.length } : undefined;
+    return placeOfWord(text, named, from, to) ?? placeOfWord(text, named, from) ?? placeOfLine(text, line);
 }
 
 /** Nothing for what only repeats what the session tells anyway. */

@@ -1,4 +1,5 @@
 // SQL Server's values as exact text, from their bytes on the wire.
+import { singleText } from "./singleText.ts";
 
 /** From 0001-01-01, the first day of the newer types, to 1970-01-01 and to 1900-01-01, the first of the older ones. */
 const daysBefore1970 = 719_162;
@@ -44,17 +45,6 @@ function timeWithOffset(bytes: Buffer, scale: number): string {
     return `${day(Number(units / unitsOfDay))} ${clock(units % unitsOfDay, scale)} ${offset}`;
 }
 
-/** The fewest digits that give the same 32-bit number again. */
-function single(value: number): string {
-    for (let digits = 6; digits < 9; digits++) {
-        const short = Number(value.toPrecision(digits));
-        if (Math.fround(short) === value) {
-            return String(short);
-        }
-    }
-    return String(Number(value.toPrecision(9)));
-}
-
 const money = (bytes: Buffer): string =>
     decimal(bytes.length === 4 ? BigInt(bytes.readInt32LE()) : (BigInt(bytes.readInt32LE()) << 32n) | BigInt(bytes.readUInt32LE(4)), 4);
 
@@ -88,8 +78,8 @@ export const exactReaders: Partial<Record<string, Reader>> = {
     Time: (bytes, scale) => clock(readInteger(bytes), scale),
     DateTime2: (bytes, scale) => `${day(bytes.readUIntLE(bytes.length - 3, 3))} ${clock(readInteger(bytes.subarray(0, -3)), scale)}`,
     DateTimeOffset: timeWithOffset,
-    Real: (bytes) => single(bytes.readFloatLE()),
-    FloatN: (bytes) => (bytes.length === 4 ? single(bytes.readFloatLE()) : String(bytes.readDoubleLE())),
+    Real: (bytes) => singleText(bytes.readFloatLE()),
+    FloatN: (bytes) => (bytes.length === 4 ? singleText(bytes.readFloatLE()) : String(bytes.readDoubleLE())),
 };
 
 /** How many bytes the types have that don't tell it with each value. */

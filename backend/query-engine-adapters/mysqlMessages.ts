@@ -1,5 +1,5 @@
 import type { Message, Place } from "../sessions/engineSession.ts";
-import { placeOfWord, startOfLine } from "./places.ts";
+import { placeAt, placeOfWord, startOfLine } from "./places.ts";
 
 const syntaxError = 1064;
 /** The errors that name a column, table, database or routine of the statement first. */
@@ -16,7 +16,7 @@ function placeOfMistake(message: string, text: string): Place | undefined {
         return to > 0 ? { from: to - 1, to } : undefined;
     }
     const from = text.indexOf(rest, startOfLine(text, Number(line)));
-    return from < 0 ? undefined : { from, to: from + /^(?:[\p{L}\p{N}_$]+|[^])/u.exec(rest)![0].length };
+    return from < 0 ? undefined : placeAt(text, from);
 }
 
 /** What the server says of a statement's error. */

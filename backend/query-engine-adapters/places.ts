@@ -13,6 +13,20 @@ export function startOfLine(text: string, line: number): number {
     return start;
 }
 
+/** The word that begins there, or the one character. */
+export const placeAt = (text: string, from: number): Place => ({
+    from,
+    to: from + (/^(?:[\p{L}\p{N}_$#@]+|[^])/u.exec(text.slice(from))?.[0].length ?? 0),
+});
+
+/** The words of a line, without the space around them. */
+export function placeOfLine(text: string, line: number): Place | undefined {
+    const from = startOfLine(text, line);
+    const words = text.slice(from, startOfLine(text, line + 1)).trim();
+    const start = text.indexOf(words, from);
+    return words ? { from: start, to: start + words.length } : undefined;
+}
+
 /** The place of a name between two others, if it stands there once: no other place must be blamed. */
 export function placeOfWord(text: string, word: string, from = 0, to = text.length): Place | undefined {
     const wanted = word.toLowerCase();

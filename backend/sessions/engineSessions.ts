@@ -5,6 +5,7 @@ import type { OpenSession } from "./engineSession.ts";
 export const engineSessions = {
     mssql: async () => (await import("../query-engine-adapters/mssqlSession.ts")).openMssqlSession,
     mysql: async () => (await import("../query-engine-adapters/mysqlSession.ts")).openMysqlSession,
+    oracle: async () => (await import("../query-engine-adapters/oracleSession.ts")).openOracleSession,
     pgsql: async () => (await import("../query-engine-adapters/pgsqlSession.ts")).openPgsqlSession,
     sqlite: async () => (await import("../query-engine-adapters/sqliteSession.ts")).openSqliteSession,
-} as const satisfies Partial<Record<EngineId, () => Promise<OpenSession>>>;
+} as const satisfies Record<EngineId, () => Promise<OpenSession>>;

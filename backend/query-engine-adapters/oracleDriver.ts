@@ -1,0 +1,336 @@
+// Oracle's client behind our port, set so that it changes no value, and the one place that relies on its inner workings.
+import { AsyncLocalStorage } from "node:async_hooks";
+import { once } from "node:events";
+import type { Duplex } from "node:stream";
+import { checkServerIdentity, connect as connectTls } from "node:tls";
+import oracledb from "oracledb";
+import { BaseBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
+import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import NetworkTransport from "oracledb/lib/thin/sqlnet/ntTcp.js";
+import type { Target } from "../connections/savedConnection.ts";
+import { ConnectError } from "../network/connectError.ts";
+import { hostOf, openServer } from "../network/openServer.ts";
+import { openStream } from "../network/openStream.ts";
+import { tlsOptions } from "../network/tlsOptions.ts";
+import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
+import type { OracleAnswer, OraclePort, OracleRows } from "./oraclePort.ts";
+import {
+    daysText,
+    ExactNumber,
+    jsonText,
+    oracleNumberText,
+    oracleTimeText,
+    yearsText,
+    type DaysAndTime,
+    type YearsAndMonths,
+} from "./oracleValues.ts";
+import { singleText } from "./singleText.ts";
+
+/** How long the way to the server and the sign-in may take together, in seconds. */
+const signInLimit = 45;
+/** Rows that come with the answer to the query itself, before the first ones are asked for. */
+const firstRows = 200;
+const outputLinesAtOnce = 500;
+const longestOutputLine = 32_767;
+/** Of a query inside of a row. */
+const mostInnerRows = 1000;
+
+// Times come as dates of JavaScript, without their zone and all that is finer than a millisecond, unless their text is made here.
+BaseBuffer.prototype.parseOracleDate = function (bytes, _useLocalTime, useDbTz = false) {
+    return oracleTimeText(bytes, useDbTz ? (this.caps?.dbTzOffset ?? this.caps?.dbTzRegion ?? 0) : undefined);
+};
+
+// The numbers in JSON are rounded right after they have been read as text.
+const numbersRead = new WeakMap<OsonDecoder, string>();
+const { parseOracleNumber } = BaseBuffer.prototype;
+OsonDecoder.prototype.parseOracleNumber = function (bytes) {
+    const text = parseOracleNumber.call(this, bytes);
+    numbersRead.set(this, text);
+    return text;
+};
+const ofNodes = "_decodeNode";
+const decodeNode = OsonDecoder.prototype[ofNodes];
+OsonDecoder.prototype[ofNodes] = function () {
+    numbersRead.delete(this);
+    const value = decodeNode.call(this);
+    const text = numbersRead.get(this);
+    return typeof value === "number" && text !== undefined ? new ExactNumber(text) : value;
+};
+
+/** The sign-in that is under way; the driver would open its socket itself. */
+interface SignIn {
+    target: Target;
+    stream?: Duplex;
+    /** The driver wraps errors in its own words. */
+    refusal?: unknown;
+}
+const signIns = new AsyncLocalStorage<SignIn>();
+
+NetworkTransport.prototype.ntConnect = async function ({ hostname, port }) {
+    const signIn = signIns.getStore()!;
+    try {
+        const { target } = signIn;
+        const stream = await (this.originHost ? openStream(hostname, Number(port), target) : openServer(target));
+        // Whoever led the way here still listens, too.
+        stream.removeAllListeners = () => stream;
+        signIn.stream = stream;
+        this.stream = stream;
+        this.connected = true;
+    } catch (error) {
+        signIn.refusal = error;
+        throw error;
+    }
+};
+
+NetworkTransport.prototype.tlsConnect = async function (_context, stream) {
+    const signIn = signIns.getStore()!;
+    const trust = tlsOptions(signIn.target.connection)!;
+    const secured = connectTls({
+        ...trust,
+        socket: stream,
+        checkServerIdentity: (host, certificate) => {
+            const problem = trust.checkServerIdentity!(host, certificate);
+            // A server may pass on to another one, by its name.
+            return problem && this.originHost ? checkServerIdentity(this.hostName, certificate) : problem;
+        },
+    });
+    try {
+        await once(secured, "secureConnect");
+    } catch (error) {
+        signIn.refusal = error;
+        throw error;
+    }
+    this.stream = secured;
+    this.connStream = stream;
+};
+
+const kinds: Partial<Record<string, ValueKind>> = {
+    NUMBER: "number",
+    BINARY_DOUBLE: "number",
+    BINARY_FLOAT: "number",
+    DATE: "timestamp",
+    TIMESTAMP: "timestamp",
+    "TIMESTAMP WITH TIME ZONE": "instant",
+    "TIMESTAMP WITH LOCAL TIME ZONE": "instant",
+    RAW: "binary",
+    "LONG RAW": "binary",
+    BLOB: "binary",
+    BOOLEAN: "boolean",
+    JSON: "json",
+    XMLTYPE: "xml",
+    "MDSYS.SDO_GEOMETRY": "spatial",
+};
+const sizedTypes = new Set(["VARCHAR2", "NVARCHAR2", "CHAR", "NCHAR", "RAW"]);
+
+type Described = oracledb.Metadata<unknown>;
+
+function columnOf({ name, dbTypeName = "", precision = 0, scale = 0, byteSize, isJson }: Described): ResultColumn {
+    let type = dbTypeName;
+    if (dbTypeName === "NUMBER" && precision > 0) {
+        type += scale === 0 ? `(${precision})` : `(${precision},${scale})`;
+    } else if (sizedTypes.has(dbTypeName) && byteSize) {
+        type += `(${byteSize})`;
+    }
+    const isSmall = dbTypeName === "NUMBER" && scale === 0 && precision > 0 && precision < 16;
+    const kind = isSmall ? "integer" : (kinds[dbTypeName] ?? "text");
+    return { name, type, kind: isJson ? "json" : kind };
+}
+
+/** Asks for long texts and bytes as such: as objects of their own they would cost a round trip each. */
+function fetchAs({ dbType }: Described): { type: oracledb.DbType } | undefined {
+    switch (dbType) {
+        case oracledb.DB_TYPE_NUMBER:
+        case oracledb.DB_TYPE_CLOB:
+        case oracledb.DB_TYPE_NCLOB:
+        case oracledb.DB_TYPE_VECTOR:
+            return { type: oracledb.DB_TYPE_VARCHAR };
+        case oracledb.DB_TYPE_BLOB:
+            return { type: oracledb.DB_TYPE_RAW };
+        default:
+            return undefined;
+    }
+}
+
+/** What the driver's objects have beyond their types. */
+interface OracleObject {
+    fqn: string;
+    isCollection: boolean;
+    elementType: oracledb.DbType;
+    attributes: Record<string, { type: oracledb.DbType }>;
+    getValues(): unknown[];
+}
+
+/** As the call that makes the object: `MDSYS.SDO_POINT_TYPE(1, 2, NULL)`. */
+function objectText(value: OracleObject): string {
+    const parts = value.isCollection
+        ? value.getValues().map((part) => [part, value.elementType] as const)
+        : Object.entries(value.attributes).map(([name, { type }]) => [(value as unknown as Record<string, unknown>)[name], type] as const);
+    const texts = parts.map(([part, type]) => {
+        if (part === null || part === undefined) {
+            return "NULL";
+        }
+        if (type === oracledb.DB_TYPE_OBJECT) {
+            return objectText(part as OracleObject);
+        }
+        if (part instanceof Uint8Array) {
+            return `HEXTORAW('${Buffer.from(part).toString("hex")}')`;
+        }
+        if (type === oracledb.DB_TYPE_NUMBER) {
+            return oracleNumberText(String(part));
+        }
+        return typeof part === "number" ? String(part) : `'${String(part).replaceAll("'", "''")}'`;
+    });
+    return `${value.fqn}(${texts.join(", ")})`;
+}
+
+function cellOf(value: unknown, { dbType }: Described): Cell {
+    if (value === null || value === undefined) {
+        return null;
+    }
+    if (typeof value === "string") {
+        return dbType === oracledb.DB_TYPE_NUMBER ? oracleNumberText(value) : value;
+    }
+    switch (dbType) {
+        case oracledb.DB_TYPE_JSON:
+            return jsonText(value);
+        case oracledb.DB_TYPE_BINARY_FLOAT:
+            return singleText(value as number);
+        case oracledb.DB_TYPE_INTERVAL_YM:
+            return yearsText(value as YearsAndMonths);
+        case oracledb.DB_TYPE_INTERVAL_DS:
+            return daysText(value as DaysAndTime);
+        case oracledb.DB_TYPE_OBJECT:
+            return objectText(value as OracleObject);
+        case oracledb.DB_TYPE_BFILE: {
+            const { dirName, fileName } = (value as { getDirFileName(): { dirName: string; fileName: string } }).getDirFileName();
+            return `BFILENAME('${dirName}', '${fileName}')`;
+        }
+        default:
+            return value instanceof Uint8Array ? value : String(value);
+    }
+}
+
+/** Rows of a query inside of a row. */
+async function innerRowsText(rows: oracledb.ResultSet<unknown[]>): Promise<string> {
+    const inner = rowsOf(rows);
+    const all = await inner.next(mostInnerRows);
+    await inner.close();
+    return JSON.stringify(all.map((row) => row.map((cell) => (cell instanceof Uint8Array ? Buffer.from(cell).toString("hex") : cell))));
+}
+
+function rowsOf(rows: oracledb.ResultSet<unknown[]>): OracleRows {
+    const described = rows.metaData as Described[];
+    const cursors = described.flatMap(({ dbType }, at) => (dbType === oracledb.DB_TYPE_CURSOR ? [at] : []));
+    return {
+        columns: described.map(columnOf),
+        async next(count) {
+            const given = await rows.getRows(count);
+            for (const row of cursors.length > 0 ? given : []) {
+                for (const at of cursors) {
+                    row[at] = row[at] && (await innerRowsText(row[at] as oracledb.ResultSet<unknown[]>));
+                }
+            }
+            return given.map((row) => row.map((value, at) => cellOf(value, described[at]!)));
+        },
+        close: () => rows.close(),
+    };
+}
+
+/** What a connect descriptor gives a meaning to. */
+const hasSyntax = (text: string): boolean => /[()=\\"']/.test(text);
+
+function descriptor({ connection }: Target): string {
+    const { database = "", tls } = connection;
+    if (database === "" || hasSyntax(database)) {
+        throw new ConnectError(
+            "database",
+            database ? `No service can be named "${database}".` : "No service is named.",
+            "Give the name of the database's service.",
+        );
+    }
+    const limits = `(CONNECT_TIMEOUT=${signInLimit})(TRANSPORT_CONNECT_TIMEOUT=${signInLimit})`;
+    // The way to the server is ours: the driver must not look for its name.
+    const address = `(ADDRESS=(PROTOCOL=${tls === "off" ? "TCP" : "TCPS"})(HOST=127.0.0.1)(PORT=1521))`;
+    return `(DESCRIPTION=${limits}${address}(CONNECT_DATA=(SERVICE_NAME=${database})))`;
+}
+
+/** The driver obeys these above what a connection says. */
+function forgetEnvironment(): void {
+    for (const name of ["ORA_SDTZ", "ORA_EDITION", "ORA_DEBUG_JDWP", "TNS_ADMIN"]) {
+        delete process.env[name];
+    }
+}
+
+/** The owner of the data dictionary may only sign in with a right beside the name: "sys as sysdba". */
+function userOf({ connection: { user = "" } }: Target): { user: string; privilege?: number } {
+    const [, name = user, right] = /^(.*?)\s+as\s+(sysdba|sysoper)$/i.exec(user) ?? [];
+    return { user: name, ...(right && { privilege: right.toLowerCase() === "sysdba" ? oracledb.SYSDBA : oracledb.SYSOPER }) };
+}
+
+export async function connectOracle(target: Target): Promise<{ port: OraclePort; stream: Duplex }> {
+    forgetEnvironment();
+    const signIn: SignIn = { target };
+    const options = {
+        ...userOf(target),
+        password: target.secrets.password ?? "",
+        connectString: descriptor(target),
+        // What a statement's columns are may change between two runs of the same text.
+        stmtCacheSize: 0,
+        program: "Pelquin",
+    };
+    const connection = await signIns
+        .run(signIn, () => oracledb.getConnection(options))
+        .catch((error: unknown) => {
+            signIn.stream?.destroy();
+            const problem = (signIn.refusal ?? error) as Error;
+            problem.message = problem.message
+                .replace(/ \(CONNECTION_ID=\S*?\)/, "")
+                .replace("host 127.0.0.1 port 1521", hostOf(target.connection).host);
+            throw problem;
+        });
+    await connection.execute("begin dbms_output.enable(null); end;");
+    const { rows } = await connection.execute<string[]>("select sys_context('USERENV', 'SID') from dual");
+    const port: OraclePort = {
+        version: connection.oracleServerVersionString,
+        number: rows?.[0]?.[0] ?? "",
+        async execute(text, parameters = []): Promise<OracleAnswer> {
+            const answer = await connection.execute<unknown[]>(text, parameters, {
+                resultSet: true,
+                prefetchRows: firstRows,
+                fetchTypeHandler: fetchAs as never,
+            });
+            const implicit = (answer.implicitResults ?? []) as unknown as oracledb.ResultSet<unknown[]>[];
+            return {
+                results: [answer.resultSet ?? [], implicit].flat().map(rowsOf),
+                changed: answer.rowsAffected ?? 0,
+                isFaulty: answer.warning !== undefined,
+            };
+        },
+        async readOutput() {
+            const lines: string[] = [];
+            for (let count = outputLinesAtOnce; count === outputLinesAtOnce;) {
+                const { outBinds } = await connection.execute<{ lines: (string | null)[]; count: number }>(
+                    "begin dbms_output.get_lines(:lines, :count); end;",
+                    {
+                        lines: {
+                            dir: oracledb.BIND_OUT,
+                            type: oracledb.STRING,
+                            maxSize: longestOutputLine,
+                            maxArraySize: outputLinesAtOnce,
+                        },
+                        count: { dir: oracledb.BIND_INOUT, type: oracledb.NUMBER, val: outputLinesAtOnce },
+                    },
+                );
+                count = outBinds!.count;
+                lines.push(...outBinds!.lines.slice(0, count).map((line) => line ?? ""));
+            }
+            return lines;
+        },
+        inTransaction: () => connection.transactionInProgress === true,
+        schema: () => connection.currentSchema || undefined,
+        ping: () => connection.ping(),
+        interrupt: () => connection.break(),
+        close: () => connection.close(),
+    };
+    return { port, stream: signIn.stream! };
+}

@@ -1,0 +1,82 @@
+import type { Message, Place } from "../sessions/engineSession.ts";
+import type { OracleFailure } from "./oraclePort.ts";
+import { placeAt, placeOfLine, startOfLine } from "./places.ts";
+
+const programDoesNotCompile = "ORA-06550";
+/** The session has ended, whatever its statement was. */
+const endOfSession = new Set(["ORA-00028", "ORA-01012", "ORA-02396", "ORA-03113", "ORA-03114", "ORA-03135", "NJS-500"]);
+
+export const endsOracleSession = ({ code = "" }: OracleFailure): boolean => endOfSession.has(code);
+
+function placeIn(text: string, { code = "", message, offset = 0 }: OracleFailure): Place | undefined {
+    const [, line, column] = /line (\d+), column (\d+):/.exec(message) ?? [];
+    if (code === programDoesNotCompile && line && column) {
+        return placeAt(text, startOfLine(text, Number(line)) + Number(column) - 1);
+    }
+    // Those that a statement of the script itself stands at name no program.
+    const [, at] = /ORA-06512: at line (\d+)/.exec(message) ?? [];
+    if (at) {
+        return placeOfLine(text, Number(at));
+    }
+    // Only for errors of syntax the place 0 is meant.
+    return offset > 0 || code.startsWith("ORA-009") ? placeAt(text, Buffer.from(text).subarray(0, offset).toString().length) : undefined;
+}
+
+export function oracleError(failure: OracleFailure, text: string): Message {
+    const { code, message } = failure;
+    const lines = message.split("\n").filter((line) => !line.startsWith("Help: "));
+    if (code === programDoesNotCompile) {
+        // It only says where.
+        lines.shift();
+    }
+    const [first = message, ...more] = lines;
+    const place = placeIn(text, failure);
+    return {
+        severity: "error",
+        text: first.replace(`${code}: `, ""),
+        ...(code && { code }),
+        ...(more.length > 0 && { detail: more.join("\n") }),
+        ...(place && { place }),
+    };
+}
+
+/** A program that the statement stores. */
+export interface StoredProgram {
+    /** Absent for the current schema. */
+    owner?: string;
+    name: string;
+    type: string;
+    /** Where the server's copy of the text begins: it counts lines from there. */
+    start: number;
+}
+
+const name = String.raw`("[^"]+"|[\w$#]+)`;
+const creation = new RegExp(
+    String.raw`^(?:\s|--.*\n|/\*[^*]*(?:\*(?!/)[^*]*)*\*/)*create(?:\s+or\s+replace)?(?:\s+(?:non)?editionable)?(?:\s+(?:no\s*)?force)?\s+(?=(package\s+body|type\s+body|package|type|procedure|function|trigger|view|library)\s+(?:if\s+not\s+exists\s+)?(?:${name}\s*\.\s*)?${name})`,
+    "i",
+);
+
+const plain = (written: string): string => (written.startsWith('"') ? written.slice(1, -1) : written.toUpperCase());
+
+export function storedProgram(text: string): StoredProgram | undefined {
+    const found = creation.exec(text);
+    if (!found) {
+        return undefined;
+    }
+    const [before, type = "", owner, own = ""] = found;
+    return { ...(owner && { owner: plain(owner) }), name: plain(own), type: type.toUpperCase().replace(/\s+/, " "), start: before.length };
+}
+
+/** The errors of a stored program, as the server keeps them. */
+export const programErrors =
+    "select line, position, attribute, text from all_errors where owner = nvl(:1, sys_context('USERENV', 'CURRENT_SCHEMA')) and name = :2 and type = :3 order by sequence";
+
+export function programError([line, position, attribute, words]: string[], text: string, { start }: StoredProgram): Message {
+    const source = text.slice(start);
+    const { from, to } = placeAt(source, startOfLine(source, Number(line)) + Math.max(0, Number(position) - 1));
+    return {
+        severity: attribute === "WARNING" ? "warning" : "error",
+        text: (words ?? "").trim(),
+        ...(to > from && { place: { from: start + from, to: start + to } }),
+    };
+}

@@ -1,0 +1,226 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { createServer, type AddressInfo, type Server, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createServer as createTlsServer } from "node:tls";
+import { GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
+import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
+import { afterAll, expect, test } from "vitest";
+import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
+import { recordRun } from "../../tools/recordRun.ts";
+import type { SavedConnection } from "../connections/savedConnection.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+import { Lifeline } from "./lifeline.ts";
+import { connectOracle } from "./oracleDriver.ts";
+import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
+import { createOracleSession } from "./oracleSession.ts";
+import { daysText, jsonText, oracleNumberText, yearsText } from "./oracleValues.ts";
+
+const ends: (() => unknown)[] = [];
+afterAll(() => ends.forEach((end) => end()));
+
+/** What the driver reads when a server sends these bytes. */
+function received(...bytes: number[]): GrowableBuffer {
+    const buffer = new GrowableBuffer();
+    buffer.writeBytesWithLength(Buffer.from(bytes));
+    buffer.size = buffer.pos;
+    buffer.pos = 0;
+    return buffer;
+}
+
+test("the driver reads each value as the server has it", () => {
+    const day = [120, 124, 2, 29];
+    const nanoseconds = [0x07, 0x5b, 0xcd, 0x15];
+    const times: [bytes: number[], text: string][] = [
+        [[...day, 24, 60, 60], "2024-02-29 23:59:59"],
+        [[53, 88, 1, 1, 1, 1, 1], "-4712-01-01 00:00:00"],
+        [[100, 101, 1, 1, 1, 1, 1], "0001-01-01 00:00:00"],
+        [[...day, 24, 60, 60, ...nanoseconds], "2024-02-29 23:59:59.123456789"],
+        [[...day, 24, 60, 60, 0x1d, 0xcd, 0x65, 0x00], "2024-02-29 23:59:59.5"],
+        [[...day, 24, 1, 31, ...nanoseconds, 25, 90], "2024-03-01 04:30:30.123456789 +05:30"],
+        [[...day, 1, 1, 1, 0, 0, 0, 0, 12, 60], "2024-02-28 16:00:00 -08:00"],
+        // The zone is a region.
+        [[...day, 24, 1, 31, 0, 0, 0, 0, 0x81, 0x9c], "2024-02-29 23:00:30 +00:00"],
+    ];
+    for (const [bytes, text] of times) {
+        expect(received(...bytes).readOracleDate(false)).toBe(text);
+    }
+    const inDatabaseZone = received(...day, 24, 60, 60);
+    inDatabaseZone.caps = { dbTzOffset: null, dbTzRegion: "Europe/Berlin" };
+    expect(inDatabaseZone.readOracleDate(false, true)).toBe("2024-02-29 23:59:59 Europe/Berlin");
+
+    const largest = [0xca, 19, 45, 68, 45, 8, 38, 10, 56, 17, 16];
+    const numbers: [bytes: number[], text: string][] = [
+        [largest, "18446744073709551615"],
+        [[0xc0, 51], "0.5"],
+        [[0x3f, 51, 102], "-0.5"],
+        [[0xd4, ...Array<number>(19).fill(100), 2], `${"99".repeat(19)}01`],
+    ];
+    for (const [bytes, text] of numbers) {
+        expect(oracleNumberText(received(...bytes).readOracleNumber())).toBe(text);
+    }
+    // A JSON value that is a number: its head, and a node whose number has a length of its own.
+    const json = Buffer.from([0xff, 0x4a, 0x5a, 1, 0, 0x10, 0, 13, 0x34, largest.length, ...largest]);
+    expect(jsonText(new OsonDecoder(json).decode())).toBe("18446744073709551615");
+    expect(jsonText({ a: [1.5, null, "it's \"\n"], b: {} })).toBe('{"a":[1.5,null,"it\'s \\"\\n"],"b":{}}');
+    expect(yearsText({ years: -2, months: -3 })).toBe("-02-03");
+    expect(daysText({ days: 11, hours: 10, minutes: 9, seconds: 8, fseconds: 555_000_000 })).toBe("+11 10:09:08.555");
+});
+
+const rowsOf = (...rows: Cell[][]): OracleRows => ({
+    columns: [{ name: "A", type: "NUMBER", kind: "number" }],
+    next: async (count) => rows.splice(0, count),
+    close: async () => {},
+});
+
+const failure = (code: string, message: string, offset = 0): OracleFailure =>
+    Object.assign(new Error(`${code}: ${message}`), { code, offset });
+
+/** A session whose server answers as the test says. */
+function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<OracleAnswer>, port: Partial<OraclePort> = {}) {
+    return createOracleSession(
+        {
+            version: "19.21.0.0.0",
+            number: "41",
+            execute: async (text, parameters) => ({ results: [], changed: 0, isFaulty: false, ...answers(text, parameters) }),
+            readOutput: async () => [],
+            inTransaction: () => false,
+            schema: () => "HR",
+            ping: async () => {},
+            interrupt: async () => {},
+            close: async () => {},
+            ...port,
+        },
+        new Lifeline((why) => expect.fail(why)),
+    );
+}
+
+test("results, output and errors come in order, and a mistake shows its place", async () => {
+    const program = "create or replace procedure hr.pay is\nbegin\n  nope;\nend;";
+    const session = sessionOf(
+        (text, parameters) => {
+            switch (text) {
+                case "begin many; end;":
+                    return { results: [rowsOf(["1"], ["2"]), rowsOf()] };
+                case "delete from t":
+                    return {};
+                case program:
+                    return { isFaulty: true };
+                default:
+                    if (text.includes("all_errors")) {
+                        expect(parameters).toEqual(["HR", "PAY", "PROCEDURE"]);
+                        return { results: [rowsOf(["3", "3", "ERROR", "PLS-00201: identifier 'NOPE' must be declared"])] };
+                    }
+                    throw text.startsWith("begin")
+                        ? failure(
+                              "ORA-06550",
+                              "line 2, column 3:\nPLS-00201: identifier 'NOPE' must be declared\nORA-06550: line 2, column 3:\nPL/SQL: Statement ignored",
+                          )
+                        : failure("ORA-00942", "table or view does not exist\nHelp: https://docs.oracle.com/error-help/db/ora-00942/", 22);
+            }
+        },
+        { readOutput: async () => ["printed", "twice"] },
+    );
+    const output = { severity: "info", text: "printed\ntwice" };
+    expect(await recordRun(session, "begin many; end;")).toMatchObject({
+        worked: true,
+        told: [{ rows: [["1"], ["2"]], state: "complete" }, { rows: [], state: "complete" }, output],
+    });
+    expect((await recordRun(session, "delete from t")).told).toEqual([{ changed: 0 }, output]);
+    const marked = async (text: string, at: number): Promise<unknown[]> => {
+        const message = (await recordRun(session, text)).told[at]!;
+        const { from, to } = ("place" in message && message.place) || {};
+        return "text" in message ? [message.code, message.text, text.slice(from, to)] : [];
+    };
+    expect(await marked("select 'Zoë' from hr.nowhere", 1)).toEqual(["ORA-00942", "table or view does not exist", "nowhere"]);
+    expect(await marked("begin\n  nope;\nend;", 1)).toEqual(["ORA-06550", "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
+    expect(await marked(program, 0)).toEqual([undefined, "PLS-00201: identifier 'NOPE' must be declared", "nope"]);
+});
+
+test("a full store lets the rows wait, and a cancel ends them", async () => {
+    let asked = 0;
+    const endless: OracleRows = {
+        ...rowsOf(),
+        next: async (count) => {
+            asked++;
+            return Array.from({ length: count }, () => ["1"]);
+        },
+    };
+    const session = sessionOf(() => ({ results: [endless] }));
+    let free: (() => void) | undefined;
+    const running = recordRun(session, "select 1 from t", (row) =>
+        row === 200
+            ? new Promise<void>((resolve) => {
+                  free = resolve;
+              })
+            : undefined,
+    );
+    await new Promise(setImmediate);
+    expect(asked).toBe(1);
+    session.cancel();
+    free!();
+    expect(await running).toMatchObject({ worked: false, told: [{ state: "cut off" }] });
+});
+
+const connectTo = (server: Server, more: Partial<SavedConnection> = {}) => {
+    const { port } = server.address() as AddressInfo;
+    const connection: SavedConnection = {
+        id: "o",
+        engine: "oracle",
+        name: "o",
+        host: "127.0.0.1",
+        port,
+        user: "hr",
+        database: "shop",
+        tls: "off",
+        ...more,
+    };
+    return connectOracle({ connection, secrets: { password: "secret" } });
+};
+
+async function listen(server: Server): Promise<Server> {
+    ends.push(() => server.close());
+    await new Promise<void>((resolve) => {
+        server.listen(0, "127.0.0.1", resolve);
+    });
+    return server;
+}
+
+/** A listener that knows no such service. */
+function refuse(socket: Socket): void {
+    socket
+        .on("error", () => {})
+        .once("data", () => {
+            const reason = "(DESCRIPTION=(ERR=12514)(ERROR_STACK=(ERROR=(CODE=12514)(EMFI=4))))";
+            const packet = Buffer.alloc(12 + reason.length);
+            packet.writeUInt16BE(packet.length);
+            packet[4] = 4;
+            packet.writeUInt16BE(reason.length, 10);
+            packet.write(reason, 12);
+            socket.end(packet);
+        });
+}
+
+test("the real driver takes our way to the server, and the server proves itself as the connection says", async () => {
+    await expect(connectTo(await listen(createServer(refuse)))).rejects.toThrow(
+        /Service "shop" is not registered with the listener at 127\.0\.0\.1\.$/,
+    );
+    await expect(connectTo(await listen(createServer((socket) => socket.destroy())))).rejects.toMatchObject({ code: "NJS-500" });
+    const closed = await listen(createServer());
+    const { port } = closed.address() as AddressInfo;
+    await new Promise((resolve) => {
+        closed.close(resolve);
+    });
+    await expect(connectTo(await listen(createServer()), { port })).rejects.toThrow(`Nothing listens at 127.0.0.1:${port}.`);
+    await expect(connectTo(await listen(createServer()), { database: "x)(HOST=evil" })).rejects.toThrow("No service can be named");
+
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    ends.push(() => rmSync(folder, { recursive: true }));
+    const { certificate: authorities, key } = makeCertificate(folder);
+    const secure = await listen(createTlsServer({ cert: readFileSync(authorities), key: readFileSync(key) }, refuse));
+    for (const more of [{ tls: "encrypt" }, { authorities }, { authorities, serverName: certifiedName }] as const) {
+        await expect(connectTo(secure, { tls: "verify", ...more })).rejects.toMatchObject({ code: "NJS-518" });
+    }
+    await expect(connectTo(secure, { tls: "verify" })).rejects.toThrow("self-signed certificate");
+    await expect(connectTo(secure, { tls: "verify", authorities, serverName: "other.example.test" })).rejects.toThrow("other.example.test");
+});

@@ -1,0 +1,129 @@
+import type { EngineSession, OpenSession, Sink, Statement } from "../sessions/engineSession.ts";
+import { changesData } from "./firstWord.ts";
+import { Lifeline, whyLost } from "./lifeline.ts";
+import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
+import type { OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
+
+/** The first rows are there with the answer; then each question costs a round trip. */
+const firstRows = 200;
+const rowsAtOnce = 2000;
+
+export function createOracleSession(port: OraclePort, lifeline: Lifeline): EngineSession {
+    let isRunning = false;
+    let isCancelled = false;
+
+    async function giveRows(rows: OracleRows, sink: Sink): Promise<void> {
+        const result = sink.result(rows.columns);
+        let state: "complete" | "cut off" = "cut off";
+        try {
+            for (let count = firstRows; ; count = rowsAtOnce) {
+                if (isCancelled) {
+                    break;
+                }
+                const given = await lifeline.whileAlive(rows.next(count));
+                if (given.length === 0) {
+                    state = "complete";
+                    break;
+                }
+                let busy: Promise<void> | undefined;
+                for (const row of given) {
+                    busy = result.add(row) ?? busy;
+                }
+                await busy;
+            }
+        } finally {
+            result.end(state);
+            await lifeline.whileAlive(rows.close()).catch(() => {});
+        }
+    }
+
+    async function tellProgramErrors(text: string, sink: Sink): Promise<void> {
+        const program = storedProgram(text);
+        const { results } = program
+            ? await port.execute(programErrors, [program.owner ?? null, program.name, program.type])
+            : { results: [] };
+        const errors = (await results[0]?.next(rowsAtOnce)) ?? [];
+        await results[0]?.close();
+        for (const error of errors) {
+            sink.message(programError(error.map(String), text, program!));
+        }
+        if (errors.length === 0) {
+            sink.message({ severity: "warning", text: "The program is stored, but doesn't compile. SHOW ERRORS tells why." });
+        }
+    }
+
+    async function execute({ text, parameters }: Statement, sink: Sink): Promise<void> {
+        const { results, changed, isFaulty } = await lifeline.whileAlive(port.execute(text, parameters));
+        for (const rows of results) {
+            await giveRows(rows, sink);
+        }
+        if (changed > 0 || changesData(text)) {
+            sink.changed(changed);
+        }
+        if (isFaulty) {
+            await lifeline.whileAlive(tellProgramErrors(text, sink));
+        }
+    }
+
+    async function run(statement: Statement, sink: Sink): Promise<boolean> {
+        let failure: OracleFailure | undefined;
+        try {
+            await execute(statement, sink);
+        } catch (error) {
+            failure = error as OracleFailure;
+            if (endsOracleSession(failure)) {
+                lifeline.lose(`The server ended the session: ${oracleError(failure, "").text}.`);
+            }
+            if (lifeline.isLost) {
+                throw error;
+            }
+        }
+        // What a program wrote before its error explains that.
+        const output = await lifeline.whileAlive(port.readOutput());
+        if (output.length > 0) {
+            sink.message({ severity: "info", text: output.join("\n") });
+        }
+        if (failure) {
+            sink.message(oracleError(failure, statement.text));
+        }
+        return !failure && !isCancelled;
+    }
+
+    return {
+        server: `Oracle ${port.version}`,
+        number: port.number,
+        async run(statement, sink) {
+            isRunning = true;
+            isCancelled = false;
+            try {
+                return await run(statement, sink);
+            } finally {
+                isRunning = false;
+            }
+        },
+        ping: () => lifeline.whileAlive(port.ping()),
+        cancel() {
+            if (isRunning && !isCancelled) {
+                isCancelled = true;
+                port.interrupt().catch(() => {});
+            }
+        },
+        transaction: () => (port.inTransaction() ? "open" : "none"),
+        database: port.schema,
+        async close() {
+            lifeline.close();
+            if (isRunning) {
+                await port.interrupt();
+            }
+            await port.close();
+        },
+    };
+}
+
+export const openOracleSession: OpenSession = async (target, onLost) => {
+    const { connectOracle } = await import("./oracleDriver.ts");
+    const { port, stream } = await connectOracle(target);
+    const lifeline = new Lifeline(onLost);
+    stream.once("close", () => lifeline.lose(whyLost(stream)));
+    return createOracleSession(port, lifeline);
+};

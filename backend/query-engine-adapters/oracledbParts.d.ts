@@ -1,0 +1,47 @@
+// The inner parts of the driver that `oracleDriver.ts` relies on; its own types leave them out.
+
+declare module "oracledb/lib/impl/datahandlers/buffer.js" {
+    export class BaseBuffer {
+        /** What the server has told of itself. */
+        caps?: { dbTzOffset: number | null; dbTzRegion: string | null };
+        parseOracleDate(bytes: Buffer, useLocalTime?: boolean, useDbTz?: boolean): unknown;
+        parseOracleNumber(bytes: Buffer): string;
+    }
+    export class GrowableBuffer extends BaseBuffer {
+        pos: number;
+        size: number;
+        writeBytesWithLength(bytes: Buffer): void;
+        readOracleDate(useLocalTime: boolean, useDbTz?: boolean): unknown;
+        readOracleNumber(): string;
+    }
+}
+
+declare module "oracledb/lib/impl/datahandlers/oson.js" {
+    import { BaseBuffer, GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
+    export class OsonDecoder extends BaseBuffer {
+        constructor(bytes: Buffer);
+        decode(): unknown;
+        _decodeNode(): unknown;
+    }
+    export class OsonEncoder extends GrowableBuffer {
+        encode(value: unknown, maxFieldNameSize: number): Buffer;
+    }
+}
+
+declare module "oracledb/lib/thin/sqlnet/ntTcp.js" {
+    import type { Duplex } from "node:stream";
+    interface Address {
+        hostname: string;
+        port: number | string;
+    }
+    export default class NTTCP {
+        stream: Duplex;
+        connStream: Duplex;
+        connected: boolean;
+        /** Where the server that has passed the client on to another one is. */
+        originHost?: string;
+        hostName: string;
+        ntConnect(address: Address): Promise<void>;
+        tlsConnect(context: unknown, stream: Duplex): Promise<void>;
+    }
+}
