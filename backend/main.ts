@@ -9,6 +9,7 @@ import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnosti
 import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { createProcesses } from "./processes/processes.ts";
@@ -43,6 +44,7 @@ async function main(): Promise<void> {
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
     registerConnectionsIpcHandlers(ipc, connections);
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
+    registerFileIpcHandlers(ipc, userData, processes);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target });
     registerSessionIpcHandlers(ipc, sessions);

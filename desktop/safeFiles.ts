@@ -64,12 +64,13 @@ async function syncFolder(path: string): Promise<void> {
  * Writes a file whole or not at all: a reader finds the old content or the new one, never a part, even when the
  * machine loses its power, and a failure leaves the old one and nothing else. What is too large to be held at once is
  * written by a function, which gets the open file and throws to give up (a stream needs `autoClose: false`).
- * Only the owner may read the file unless `mode` says otherwise.
+ * Only the owner may read the file unless `mode` says otherwise. `put` moves the whole file to its path, or removes it.
  */
 export async function replaceFile(
     path: string,
     content: string | Uint8Array | ((file: FileHandle) => Promise<void>),
     mode = ownerOnly,
+    put = takePlace,
 ): Promise<void> {
     const folder = dirname(path);
     await cleanOnce(folder);
@@ -82,7 +83,7 @@ export async function replaceFile(
         } finally {
             await file.close();
         }
-        await takePlace(fresh, path);
+        await put(fresh, path);
     } catch (error) {
         await rm(fresh, { force: true }).catch(() => {});
         throw error;

@@ -3,6 +3,7 @@
 
 /** The module of each task. A process loads its own one only. */
 export const tasks = {
+    files: () => import("../files/filesTask.ts"),
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
     arrangement: () => import("../result-cache/arrangement.ts"),
     export: () => import("../results-export/exportTask.ts"),

@@ -1,0 +1,185 @@
+import { execFileSync } from "node:child_process";
+import {
+    chmodSync,
+    linkSync,
+    lstatSync,
+    mkdirSync,
+    mkdtempSync,
+    readFileSync,
+    readdirSync,
+    rmSync,
+    statSync,
+    symlinkSync,
+    writeFileSync,
+} from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { Client } from "../../desktop/requests.ts";
+import { createConnection } from "../../src/backend/connection.ts";
+import { openBackend } from "../../tools/backendTest.ts";
+import { processProgram } from "../../tools/sessionTest.ts";
+import { createProcesses, type Processes } from "../processes/processes.ts";
+import { registerFileIpcHandlers } from "./ipcHandlers.ts";
+import { FILE_CHANNELS, type FileRequests, type FileState, type TextFormat } from "./requests.ts";
+import { putInPlaceOf, stampOf } from "./textFiles.ts";
+
+let processes: Processes;
+let userData: string;
+let files: Client<FileRequests>;
+let endBackend: () => Promise<void>;
+beforeAll(async () => {
+    processes = createProcesses(processProgram);
+    userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+    const window = createConnection();
+    endBackend = await openBackend(window, (ipc) => registerFileIpcHandlers(ipc, userData, processes));
+    files = window.client<FileRequests>(FILE_CHANNELS);
+});
+afterAll(async () => {
+    await endBackend();
+    await processes.end();
+    rmSync(userData, { recursive: true });
+});
+
+let folder: string;
+let path: string;
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-files-"));
+    path = join(folder, "orders.sql");
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const plain: TextFormat = { encoding: "utf-8", hasMark: false, lineEnd: "\n" };
+const content = (): string => readFileSync(path, "utf8");
+
+test("a file is written when it is the known one, and never over another", async () => {
+    const saved = await files.writeText(path, "one\n", plain, null);
+    expect(saved).toMatchObject({ state: { kind: "file", size: 4, isReadOnly: false } });
+    const { text, format, state } = await files.readText(path);
+    expect([text, format, { state }]).toEqual(["one\n", plain, saved]);
+
+    writeFileSync(path, "theirs");
+    const refused = await files.writeText(path, "mine", plain, state.stamp);
+    expect(refused).toMatchObject({ found: { size: 6 } });
+    expect(await files.writeText(path, "mine", plain, null)).toEqual(refused);
+    expect(content()).toBe("theirs");
+
+    const { found } = refused as { found: FileState };
+    expect(await files.writeText(path, "mine", plain, found.stamp)).toMatchObject({ state: { size: 4 } });
+    rmSync(path);
+    expect(await files.writeText(path, "mine", plain, found.stamp)).toEqual({ found: null });
+    expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a change that comes between the last look and the write is found all the same", async () => {
+    const fresh = join(folder, "fresh");
+    writeFileSync(path, "theirs");
+    writeFileSync(fresh, "mine");
+    expect(await putInPlaceOf(stampOf(Buffer.from("known")), fresh, path)).toBe(false);
+    expect([readdirSync(folder), content()]).toEqual([["orders.sql"], "theirs"]);
+});
+
+test("links, rights and other names of a file stay, and its protection holds", async () => {
+    writeFileSync(path, "1");
+    chmodSync(path, 0o755);
+    const [soft, hard] = [join(folder, "soft.sql"), join(folder, "hard.sql")];
+    symlinkSync("orders.sql", soft);
+    const stamp = async (): Promise<string> => (await files.look(path))!.stamp;
+    await files.writeText(soft, "2", plain, await stamp());
+    expect([lstatSync(soft).isSymbolicLink(), statSync(path).mode & 0o777, content()]).toEqual([true, 0o755, "2"]);
+    linkSync(path, hard);
+    await files.writeText(hard, "3", plain, await stamp());
+    expect(content()).toBe("3");
+    chmodSync(path, 0o444);
+    await expect(files.writeText(path, "4", plain, await stamp())).rejects.toThrow(`${path} is write-protected. Save under another name.`);
+    expect(content()).toBe("3");
+});
+
+test("failures are sentences and keep the system's code", async () => {
+    writeFileSync(path, Uint8Array.of(0x53, 0xfc));
+    await expect(files.readText(path)).rejects.toMatchObject({ message: `${path} is no text in UTF-8 or UTF-16.`, kind: "encoding" });
+    expect(await files.readText(path, "windows-1252")).toMatchObject({ text: "Sü" });
+    await expect(files.readText(folder)).rejects.toThrow(`${folder} is a folder.`);
+    const missing = join(folder, "missing");
+    await expect(files.list(missing)).rejects.toMatchObject({ message: `${missing} isn't there.`, code: "ENOENT" });
+    await expect(files.writeText(join(missing, "a.sql"), "", plain, null)).rejects.toThrow(`${missing} isn't there.`);
+    await expect(files.list(undefined as never)).rejects.toThrow("A path is a text");
+});
+
+test("a folder lists what is in it, folders first, and 10,000 files quickly", async () => {
+    mkdirSync(join(folder, "Zoo"));
+    symlinkSync("Zoo", join(folder, "link"));
+    symlinkSync("nowhere", join(folder, "broken"));
+    for (const name of ["b10", "b9", ".hidden"]) {
+        writeFileSync(join(folder, name), name);
+    }
+    const { path: listed, parent, entries } = await files.list(join(folder, "b9"));
+    expect([listed, parent]).toEqual([folder, tmpdir()]);
+    expect(entries.map(({ name, kind, isHidden, size }) => [name, kind, isHidden, kind === "file" ? size : 0])).toEqual([
+        ["link", "folder", false, 0],
+        ["Zoo", "folder", false, 0],
+        [".hidden", "file", true, 7],
+        ["b9", "file", false, 2],
+        ["b10", "file", false, 3],
+        ["broken", "other", false, 0],
+    ]);
+
+    const many = join(folder, "Zoo");
+    for (let number = 0; number < 10_000; number++) {
+        writeFileSync(join(many, `${number}.sql`), "");
+    }
+    const start = performance.now();
+    expect((await files.list(many)).entries).toHaveLength(10_000);
+    expect(performance.now() - start).toBeLessThan(2000);
+});
+
+test("places are the home, recent folders and disks; free names are found", async () => {
+    await files.makeFolder(join(folder, "new"));
+    await files.remember(path);
+    await files.remember(join(folder, "new/a.db"));
+    await files.remember("~/b.sql");
+    await files.remember(path);
+    const places = await files.places();
+    expect(places.slice(0, 5)).toEqual([
+        { kind: "home", path: homedir() },
+        { kind: "recent", path: folder },
+        { kind: "recent", path: homedir() },
+        { kind: "recent", path: join(folder, "new") },
+        { kind: "drive", path: "/" },
+    ]);
+    expect(await files.freePath(path)).toBe(path);
+    writeFileSync(path, "");
+    writeFileSync(join(folder, "orders (2).sql"), "");
+    expect(await files.freePath(path)).toBe(join(folder, "orders (3).sql"));
+});
+
+test("a watched file tells its changes and its end", async () => {
+    writeFileSync(path, "1");
+    const told: (number | undefined)[] = [];
+    const watching = files.watch([path]).onPart(({ state }) => told.push(state?.size));
+    await expect.poll(() => told).toEqual([1]);
+    writeFileSync(path, "22");
+    await expect.poll(() => told).toEqual([1, 2]);
+    rmSync(path);
+    await expect.poll(() => told).toEqual([1, 2, undefined]);
+    watching.cancel();
+    await watching;
+});
+
+test("a silent disk costs only who asks for it", async () => {
+    await files.look(path);
+    const running = execFileSync("pgrep", ["-P", String(process.pid), "-f", processProgram], { encoding: "utf8" });
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    try {
+        for (const id of running.trim().split("\n")) {
+            process.kill(Number(id), "SIGSTOP");
+        }
+        const silent = expect(files.look(path)).rejects.toThrow(`${path} has not answered for 10 s.`);
+        await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+        vi.advanceTimersByTime(10_000);
+        await silent;
+    } finally {
+        vi.useRealTimers();
+    }
+    expect(await files.look(path)).toBeNull();
+});

@@ -1,0 +1,85 @@
+import { readdirSync, statSync, type Dirent, type Stats } from "node:fs";
+import { access, mkdir, readdir, stat } from "node:fs/promises";
+import { homedir, userInfo } from "node:os";
+import { dirname, extname, join, parse, resolve, sep } from "node:path";
+import { platform } from "node:process";
+import { ifThere } from "./problems.ts";
+import type { Folder, FolderEntry, Place } from "./requests.ts";
+
+/** Of a folder that answers slowly some files stay without size and time (ms). */
+const longestLook = 1000;
+
+const kindOf = (found: { isDirectory(): boolean; isFile(): boolean }): FolderEntry["kind"] =>
+    found.isDirectory() ? "folder" : found.isFile() ? "file" : "other";
+
+function entryOf(folder: string, found: Dirent, mayLook: boolean): FolderEntry {
+    const { name } = found;
+    const entry = { name, kind: kindOf(found), isHidden: name.startsWith(".") };
+    // Where a link leads is always looked at, for it may be a folder.
+    const seen = mayLook || found.isSymbolicLink() ? lookAt(join(folder, name)) : undefined;
+    return seen ? { ...entry, kind: kindOf(seen), size: seen.size, modified: seen.mtimeMs } : entry;
+}
+
+/** Undefined for a link that leads nowhere, and for what has just gone. */
+function lookAt(path: string): Stats | undefined {
+    try {
+        return statSync(path, { throwIfNoEntry: false });
+    } catch {
+        return undefined;
+    }
+}
+
+const byName = new Intl.Collator(undefined, { numeric: true }).compare;
+
+/** Asks for one file after the other without waiting in between, which is the quickest way, in a process that does only this. */
+export async function list(path: string): Promise<Folder> {
+    const folder = (await stat(path)).isDirectory() ? path : dirname(path);
+    const end = Date.now() + longestLook;
+    const entries = readdirSync(folder, { withFileTypes: true })
+        .map((found) => entryOf(folder, found, Date.now() < end))
+        .toSorted((one, other) => Number(other.kind === "folder") - Number(one.kind === "folder") || byName(one.name, other.name));
+    const { root } = parse(folder);
+    return { path: folder, parent: folder === root ? null : dirname(folder), separator: sep, entries };
+}
+
+export async function makeFolder(path: string): Promise<void> {
+    await mkdir(path);
+}
+
+export async function freePath(path: string): Promise<string> {
+    const ending = extname(path);
+    const start = path.slice(0, path.length - ending.length);
+    for (let number = 1; ; number++) {
+        const free = number === 1 ? path : `${start} (${number})${ending}`;
+        if (!(await ifThere(stat(free)))) {
+            return free;
+        }
+    }
+}
+
+async function mounted(): Promise<string[]> {
+    if (platform === "win32") {
+        const letters = Array.from({ length: 26 }, (_, at) => `${String.fromCharCode(65 + at)}:\\`);
+        const found = await Promise.all(
+            letters.map((drive) =>
+                access(drive).then(
+                    () => [drive],
+                    () => [],
+                ),
+            ),
+        );
+        return found.flat();
+    }
+    const user = userInfo().username;
+    const homes = platform === "darwin" ? ["/Volumes"] : [`/media/${user}`, `/run/media/${user}`, "/mnt"];
+    const found = await Promise.all(homes.map(async (home) => (await readdir(home).catch(() => [])).map((name) => join(home, name))));
+    return ["/", ...found.flat()];
+}
+
+export const places = async (): Promise<Place[]> => [
+    { kind: "home", path: homedir() },
+    ...(await mounted()).map((path): Place => ({ kind: "drive", path })),
+];
+
+/** The whole path of what a user types. */
+export const wholePath = (path: string): string => resolve(path === "~" || /^~[\\/]/.test(path) ? join(homedir(), path.slice(1)) : path);

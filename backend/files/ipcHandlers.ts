@@ -1,0 +1,42 @@
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { Processes } from "../processes/processes.ts";
+import { createFileProcess } from "./fileProcess.ts";
+import { watchFile } from "./fileWatch.ts";
+import { wholePath } from "./folders.ts";
+import { createRecentFolders } from "./recentFolders.ts";
+import { FILE_CHANNELS, type FileRequests, type Place } from "./requests.ts";
+
+function checked(path: string): string {
+    if (typeof path !== "string" || path === "" || path.includes("\0")) {
+        throw new TypeError("A path is a text that names a file or a folder.");
+    }
+    return wholePath(path);
+}
+
+export function registerFileIpcHandlers(ipc: Ipc, userData: string, processes: Processes): void {
+    const files = createFileProcess(processes);
+    const recent = createRecentFolders(userData);
+    ipc.handle<FileRequests>(FILE_CHANNELS, {
+        async places() {
+            const [home, ...drives] = await files.ask("places");
+            return [home!, ...(await recent.read()).map((path): Place => ({ kind: "recent", path })), ...drives];
+        },
+        remember: (path) => recent.add(checked(path)),
+        list: (path) => files.ask("list", checked(path)),
+        makeFolder: (path) => files.ask("makeFolder", checked(path)),
+        look: (path) => files.ask("look", checked(path)),
+        freePath: (path) => files.ask("freePath", checked(path)),
+        readText: (path, encoding) => files.ask("readText", checked(path), encoding),
+        writeText(path, text, format, known) {
+            if (typeof text !== "string" || (known !== null && typeof known !== "string")) {
+                throw new TypeError("A file is written as a text, with the stamp of the one that is known there or null for none.");
+            }
+            return files.ask("writeText", checked(path), text, format, known);
+        },
+        watch: {
+            async lasting({ signal, send }, paths) {
+                await Promise.all(paths.map((path) => watchFile(files, checked(path), signal, (state) => send({ path, state }))));
+            },
+        },
+    });
+}

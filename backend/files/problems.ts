@@ -1,0 +1,40 @@
+/** What the system's codes mean to somebody who works with the file. */
+const meanings: Record<string, (path: string) => string> = {
+    ENOENT: (path) => `${path} isn't there.`,
+    ENOTDIR: (path) => `A part of ${path} is a file and no folder.`,
+    EISDIR: (path) => `${path} is a folder.`,
+    EEXIST: (path) => `${path} is there already.`,
+    EACCES: (path) => `You have no right to do this with ${path}.`,
+    EPERM: (path) => `You have no right to do this with ${path}.`,
+    EROFS: (path) => `${path} lies on a disk that can only be read.`,
+    ENOSPC: (path) => `The disk of ${path} is full. Nothing was changed.`,
+    EDQUOT: (path) => `Your share of the disk of ${path} is used up. Nothing was changed.`,
+    ELOOP: (path) => `${path} is a link that leads back to itself.`,
+    ENAMETOOLONG: (path) => `${path} is longer than this disk's names can be.`,
+    EBUSY: (path) => `${path} is in use by another program. Close it there and try again.`,
+};
+
+export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? "";
+
+/** Turns the system's words into a sentence for the user, and keeps the code. */
+export async function explained<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+    try {
+        return await work();
+    } catch (error) {
+        // Our own sentences stay as they are.
+        const meaning = (error as NodeJS.ErrnoException).syscall === undefined ? undefined : meanings[codeOf(error)];
+        throw meaning ? Object.assign(new Error(meaning(path), { cause: error }), { code: codeOf(error) }) : error;
+    }
+}
+
+/** Undefined for what isn't there. */
+export async function ifThere<Result>(work: Promise<Result>): Promise<Result | undefined> {
+    try {
+        return await work;
+    } catch (error) {
+        if (codeOf(error) === "ENOENT" || codeOf(error) === "ENOTDIR") {
+            return undefined;
+        }
+        throw error;
+    }
+}

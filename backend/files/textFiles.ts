@@ -1,0 +1,179 @@
+import { createHash, randomBytes } from "node:crypto";
+import type { Stats } from "node:fs";
+import { access, chmod, constants, link, open, readFile, realpath, rename, rm, stat } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import { codeOf, explained, ifThere } from "./problems.ts";
+import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
+import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
+
+/** In bytes. The editor holds some 25 MB with ease. */
+const longestText = 100 << 20;
+
+export const stampOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("base64url");
+
+/** Write-protected, or somebody else's. An administrator's rights reach further, but the protection is meant. */
+async function isReadOnly(path: string, mode: number): Promise<boolean> {
+    if ((mode & 0o222) === 0) {
+        return true;
+    }
+    const file = await open(path, "r+").catch((error: unknown) => codeOf(error));
+    if (typeof file === "string") {
+        return ["EACCES", "EPERM", "EROFS"].includes(file);
+    }
+    await file.close();
+    return false;
+}
+
+/** Reads a file as it is at one moment; null when there is none. */
+async function readState(path: string): Promise<{ state: FileState; bytes?: Uint8Array } | null> {
+    const found = await ifThere(stat(path));
+    if (!found) {
+        return null;
+    }
+    const isFile = found.isFile();
+    const kind = found.isDirectory() ? "folder" : isFile ? "file" : "other";
+    const bytes = isFile && found.size <= longestText ? await ifThere(readFile(path)) : undefined;
+    const state: FileState = {
+        kind,
+        size: found.size,
+        modified: found.mtimeMs,
+        isReadOnly: isFile && (await isReadOnly(path, found.mode)),
+        stamp: bytes ? stampOf(bytes) : "",
+    };
+    return { state, bytes };
+}
+
+export const look = async (path: string): Promise<FileState | null> => (await readState(path))?.state ?? null;
+
+/** Reads the file only when its size or its time has changed since `last`. */
+export async function lookAgain(path: string, last: FileState | null): Promise<FileState | null> {
+    const found = await ifThere(stat(path));
+    return found && last && found.size === last.size && found.mtimeMs === last.modified ? last : look(path);
+}
+
+export async function readText(path: string, encoding?: TextFormat["encoding"]): Promise<TextFile> {
+    const found = await readState(path);
+    if (!found) {
+        throw Object.assign(new Error(`${path} isn't there.`), { code: "ENOENT" });
+    }
+    const { state, bytes } = found;
+    if (!bytes) {
+        const size = Math.ceil(state.size / (1 << 20));
+        throw new Error(
+            state.kind === "file"
+                ? `${path} has ${size} MB, and a script can have ${longestText >> 20} MB. Cut it into parts.`
+                : `${path} is ${state.kind === "folder" ? "a folder" : "no file"}.`,
+        );
+    }
+    const decoded = decodeText(bytes, encoding);
+    if (!decoded) {
+        throw new EncodingError(`${path} is no text in ${encoding ? encodingNames[encoding] : "UTF-8 or UTF-16"}.`);
+    }
+    return { path, text: decoded.text.replaceAll(/\r\n?/g, "\n"), format: decoded.format, state };
+}
+
+/** Where the disk knows no second names for a file, another program has a moment between the look and the move. */
+async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
+    try {
+        await link(fresh, path);
+        await rm(fresh);
+        return true;
+    } catch (error) {
+        if (codeOf(error) === "EEXIST" || (await ifThere(stat(path)))) {
+            await rm(fresh);
+            return false;
+        }
+    }
+    await rename(fresh, path);
+    return true;
+}
+
+/**
+ * Puts the fresh file in the place of the old one. What another program has written there after we looked is still found,
+ * since the old file is moved aside before anything takes its place, and then it goes back. For a moment there is none.
+ */
+export async function putInPlaceOf(known: string, fresh: string, path: string): Promise<boolean> {
+    // The user finds it by this name, should the machine stop just then.
+    const aside = join(dirname(path), `before-saving-${randomBytes(4).toString("hex")}${extname(path)}`);
+    await rename(path, aside);
+    const isPut = await putWhereNothingIs(fresh, path).catch(async (error: unknown) => {
+        await rename(aside, path);
+        throw error;
+    });
+    const wasKnown = stampOf(await readFile(aside)) === known;
+    if (wasKnown) {
+        await rm(aside);
+    } else if (isPut) {
+        await rename(aside, path);
+    }
+    return isPut && wasKnown;
+}
+
+/** Keeps the file itself, with its owner, its rights and its other names. What fails half-way is taken back. */
+async function writeInto(path: string, bytes: Uint8Array, before: Uint8Array): Promise<void> {
+    const file = await open(path, "r+");
+    const write = async (content: Uint8Array): Promise<void> => {
+        let written = 0;
+        while (written < content.length) {
+            written += (await file.write(content, written, content.length - written, written)).bytesWritten;
+        }
+        await file.truncate(content.length);
+        await file.sync();
+    };
+    try {
+        await write(bytes).catch(async (error: unknown) => {
+            await write(before);
+            throw error;
+        });
+    } finally {
+        await file.close();
+    }
+}
+
+/** Another owner, a second name or a folder in which nothing new may be made: there the file itself has to stay. */
+async function mustStay(path: string, { uid, nlink }: Stats): Promise<boolean> {
+    const isOwn = !process.getuid || uid === process.getuid();
+    return (
+        !isOwn
+        || nlink > 1
+        || !(await access(dirname(path), constants.W_OK).then(
+            () => true,
+            () => false,
+        ))
+    );
+}
+
+export async function writeText(path: string, text: string, format: TextFormat, known: string | null): Promise<SaveOutcome> {
+    // A link stays one, and the file that it leads to is written.
+    const target = (await ifThere(realpath(path))) ?? path;
+    const before = await readState(target);
+    if ((before?.state.stamp ?? null) !== known || (before && !before.bytes)) {
+        return { found: before?.state ?? null };
+    }
+    let isPut = true;
+    if (!before?.bytes) {
+        const bytes = encodeText(text.replaceAll("\n", format.lineEnd), format);
+        await explained(dirname(target), () =>
+            replaceFile(target, bytes, 0o666, async (fresh) => {
+                isPut = await putWhereNothingIs(fresh, target);
+            }),
+        );
+    } else if (before.state.isReadOnly) {
+        throw Object.assign(new Error(`${path} is write-protected. Save under another name.`), { code: "EACCES" });
+    } else {
+        const old = decodeText(before.bytes, format.encoding)?.text ?? "";
+        const bytes = encodeText(restoreLineEnds(text, old, format.lineEnd), format);
+        const stats = await stat(target);
+        if (await mustStay(target, stats)) {
+            await writeInto(target, bytes, before.bytes);
+        } else {
+            await replaceFile(target, bytes, 0o600, async (fresh) => {
+                await chmod(fresh, stats.mode & 0o7777);
+                isPut = await putInPlaceOf(before.state.stamp, fresh, target);
+            });
+        }
+    }
+    const state = await look(target);
+    return isPut && state ? { state } : { found: state };
+}
