@@ -5,7 +5,7 @@ import { createProcesses } from "../backend/processes/processes.ts";
 import type { Exported, ExportForm } from "../backend/results-export/requests.ts";
 import { createResultsExport } from "../backend/results-export/resultsExportIpc.ts";
 import type { Entry, RunStatement, Selection, SessionRequests, SessionState, TextForm } from "../backend/sessions/requests.ts";
-import { createSessions } from "../backend/sessions/sessions.ts";
+import { createSessions, type Sessions } from "../backend/sessions/sessions.ts";
 import type { Handlers } from "../desktop/requests.ts";
 import { builtApp } from "./setup.mjs";
 
@@ -21,6 +21,7 @@ interface Watched {
 /** The sessions of a back end as the window sees them. */
 export interface WatchedSessions {
     handlers: Handlers<SessionRequests>;
+    open: Sessions["open"];
     /** What the window knows of a tab's session. */
     seen: (owner: string) => Watched;
     /** Settles when what the window knows fits. */
@@ -69,6 +70,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
         });
     return {
         handlers,
+        open: sessions.open,
         seen,
         until,
         async run(owner, ...statements) {

@@ -52,13 +52,11 @@ function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: F
     }
 }
 
-export default job(({ result, arrangement, kinds, order, filters }: ArrangementOrder): number => {
-    watchParent();
+/** Answers how many rows there are. */
+export function arrangeRows({ result, arrangement, kinds, order, filters }: ArrangementOrder): number {
     const database = new DatabaseSync(arrangement, { timeout: patience, returnArrays: true });
     addSortKeys(database);
-    database.exec(
-        "pragma synchronous=off; pragma journal_mode=off; pragma locking_mode=exclusive; pragma cache_size=-64000; pragma threads=4; pragma temp_store=file",
-    );
+    database.exec("pragma synchronous=off; pragma journal_mode=off; pragma cache_size=-64000; pragma threads=4");
     database.prepare("attach ? as result").run(result);
     const apart = new Set(
         (database.prepare("select distinct c from result.apart").all() as unknown as [number][]).map(([column]) => column),
@@ -91,4 +89,9 @@ export default job(({ result, arrangement, kinds, order, filters }: ArrangementO
     const [rows] = database.prepare("select count(*) from o").get() as [number];
     database.close();
     return rows;
+}
+
+export default job((order: ArrangementOrder) => {
+    watchParent();
+    return arrangeRows(order);
 });

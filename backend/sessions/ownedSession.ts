@@ -36,6 +36,12 @@ export interface OwnedSession {
     forget(): Promise<void>;
 }
 
+const connectingCancelled: Failure = { message: "Connecting was cancelled." };
+
+/** The same server, but another database of it. */
+export const inDatabase = (target: Target, database: string | undefined): Target =>
+    database ? { ...target, connection: { ...target.connection, database } } : target;
+
 let runs = 0;
 
 export function createOwnedSession(
@@ -48,6 +54,8 @@ export function createOwnedSession(
     let opening = Promise.resolve();
     let settleOpening: { resolve: () => void; reject: (why: Failure) => void } | undefined;
     let whenFree: (() => void)[] = [];
+    /** Tells an attempt to connect that has been overtaken from the latest one. */
+    let attempts = 0;
     let engine: Target["connection"]["engine"] = "sqlite";
     let freed = Promise.resolve();
 
@@ -60,6 +68,8 @@ export function createOwnedSession(
     /** Ends the process in good order, or else at once. What it still tells is no longer heard. */
     async function endProcess(): Promise<void> {
         const ended = child;
+        attempts++;
+        settleOpening?.reject(connectingCancelled);
         child = undefined;
         if (ended) {
             ended.order({ do: "cancel" });
@@ -172,7 +182,11 @@ export function createOwnedSession(
     }
 
     async function open(connection: string, database: string | undefined): Promise<void> {
+        const attempt = attempts;
         const target = await targetOf(connection);
+        if (attempt !== attempts) {
+            throw connectingCancelled;
+        }
         ({ engine } = target.connection);
         await new Promise<void>((resolve, reject) => {
             settleOpening = { resolve, reject };
@@ -183,7 +197,7 @@ export function createOwnedSession(
             });
             child = started;
             void watchEnd(started, reject);
-            started.order({ do: "open", target: { ...target, connection: { ...target.connection, ...(database && { database }) } } });
+            started.order({ do: "open", target: inDatabase(target, database) });
         });
     }
 
@@ -242,8 +256,9 @@ export function createOwnedSession(
         },
         async cancel() {
             if (state.phase === "opening") {
-                settleOpening?.reject({ message: "Connecting was cancelled." });
-                await endProcess();
+                const ending = endProcess();
+                refuse(connectingCancelled);
+                await ending;
                 return true;
             }
             if (!isBusy()) {

@@ -5,7 +5,8 @@ import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFo
 import { createResultStore, type ResultStore } from "../result-cache/resultStore.ts";
 import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
-import { createOwnedSession, type OwnedSession } from "./ownedSession.ts";
+import { openBackendSession, type BackendSession } from "./backendSession.ts";
+import { createOwnedSession, inDatabase, type OwnedSession } from "./ownedSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 
 /** How long a change may wait for others (ms) before the window is told. */
@@ -17,6 +18,8 @@ const mostCells = 100_000;
 export interface Sessions {
     handlers: Handlers<SessionRequests>;
     results: ResultStore;
+    /** Opens a session that an area has for itself, beside those of the tabs. Whoever opens it closes it. */
+    open(connection: string, database?: string, signal?: AbortSignal): Promise<BackendSession>;
     /** Ends all sessions and removes their results. */
     end(): Promise<void>;
 }
@@ -124,6 +127,10 @@ export function createSessions({
 
     return {
         results,
+        async open(connection, database, signal) {
+            const target = await targetOf(connection);
+            return openBackendSession(processes, inDatabase(target, database), signal);
+        },
         handlers: {
             watch: {
                 async lasting({ signal, send }) {

@@ -1,0 +1,153 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { processProgram } from "../../tools/sessionTest.ts";
+import { createProcesses, type Processes } from "../processes/processes.ts";
+import type { Cell, ValueKind } from "../sessions/engineSession.ts";
+import type { Filter, Order } from "../sessions/requests.ts";
+import { arrangeRows } from "./arrangement.ts";
+import { createResultStore, type ResultStore } from "./resultStore.ts";
+import { createResultWriter, createTempSqliteReadPath } from "./tempSqliteCore.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-store-"));
+let processes: Processes;
+let store: ResultStore;
+beforeAll(() => {
+    processes = createProcesses(processProgram);
+    store = createResultStore(processes, () => folder);
+});
+afterAll(async () => {
+    store.close();
+    await processes.end();
+    rmSync(folder, { recursive: true });
+});
+
+function keep(id: string, kinds: ValueKind[], rows: Cell[][]): void {
+    const columns = kinds.map((kind, at) => ({ name: `column ${at}`, type: "", kind }));
+    store.add(id, "pgsql", columns);
+    const failed = (error: Error): never => {
+        throw error;
+    };
+    const writer = createResultWriter(join(folder, id), columns.length, { firstLook: 200, committed: () => {}, failed });
+    rows.forEach((row) => writer.add(row));
+    store.grow(id, writer.close(), "complete");
+}
+
+const long = "z".repeat(600);
+const people: Cell[][] = [
+    ["10", "Zoë", "2024-03-01 10:00:00+01", null],
+    ["9", "anna", "2024-03-01 09:30:00+00", Buffer.from("00ff", "hex")],
+    ["18446744073709551615", "Ärne", null, Buffer.from("ff", "hex")],
+    ["18446744073709551614", "Bert 100%", "0044-03-15 BC", Buffer.alloc(0)],
+    [null, `${long}b`, "2024-03-01 09:15:00+00", null],
+    ["-1", `${long}a`, "infinity", null],
+];
+
+test("rows are ordered and filtered by what their values mean", () => {
+    const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
+    keep("people", kinds, people);
+    const arrangement = join(folder, "arranged");
+    const names = (order: Order[], ...filters: Filter[]): string[] => {
+        const rows = arrangeRows({ result: join(folder, "people"), arrangement, kinds, order, filters });
+        const source = createTempSqliteReadPath(join(folder, "people"), arrangement);
+        const found = [...source.rows(0, rows, [1])].map(([name]) => name as string);
+        expect(source.window(0, 10, 1, 1).rows).toEqual(found.map((name) => [name.slice(0, 500)]));
+        expect(found.map((_, row) => source.value(row, 1))).toEqual(found);
+        source.close();
+        rmSync(arrangement);
+        return found.map((name) => name.replace(long, ""));
+    };
+    expect(names([{ column: 0 }])).toEqual(["b", "a", "anna", "Zoë", "Bert 100%", "Ärne"]);
+    expect(names([{ column: 0, descending: true }])).toEqual(["Ärne", "Bert 100%", "Zoë", "anna", "a", "b"]);
+    expect(names([{ column: 1 }])).toEqual(["anna", "Ärne", "Bert 100%", "Zoë", "a", "b"]);
+    expect(names([{ column: 2 }])).toEqual(["Ärne", "Bert 100%", "Zoë", "b", "anna", "a"]);
+    expect(names([{ column: 3, descending: true }, { column: 1 }])).toEqual(["Ärne", "anna", "Bert 100%", "Zoë", "a", "b"]);
+    const filters: [Filter, string[]][] = [
+        [{ column: 0, is: "null" }, ["b"]],
+        [{ column: 0, is: "null", not: true }, ["Zoë", "anna", "Ärne", "Bert 100%", "a"]],
+        [{ column: 0, is: "more", value: "18446744073709551614" }, ["Ärne"]],
+        [{ column: 0, is: "equal", value: "9.0" }, ["anna"]],
+        [{ column: 1, is: "equal", value: "zoe" }, ["Zoë"]],
+        [{ column: 1, is: "contained", value: "0%" }, ["Bert 100%"]],
+        [{ column: 1, is: "contained", value: "ÄR" }, ["Ärne"]],
+        [{ column: 1, is: "contained", value: "zb" }, ["b"]],
+        [{ column: 2, is: "less", value: "2024-03-01 09:10:00Z" }, ["Zoë", "Bert 100%"]],
+        [{ column: 3, is: "contained", value: "FF" }, ["anna", "Ärne"]],
+        [{ is: "contained", value: "ff" }, ["anna", "Ärne"]],
+        [{ is: "contained", value: "'; drop table r0; --" }, []],
+    ];
+    for (const [filter, expected] of filters) {
+        expect(names([], filter), JSON.stringify(filter)).toEqual(expected);
+    }
+    expect(names([{ column: 0 }], { column: 0, is: "more", value: "0" }, { column: 1, is: "contained", value: "n" })).toEqual([
+        "anna",
+        "Ärne",
+    ]);
+});
+
+test("only the latest arrangement is kept, and none once the result is gone", async () => {
+    const arrange = (order: Order[], filters: Filter[] = []): Promise<{ id: string; rows: number }> =>
+        store.arrange("people", order, filters, new AbortController().signal);
+    const first = await arrange([{ column: 0 }]);
+    const second = await store.arrange(first.id, [], [{ column: 0, is: "null" }], new AbortController().signal);
+    expect(second.rows).toBe(1);
+    expect(() => store.get(first.id)).toThrow("no longer kept");
+    expect(await arrange([])).toEqual({ id: "people", rows: people.length });
+    await arrange([{ column: 1 }]);
+    await store.remove(["people"]);
+    expect(readdirSync(folder)).toEqual([]);
+});
+
+test("an arrangement can be cancelled", async () => {
+    keep(
+        "many",
+        ["text"],
+        Array.from({ length: 300_000 }, (_, row) => [`é${(row * 7919) % 1_000_003}`]),
+    );
+    const cancelled = new AbortController();
+    setTimeout(() => cancelled.abort(new Error("Enough")), 300);
+    await expect(
+        store.arrange(
+            "many",
+            [{ column: 0 }],
+            [
+                { is: "contained", value: "ü" },
+                { is: "equal", value: "é" },
+            ],
+            cancelled.signal,
+        ),
+    ).rejects.toThrow("Enough");
+    await store.remove(["many"]);
+    expect(readdirSync(folder)).toEqual([]);
+});
+
+test("a result may have more columns than a table of SQLite, or none", async () => {
+    const row = Array.from({ length: 4096 }, (_, column) => String(column));
+    keep("wide", Array(4096).fill("integer"), [row, row.toReversed()]);
+    expect(store.get("wide").source.window(0, 2, 995, 1005).rows).toEqual([row.slice(995, 1006), row.toReversed().slice(995, 1006)]);
+    expect([...store.get("wide").source.rows(1, 2, [4095, 0])]).toEqual([["0", "4095"]]);
+    const { id } = await store.arrange("wide", [{ column: 4000 }], [{ is: "equal", value: "2000" }], new AbortController().signal);
+    expect(store.get(id).source.window(0, 2, 4000, 4000).rows).toEqual([["95"], ["4000"]]);
+    keep("bare", [], [[], [], []]);
+    expect(store.get("bare").source.window(0, 3, 0, -1).rows).toEqual([[], [], []]);
+});
+
+test("when no more rows can be kept, those before can still be read", async () => {
+    const path = join(folder, "full");
+    const failed = vi.fn<(error: Error) => void>();
+    const writer = createResultWriter(path, 1, { firstLook: 2, committed: () => {}, failed });
+    writer.add(["one"]);
+    writer.add(["two"]);
+    // As on a full disk, the next row finds no room.
+    const other = new DatabaseSync(path);
+    other.exec("begin immediate");
+    writer.add(["three"]);
+    writer.add(["four"]);
+    expect(writer.close()).toBe(2);
+    expect(failed).toHaveBeenCalledOnce();
+    other.close();
+    store.add("full", "pgsql", [{ name: "a", type: "text", kind: "text" }]);
+    expect(store.get("full").source.window(0, 10, 0, 0).rows).toEqual([["one"], ["two"]]);
+});

@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { decodeWhole, encodeApart, liesApart, numberKey, timeKey } from "./sqliteTypeEncoding.ts";
+
+const sortedBy = (key: (text: string) => string, texts: string[]): string[] =>
+    texts.toSorted((one, other) => (key(one) < key(other) ? -1 : key(one) > key(other) ? 1 : 0));
+
+/** From the least to the greatest. */
+const inOrder = {
+    numbers: [
+        "-Infinity",
+        "-1e300",
+        "-9223372036854775808",
+        "-9223372036854775807",
+        "-10",
+        "-9.99",
+        "-9.9",
+        "-0.10000001",
+        "-0.1",
+        "-1.5e-7",
+        "0.00",
+        "1.5E-7",
+        ".05",
+        "0.5",
+        "007",
+        "9",
+        "9.000000000000000000000000001",
+        "10",
+        "18446744073709551614",
+        "18446744073709551615",
+        "1234567890123456789012345678.0123456788",
+        "1234567890123456789012345678.0123456789",
+        "1e300",
+        "Infinity",
+        "NaN",
+    ],
+    times: [
+        "-infinity",
+        "4713-01-01 BC",
+        "0044-03-15 BC",
+        "0001-01-01",
+        "1899-12-30 23:59:59.25",
+        "1899-12-30 23:59:59.5",
+        "1969-12-31 23:59:59.999999",
+        "1970-01-01 00:00:00",
+        "2024-03-01 00:00:00+05:30",
+        "2024-02-29 19:00:00+00",
+        "2024-03-01 00:00:00 +01:00",
+        "2024-02-29T23:30:00Z",
+        "2024-03-01 00:00:00.0000001",
+        "2024-03-01 00:00:00-08",
+        "9999-12-31 23:59:59.9999999",
+        "12024-01-01",
+        "infinity",
+    ],
+    clocks: ["-838:59:59", "-00:00:01.5", "-00:00:01", "00:00:00", "08:30:00+02", "08:00:00", "08:30", "23:59:59.999999", "838:59:59"],
+};
+
+test("keys have the order of what they stand for", () => {
+    expect(sortedBy(numberKey, inOrder.numbers.toReversed())).toEqual(inOrder.numbers);
+    expect(sortedBy(timeKey, inOrder.times.toReversed())).toEqual(inOrder.times);
+    expect(sortedBy(timeKey, inOrder.clocks.toReversed())).toEqual(inOrder.clocks);
+    expect(new Set(["1.50", "1.5", "001.5", "15e-1", "+1.500"].map(numberKey)).size).toBe(1);
+});
+
+test("what has no place in a row is kept whole beside it", () => {
+    const values = ["x".repeat(501), `${"x".repeat(499)}😀`, "a\0b", "\ud83dx", new Uint8Array(251).fill(7)];
+    for (const value of values) {
+        expect(liesApart(value)).toBe(true);
+        const { shown, whole } = encodeApart(value);
+        expect(decodeWhole(whole)).toEqual(value);
+        expect(whole.length).toBe(value.length);
+        expect(shown.length).toBeLessThanOrEqual(500);
+        expect(typeof shown === "string" && /[\0\p{Surrogate}]/u.test(shown)).toBe(false);
+    }
+    expect(["x".repeat(500), "", "😀", new Uint8Array(250)].some(liesApart)).toBe(false);
+});

@@ -1,0 +1,225 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { createTurns } from "../../desktop/turns.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { Processes } from "../processes/processes.ts";
+import type { Cell, Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
+import type { SessionReport } from "./protocol.ts";
+
+/** How long a cancelled statement may take (ms) before its process is ended, and the leave from the server. */
+const cancelPatience = 2000;
+const closePatience = 500;
+
+/** What is held in memory at most unless the asker says otherwise. */
+const usualRows = 100_000;
+/** In UTF-16 units and bytes. */
+const mostContent = 200_000_000;
+
+/** What the server said of a statement that failed. */
+export class StatementError extends Error {
+    override readonly name = "StatementError";
+    readonly code: string | undefined;
+    readonly detail: string | undefined;
+    readonly place: Message["place"];
+    constructor({ text, code, detail, place }: Message) {
+        super(text);
+        this.code = code;
+        this.detail = detail;
+        this.place = place;
+    }
+}
+
+export interface QueryResult {
+    columns: ResultColumn[];
+    rows: Cell[][];
+}
+
+export interface QueryAnswer {
+    results: QueryResult[];
+    /** Rows that the statement changed. */
+    changed: number;
+    messages: Message[];
+}
+
+interface QueryOptions {
+    /** Stops the statement. Its session lives on where the engine can do that within 2 s. */
+    signal?: AbortSignal;
+    /** More are a failure, never a part of the answer. */
+    mostRows?: number;
+}
+
+/** Gets the rows of a statement block by block; the next ones wait until it has settled. */
+export type TakeRows = (rows: Cell[][], columns: ResultColumn[]) => void | Promise<void>;
+
+/** A session that an area of the back end has for itself. Statements wait for one another; one that fails rejects with a `StatementError`. */
+export interface BackendSession {
+    server: string;
+    /** As it was after the last statement. */
+    transaction: () => TransactionState;
+    /** All that one statement gives, in memory. */
+    query(statement: string | Statement, options?: QueryOptions): Promise<QueryAnswer>;
+    /** The rows of its first result. */
+    rows(statement: string | Statement, options?: QueryOptions): Promise<Cell[][]>;
+    /** For as many rows as there are: they are never held together. */
+    stream(statement: string | Statement, take: TakeRows, signal?: AbortSignal): Promise<Omit<QueryAnswer, "results">>;
+    close(): Promise<void>;
+}
+
+interface Running {
+    take: (report: SessionReport) => void;
+    reject: (error: Error) => void;
+}
+
+export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
+    signal?.throwIfAborted();
+    let running: Running | undefined;
+    let lost: Error | undefined;
+    let transaction: TransactionState = "none";
+    const lose = (why: string): void => {
+        lost ??= new Error(why);
+        running?.reject(lost);
+    };
+    const child = processes.start("session", (report) => {
+        if (report.is === "lost") {
+            lose(report.why);
+        } else {
+            running?.take(report);
+        }
+    });
+    const watchEnd = async (): Promise<void> => lose(`The session's process ended unexpectedly: ${await child.ended}.`);
+    void watchEnd();
+
+    const server = await new Promise<string>((resolve, reject) => {
+        running = {
+            reject,
+            take(report) {
+                if (report.is === "opened") {
+                    resolve(report.server);
+                } else if (report.is === "refused") {
+                    reject(Object.assign(new Error(report.failure.message), report.failure));
+                }
+            },
+        };
+        signal?.addEventListener("abort", () => {
+            child.kill();
+            reject(signal.reason as Error);
+        });
+        child.order({ do: "open", target });
+    });
+    running = undefined;
+    const turns = createTurns();
+
+    async function run(statement: string | Statement, take: TakeRows, signal?: AbortSignal): Promise<Omit<QueryAnswer, "results">> {
+        signal?.throwIfAborted();
+        if (lost) {
+            throw lost;
+        }
+        const messages: Message[] = [];
+        let changed = 0;
+        let columns: ResultColumn[] = [];
+        let taken = Promise.resolve();
+        let takeFailure: unknown;
+        const cancel = async (): Promise<void> => {
+            child.order({ do: "cancel" });
+            await Promise.race([answered, wait(cancelPatience)]).catch(() => {});
+            if (running) {
+                child.kill();
+            }
+        };
+        const takeNext = async (before: Promise<void>, rows: Cell[][], columns: ResultColumn[]): Promise<void> => {
+            await before;
+            if (takeFailure === undefined) {
+                try {
+                    await take(rows, columns);
+                } catch (error) {
+                    takeFailure = error ?? new Error("The rows could not be taken.");
+                    void cancel();
+                }
+            }
+            child.order({ do: "more" });
+        };
+        const answered = new Promise<boolean>((resolve, reject) => {
+            running = {
+                reject,
+                take(report) {
+                    switch (report.is) {
+                        case "columns":
+                            ({ columns } = report);
+                            taken = takeNext(taken, [], columns);
+                            break;
+                        case "block":
+                            taken = takeNext(taken, report.rows, columns);
+                            break;
+                        case "told":
+                            messages.push(report.message);
+                            break;
+                        case "changed":
+                            changed += report.rows;
+                            break;
+                        case "answered":
+                            ({ transaction } = report.standing);
+                            resolve(report.succeeded);
+                            break;
+                        default:
+                    }
+                },
+            };
+        });
+        signal?.addEventListener("abort", cancel);
+        child.order({ do: "query", statement: typeof statement === "string" ? { text: statement } : statement });
+        try {
+            const succeeded = await answered;
+            await taken;
+            if (takeFailure !== undefined) {
+                throw takeFailure;
+            }
+            signal?.throwIfAborted();
+            if (!succeeded) {
+                const error = messages.find(({ severity }) => severity === "error");
+                throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
+            }
+            return { changed, messages };
+        } finally {
+            running = undefined;
+            signal?.removeEventListener("abort", cancel);
+        }
+    }
+
+    const session: BackendSession = {
+        server,
+        transaction: () => transaction,
+        stream: (statement, take, signal) => turns.take("", () => run(statement, take, signal)),
+        async query(statement, { signal, mostRows = usualRows } = {}) {
+            const results: QueryResult[] = [];
+            let count = 0;
+            let content = 0;
+            const answer = await session.stream(
+                statement,
+                (rows, columns) => {
+                    if (results.at(-1)?.columns !== columns) {
+                        results.push({ columns, rows: [] });
+                    }
+                    count += rows.length;
+                    for (const row of rows) {
+                        content += row.reduce((sum, value) => sum + (value?.length ?? 0), 0);
+                        results.at(-1)!.rows.push(row);
+                    }
+                    if (count > mostRows || content > mostContent) {
+                        const limit = count > mostRows ? `${mostRows} rows` : `${mostContent / 1e6} million characters`;
+                        throw new Error(`The answer has more than ${limit}. Ask for fewer.`);
+                    }
+                },
+                signal,
+            );
+            return { ...answer, results };
+        },
+        rows: async (statement, options) => (await session.query(statement, options)).results[0]?.rows ?? [],
+        async close() {
+            child.order({ do: "cancel" });
+            child.order({ do: "close" });
+            await Promise.race([child.ended, wait(closePatience)]);
+            child.kill();
+            await child.ended;
+        },
+    };
+    return session;
+}
