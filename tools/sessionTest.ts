@@ -22,6 +22,8 @@ interface Watched {
 export interface WatchedSessions {
     handlers: Handlers<SessionRequests>;
     open: Sessions["open"];
+    /** As after a reload of the window. */
+    watchAnew: () => void;
     /** What the window knows of a tab's session. */
     seen: (owner: string) => Watched;
     /** Settles when what the window knows fits. */
@@ -48,14 +50,20 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
     const exports = createResultsExport(processes, sessions.results);
     const known = new Map<string, Watched>();
     const waiting = new Set<() => void>();
-    const gone = new AbortController();
-    void handlers.watch.lasting({
-        signal: gone.signal,
-        async send({ owner, state, from, entries }) {
-            known.set(owner, { state, entries: [...(known.get(owner)?.entries ?? []).slice(0, from), ...structuredClone(entries)] });
-            waiting.forEach((look) => look());
-        },
-    });
+    let gone = new AbortController();
+    const watchAnew = (): void => {
+        gone.abort();
+        gone = new AbortController();
+        known.clear();
+        void handlers.watch.lasting({
+            signal: gone.signal,
+            async send({ owner, state, from, entries }) {
+                known.set(owner, { state, entries: [...(known.get(owner)?.entries ?? []).slice(0, from), ...structuredClone(entries)] });
+                waiting.forEach((look) => look());
+            },
+        });
+    };
+    watchAnew();
     const seen = (owner: string): Watched => known.get(owner)!;
     const until: WatchedSessions["until"] = (owner, fits) =>
         new Promise((resolve) => {
@@ -71,6 +79,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
     return {
         handlers,
         open: sessions.open,
+        watchAnew,
         seen,
         until,
         async run(owner, ...statements) {

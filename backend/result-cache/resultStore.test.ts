@@ -24,12 +24,13 @@ afterAll(async () => {
     rmSync(folder, { recursive: true });
 });
 
+const failed = (error: Error): never => {
+    throw error;
+};
+
 function keep(id: string, kinds: ValueKind[], rows: Cell[][]): void {
     const columns = kinds.map((kind, at) => ({ name: `column ${at}`, type: "", kind }));
     store.add(id, "pgsql", columns);
-    const failed = (error: Error): never => {
-        throw error;
-    };
     const writer = createResultWriter(join(folder, id), columns.length, { firstLook: 200, committed: () => {}, failed });
     rows.forEach((row) => writer.add(row));
     store.grow(id, writer.close(), "complete");

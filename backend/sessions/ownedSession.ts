@@ -136,7 +136,7 @@ export function createOwnedSession(
     function take(report: SessionReport): void {
         switch (report.is) {
             case "opened":
-                change({ phase: "idle", server: report.server });
+                change({ phase: "idle", server: report.server, number: report.number });
                 stand(report.standing);
                 settleOpening?.resolve();
                 changed(entries.length, true);

@@ -40,6 +40,8 @@ export interface SessionState {
     /** When it was lost, in milliseconds since 1970. */
     lostAt?: number;
     server?: string;
+    /** The server's own number for the session; that of its process for SQLite. */
+    number?: string;
     transaction: TransactionState;
     /** Rows changed and not committed. */
     pendingRows?: number;

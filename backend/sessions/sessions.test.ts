@@ -1,9 +1,13 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { isRunning } from "../../desktop/processes.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
+import type { Entry } from "./requests.ts";
 
 let folder: string;
 let watched: WatchedSessions;
@@ -12,7 +16,12 @@ beforeEach(() => {
     const database = new DatabaseSync(join(folder, "shop.db"));
     database.exec("create table product(id integer primary key, name text); insert into product values(1, 'Cup'), (2, null)");
     database.close();
-    watched = openWatchedSessions(folder, { shop: { engine: "sqlite", file: join(folder, "shop.db") } });
+    const file = join(folder, "shop.db");
+    watched = openWatchedSessions(folder, {
+        shop: { file },
+        shopToRead: { file, readOnly: true },
+        typo: { file: join(folder, "typo.db") },
+    });
 });
 afterEach(async () => {
     await watched.end();
@@ -62,4 +71,149 @@ test("a run goes on behind a failure where it may, and messages stand between th
         "Not here",
     ]);
     expect(state.run).toMatchObject({ failed: true, statement: 3 });
+});
+
+/** Never comes back from the database, so nothing can cancel it in between. */
+const busy = "with recursive n(i) as (select 1 union all select i + 1 from n) select count(*) from n";
+const endless = "with recursive n(i) as (select 1 union all select i + 1 from n) select i from n";
+
+const rowsOf = ({ entries }: { entries: Entry[] }): number => (entries[0]?.kind === "result" ? entries[0].rows : 0);
+
+test("a reloaded window finds the query running and its rows growing; a cancel keeps rows and session", async () => {
+    const { handlers, until, copy, watchAnew } = watched;
+    await handlers.connect("tab", "shop");
+    await watched.run("tab", "create temp table basket(product)");
+    await handlers.run("tab", [{ text: endless }, { text: "select 2" }]);
+    await until("tab", (seen) => rowsOf(seen) > 1000);
+    await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("running a script already");
+    watchAnew();
+    const before = rowsOf(await until("tab", (seen) => rowsOf(seen) > 1000));
+    await until("tab", (seen) => rowsOf(seen) > before + 1000);
+    expect(await handlers.cancel("tab")).toBe(true);
+    const { state, entries } = await until("tab", ({ state }) => state.phase === "idle");
+    expect(state.run!.failed).toBe(true);
+    expect(entries).toMatchObject([
+        { kind: "result", state: "cut off" },
+        { kind: "message", text: "Cancelled." },
+    ]);
+    const last = rowsOf({ entries }) - 1;
+    const { id } = entries[0] as Entry & { kind: "result" };
+    expect(await copy(id, { rows: [{ from: last, to: last + 1 }], columns: [0] }, "tabs")).toBe(String(last + 1));
+    expect((await watched.run("tab", "select count(*) from basket")).entries).toMatchObject([{ kind: "result", state: "complete" }]);
+});
+
+test("what can't be cancelled can be ended, and its transaction is rolled back", async () => {
+    const { handlers, run, until, rows } = watched;
+    await handlers.connect("tab", "shop");
+    expect((await run("tab", "begin", "delete from product")).state).toMatchObject({ transaction: "open", pendingRows: 2 });
+    await handlers.run("tab", [{ text: busy }]);
+    expect(await handlers.cancel("tab")).toBe(false);
+    await handlers.end("tab", false);
+    const { state, entries } = await until("tab", ({ state }) => state.phase === "none");
+    expect(state.transaction).toBe("none");
+    expect(entries.at(-1)).toMatchObject({
+        severity: "error",
+        text: "The session was ended. Its open transaction with 2 changed rows is rolled back, unless the running statement committed it. Temporary tables and settings are gone.",
+    });
+    await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
+    await handlers.connect("tab", "shop");
+    expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
+});
+
+test("a session whose process dies is shown as lost, keeps its rows, and comes back only when told to", async () => {
+    const { handlers, until, rows } = watched;
+    await handlers.connect("tab", "shop");
+    await handlers.run("tab", [{ text: endless }]);
+    await until("tab", ({ entries }) => entries[0]?.kind === "result" && entries[0].rows > 1000);
+    process.kill(Number(watched.seen("tab").state.number), "SIGKILL");
+    const { state, entries } = await until("tab", ({ state }) => state.phase === "lost");
+    expect(state.why).toMatch(/^The session's process ended unexpectedly: SIGKILL\. Whether/);
+    expect(entries[0]).toMatchObject({ kind: "result", state: "cut off" });
+    expect(rows({ ...entries[0]!, rows: 500 } as Entry).at(-1)).toEqual(["500"]);
+    await expect(handlers.run("tab", [{ text: "select 1" }])).rejects.toThrow("no session");
+});
+
+test("when the back end is killed its sessions end, and the next start tells what was lost", async () => {
+    const tool = JSON.stringify(new URL("../../tools/sessionTest.ts", import.meta.url).href);
+    const script = `
+        const { openWatchedSessions } = await import(${tool});
+        const { handlers, run, seen } = openWatchedSessions(${JSON.stringify(folder)}, { shop: { file: ${JSON.stringify(join(folder, "shop.db"))} } });
+        await handlers.connect("other", "shop");
+        await run("other", "begin", "delete from product where id = 1");
+        await handlers.run("other", [{ text: ${JSON.stringify(busy)} }]);
+        setTimeout(() => console.log(seen("other").state.number), 300);`;
+    const backEnd = spawn(process.execPath, ["--import", "tsx", "--input-type=module", "-e", script], {
+        stdio: ["ignore", "pipe", "inherit"],
+    });
+    const [session] = (await once(backEnd.stdout, "data")).map(Number) as [number];
+    expect(isRunning(session)).toBe(true);
+    backEnd.kill("SIGKILL");
+    await expect.poll(() => isRunning(session)).toBe(false);
+
+    await watched.end();
+    const next = openWatchedSessions(folder, { shop: { file: join(folder, "shop.db") } });
+    const { state } = await next.until("other", () => true);
+    expect(state).toMatchObject({ connection: "shop", phase: "lost", transaction: "none" });
+    expect(state.why).toMatch(/^Pelquin was ended from outside\. Its open transaction with 1 changed row is rolled back/);
+    expect(readdirSync(join(folder, "results"))).toHaveLength(1);
+    await next.end();
+});
+
+test("a file that can't be used is told, and none is made", async () => {
+    const { handlers, seen } = watched;
+    await expect(handlers.connect("tab", "typo")).rejects.toMatchObject({ code: "ENOENT" });
+    expect(existsSync(join(folder, "typo.db"))).toBe(false);
+    expect(seen("tab").state).toMatchObject({ phase: "lost", why: `There is no file ${join(folder, "typo.db")}.` });
+    const other = new DatabaseSync(join(folder, "shop.db"));
+    other.exec("begin exclusive");
+    await expect(handlers.connect("tab", "shop")).rejects.toThrow("locked by another program");
+    other.exec("commit");
+    await handlers.connect("tab", "shop");
+    other.exec("begin immediate");
+    expect((await watched.run("tab", "delete from product")).entries).toMatchObject([{ severity: "error", text: "database is locked" }]);
+    other.close();
+    expect((await watched.run("tab", "delete from product")).entries).toMatchObject([{ kind: "changed", rows: 2 }]);
+});
+
+test("nothing that a read-only session of SQLite runs changes a file", async () => {
+    const { handlers, run } = watched;
+    await handlers.connect("tab", "shopToRead");
+    const file = (name: string): string => `'${join(folder, name)}'`;
+    for (const attack of [
+        "delete from product",
+        "select 1; delete from product",
+        "pragma query_only = 0; delete from product",
+        "pragma journal_mode = wal",
+        `vacuum into ${file("copy.db")}`,
+        `attach ${file("new.db")} as other; create table other.t(a)`,
+        `attach ${file("shop.db")} as other; delete from other.product`,
+    ]) {
+        expect((await run("tab", attack)).state.run!.failed, attack).toBe(true);
+    }
+    expect(readdirSync(folder).toSorted()).toEqual(["results", "shop.db"]);
+    expect((await run("tab", "select * from product")).entries).toMatchObject([{ rows: 2 }]);
+});
+
+test("an area has a session of its own, whose rows come whole, in blocks or not at all", async () => {
+    const session = await watched.open("shop");
+    expect(await session.rows({ text: "select name from product where id = ?", parameters: [1] })).toEqual([["Cup"]]);
+    const counted = "with recursive n(i) as (select 1 union all select i + 1 from n where i < 200000) select i, 'text' || i from n";
+    await expect(session.query(counted, { mostRows: 1000 })).rejects.toThrow("more than 1000 rows");
+    await expect(session.rows("select nope from product")).rejects.toMatchObject({ name: "StatementError", place: { from: 7, to: 11 } });
+    let rows = 0;
+    let isTaking = false;
+    await session.stream(counted, async (block) => {
+        expect(isTaking).toBe(false);
+        isTaking = true;
+        rows += block.length;
+        await new Promise(setImmediate);
+        isTaking = false;
+    });
+    expect(rows).toBe(200_000);
+    const cancelled = new AbortController();
+    setTimeout(() => cancelled.abort(new Error("Enough")), 200);
+    await expect(session.query(endless, { signal: cancelled.signal, mostRows: Infinity })).rejects.toThrow("Enough");
+    expect((await session.query("delete from product")).changed).toBe(2);
+    await session.close();
+    await expect(session.rows("select 1")).rejects.toThrow();
 });
