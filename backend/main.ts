@@ -15,6 +15,7 @@ import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
+import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
@@ -46,7 +47,8 @@ async function main(): Promise<void> {
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
     registerFileIpcHandlers(ipc, userData, processes);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
-    const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target });
+    registerSampleShopIpcHandlers(ipc, connections, processes, userData);
+    const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target, refused: connections.refused });
     registerSessionIpcHandlers(ipc, sessions);
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 

@@ -7,7 +7,7 @@ import { addressOf } from "../network/openServer.ts";
 import { openStream } from "../network/openStream.ts";
 import { isReachedDirectly } from "../network/proxy.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
-import type { Task } from "../processes/tasks.ts";
+import { job } from "../processes/job.ts";
 import { engineSessions } from "../sessions/engineSessions.ts";
 import { isSshTunnelError } from "../sshTunnelErrors.ts";
 import type { ConnectionProblem, ConnectionStep, Diagnosis, Remedy, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
@@ -163,9 +163,4 @@ export async function diagnose(target: Target, report: (report: StepReport) => v
     }
 }
 
-const diagnosisTask: Task<Target, StepReport | Diagnosis> = (report) => async (target) => {
-    await report(await diagnose(target, (step) => void report(step)));
-    process.exit();
-};
-
-export default diagnosisTask;
+export default job((target: Target, send: (report: StepReport) => Promise<void>) => diagnose(target, (step) => void send(step)));

@@ -82,7 +82,9 @@ test("without a keyring the user is asked once, and told why", async () => {
     expect((await both).map((target) => target.secrets)).toEqual([secrets, secrets]);
     expect((await store.target("a")).secrets).toEqual(secrets);
 
-    store.signInRefused("a");
+    await store.refused("a", { code: "57P03", message: "the database system is starting up" });
+    expect((await store.target("a")).secrets).toEqual(secrets);
+    await store.refused("a", { code: "28P01", message: 'password authentication failed for user "anna"' });
     const refused = store.target("a");
     await vi.waitFor(async () =>
         expect((await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]),

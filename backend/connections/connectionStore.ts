@@ -1,3 +1,5 @@
+import type { Failure } from "../../desktop/requests.ts";
+import { isWrongPassword } from "../connection-diagnostics/refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
 import type { ConnectionsState, SecretQuestion } from "./requests.ts";
 import {
@@ -11,6 +13,8 @@ import {
 import type { SecretStore } from "./secretStore.ts";
 
 export interface ConnectionStore {
+    /** Whether a connection has ever been saved here. */
+    isUntouched(): Promise<boolean>;
     state(): Promise<ConnectionsState>;
     /** Calls back after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
@@ -19,8 +23,8 @@ export interface ConnectionStore {
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
     /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
     target(id: string): Promise<Target>;
-    /** To be told when the server refuses the sign-in: then the user is asked for the password before the next try. */
-    signInRefused(id: string): void;
+    /** To be told when a session was refused: where the password was wrong, the user is asked for it before the next try. */
+    refused(id: string, refusal: Pick<Failure, "message" | "code">): Promise<void>;
     /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
     targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
 }
@@ -77,6 +81,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const listeners = new Set<() => void>();
     const refused = new Set<string>();
     const questions = new Map<string, Asked>();
+    const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
 
     const targetOf = async (connection: SavedConnection, given: ConnectionSecrets): Promise<Target> => ({
@@ -118,6 +123,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     }
 
     return {
+        isUntouched: async () => (await file.read()) === undefined,
         async state() {
             return {
                 connections: (await file.read()) ?? [],
@@ -149,7 +155,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             tell();
         },
         async answer(id, given) {
-            const connection = (await file.read())?.find((entry) => entry.id === id);
+            const connection = await find(id);
             if (given && connection) {
                 await secrets.write(id, JSON.stringify(joinSecrets(connection, readSecrets(await secrets.read(id)), given)));
             }
@@ -158,7 +164,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             tell();
         },
         async target(id) {
-            const connection = (await file.read())?.find((entry) => entry.id === id);
+            const connection = await find(id);
             if (!connection) {
                 throw new Error("This connection is no longer saved. Choose another one.");
             }
@@ -173,8 +179,11 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             return targetOf(connection, {});
         },
         targetOf,
-        signInRefused(id) {
-            refused.add(id);
+        async refused(id, { code = "", message }) {
+            const connection = await find(id);
+            if (connection && isWrongPassword(connection.engine, `${code} ${message}`)) {
+                refused.add(id);
+            }
         },
     };
 }

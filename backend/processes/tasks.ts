@@ -5,6 +5,7 @@
 export const tasks = {
     files: () => import("../files/filesTask.ts"),
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
+    sampleShop: () => import("../sample-shop/sampleShopTask.ts"),
     arrangement: () => import("../result-cache/arrangement.ts"),
     export: () => import("../results-export/exportTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),

@@ -20,6 +20,8 @@ export interface SessionSurroundings {
     folder: () => string;
     /** All that is needed to reach the server of a saved connection. */
     targetOf: (connection: string) => Promise<Target>;
+    /** Called when a server would not open a session. */
+    refused: (connection: string, failure: Failure) => void;
     /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
     changed: (from: number, now: boolean) => void;
 }
@@ -45,7 +47,7 @@ export const inDatabase = (target: Target, database: string | undefined): Target
 let runs = 0;
 
 export function createOwnedSession(
-    { processes, results, folder, targetOf, changed }: SessionSurroundings,
+    { processes, results, folder, targetOf, refused, changed }: SessionSurroundings,
     initialState: SessionState = { connection: null, phase: "none", transaction: "none" },
 ): OwnedSession {
     let state = initialState;
@@ -142,6 +144,7 @@ export function createOwnedSession(
                 changed(entries.length, true);
                 break;
             case "refused":
+                refused(state.connection!, report.failure);
                 settleOpening?.reject(report.failure);
                 break;
             case "lost":

@@ -1,12 +1,11 @@
 import type { Handlers } from "../../desktop/requests.ts";
-import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
 import { createResultStore, type ResultStore } from "../result-cache/resultStore.ts";
 import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
-import { createOwnedSession, inDatabase, type OwnedSession } from "./ownedSession.ts";
+import { createOwnedSession, inDatabase, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 
 /** How long a change may wait for others (ms) before the window is told. */
@@ -32,10 +31,12 @@ export function createSessions({
     processes,
     home,
     targetOf,
+    refused = () => {},
 }: {
     processes: Processes;
     home: string;
-    targetOf: (connection: string) => Promise<Target>;
+    targetOf: SessionSurroundings["targetOf"];
+    refused?: SessionSurroundings["refused"];
 }): Sessions {
     const sessions = new Map<string, OwnedSession>();
     const watchers = new Set<(change: SessionChange) => void>();
@@ -105,7 +106,7 @@ export function createSessions({
                     telling ??= setTimeout(tell, gathering);
                 }
             };
-            session = createOwnedSession({ processes, results, folder: () => prepare().path, targetOf, changed }, initialState);
+            session = createOwnedSession({ processes, results, folder: () => prepare().path, targetOf, refused, changed }, initialState);
             sessions.set(owner, session);
         }
         return session;
@@ -129,7 +130,12 @@ export function createSessions({
         results,
         async open(connection, database, signal) {
             const target = await targetOf(connection);
-            return openBackendSession(processes, inDatabase(target, database), signal);
+            try {
+                return await openBackendSession(processes, inDatabase(target, database), signal);
+            } catch (error) {
+                refused(connection, error as Error);
+                throw error;
+            }
         },
         handlers: {
             watch: {

@@ -55,6 +55,7 @@ test("a server's name alone is no address, and may bring its port", () => {
     for (const name of ["db", "db.example:5433", "10.20.4.17", "db\\SHOP", "/var/run/postgresql", "[::1]", "", "a=b"]) {
         expect(readAddress(name, "pgsql")).toBeUndefined();
     }
+    expect(readAddress("db:1521", "oracle")).toBeUndefined();
     expect(readServer("db:5433", "pgsql")).toEqual({ host: "db", port: 5433 });
     expect(readServer("db\\SHOP, 1444", "mssql")).toEqual({ host: "db\\SHOP", port: 1444 });
     expect(readServer("fe80::1", "pgsql")).toEqual({ host: "fe80::1" });

@@ -167,7 +167,8 @@ function readEasyConnect(text: string): Settings | undefined {
         readDescriptor(place)
         ?? (() => {
             const [, protocol, host, port, service] =
-                /^(?:(tcps?):)?(?:\/\/)?(\[[^\]]+\]|[^/:\s]+)(?::(\d+))?[/:]([\w.$#-]+)(?::\w+)?(?:\/\w+)?(?:\?.*)?$/i.exec(place) ?? [];
+                /^(?:(tcps?):)?(?:\/\/)?(\[[^\]]+\]|[^/:\s]+)(?::(\d+))?[/:]([a-z_][\w.$#-]*)(?::\w+)?(?:\/\w+)?(?:\?.*)?$/i.exec(place)
+                ?? [];
             return host
                 ? new Map([
                       ["host", host],

@@ -1,0 +1,25 @@
+import { join } from "node:path";
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
+import { SAMPLE_SHOP_CHANNELS, sampleShopId, type SampleShopRequests } from "./requests.ts";
+
+/** The first start of the program makes the sample, so that there is something to query before any connection is. */
+export function registerSampleShopIpcHandlers(ipc: Ipc, connections: ConnectionStore, processes: Processes, userData: string): void {
+    const file = join(userData, "sample-shop.db");
+
+    async function make(signal: AbortSignal): Promise<void> {
+        await doJob(processes, "sampleShop", { path: file, now: Date.now() }, signal);
+        await connections.save({ id: sampleShopId, engine: "sqlite", name: "Sample shop", file }, {});
+    }
+
+    async function makeAtFirstStart(): Promise<void> {
+        if (await connections.isUntouched()) {
+            await make(new AbortController().signal);
+        }
+    }
+    makeAtFirstStart().catch((error: Error) => console.error(`The sample database could not be made: ${error.message}`));
+
+    ipc.handle<SampleShopRequests>(SAMPLE_SHOP_CHANNELS, { renew: { lasting: ({ signal }) => make(signal) } });
+}
