@@ -1,14 +1,21 @@
+import { setTimeout as wait } from "node:timers/promises";
+
 /** In ms. */
 const longestEnd = 5000;
 
 const endingSignals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
+/** How long (ms) what is still read may take when everything else has ended. */
+const longestRead = 500;
+
+const isReading = (): boolean => process.getActiveResourcesInfo().some((name) => /^(FSReq|GetAddrInfoReq|GetNameInfoReq)/.test(name));
 
 /** An orderly exit waits for reads and look-ups under way, and one of a dead network share never ends. */
 function exitNow(): never {
     for (const signal of endingSignals) {
         process.removeAllListeners(signal);
     }
-    if (process.getActiveResourcesInfo().some((name) => /^(FSReq|GetAddrInfoReq|GetNameInfoReq)/.test(name))) {
+    if (isReading()) {
         process.kill(process.pid, "SIGKILL");
     }
     process.exit();
@@ -40,5 +47,8 @@ export async function endWhenTold(finished: Promise<void>, end: () => Promise<vo
         exitNow();
     }, longestEnd);
     await end().catch(console.error);
+    for (const start = Date.now(); isReading() && Date.now() - start < longestRead; await wait(20)) {
+        // Mostly nothing, or a file that is just being closed.
+    }
     return exitNow();
 }

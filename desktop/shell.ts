@@ -58,8 +58,8 @@ async function serve(options: ServerOptions): Promise<RunningServer> {
     return startServer({ ...options, port: 0 });
 }
 
-/** How long (ms) the back end waits for its handlers when it ends. */
-const patience = 1000;
+/** How long (ms) the window and the handlers may take to end. A large text that is just being saved needs a moment. */
+const patience = 3500;
 
 const noticeOfKilled = "Pelquin was ended abruptly last time. Your tabs and texts are as they were last saved.";
 
@@ -133,9 +133,10 @@ export async function startShell({ build, ipc, page, userData, ownership, openWi
         finished: Promise.race([askedToRestart, ...(window ? [window.closed] : [])]),
         async end(endAreas) {
             isEnding = true;
+            const told = Date.now();
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
-            await ipc.close(patience);
+            await ipc.close(patience - (Date.now() - told));
             await endAreas?.();
             start.ended ??= "closed";
             await keepStart().catch(() => {});
