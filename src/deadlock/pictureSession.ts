@@ -30,8 +30,8 @@ const longestName = 300;
 /** Names come from outside: one of a million letters would take long to draw. */
 export const clipName = (name: string): string => (name.length > longestName ? `${name.slice(0, longestName)}…` : name);
 
-/** The server writes "unknown" for what has left its plan cache. */
-const isTold = (text: string | undefined): text is string => text !== undefined && text !== "" && text !== "unknown";
+/** The server writes "unknown" for what has left its plan cache, and "adhoc" for the procedure of what stands in none. */
+const isTold = (text: string | undefined): text is string => text !== undefined && !/^(?:|unknown|adhoc)$/.test(text);
 
 function placeOf({ procName, line }: ExecutionFrame): string {
     const place = [isTold(procName) ? clipName(procName) : undefined, line === undefined ? undefined : `line ${line}`];

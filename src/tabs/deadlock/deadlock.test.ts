@@ -48,7 +48,7 @@ test("a long report is opened and stepped through by keys alone, and is still th
     await open(fixture("rid-and-page-locks.xdl"));
     await expect.poll(heading).toContain("SPID 52 and SPID 53 waited for each other. SPID 52 was the victim.");
     expect(await boxOf("SPID 52")).toMatch(
-        /^SPID 52\s+Victim\s+Holds\s+X\s+Lab\.dbo\.Heap1\s+Wants\s+U\s+page 1:256\s+UPDATE Heap2 SET v = 2 WHERE k = 9\s+Details$/,
+        /^SPID 52\s+Victim\s+line 3\s+read committed\s+Holds\s+X\s+Lab\.dbo\.Heap1\s+Wants\s+U\s+page 1:256\s+UPDATE Heap2 SET v = 2 WHERE k = 9\s+Details$/,
     );
 
     await window.page.keyboard.press("ArrowRight");
