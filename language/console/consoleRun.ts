@@ -6,7 +6,7 @@ import { goesOnByDefault, meanings } from "./meanings.ts";
 export interface ScriptSurroundings {
     /** Values for variables that have none, by their names; nothing when the user gives up. One without an answer stays as it is written. */
     ask(variables: AskedVariable[]): Promise<ReadonlyMap<string, string> | undefined>;
-    /** The text of a script that another calls, and where it lies. `from` is the path of the calling one, where that counts. */
+    /** The text of a script that another calls, and where it lies. A path that isn't whole is seen from `from`, a script's file. */
     read(path: string, from: string | undefined): Promise<{ text: string; path: string }>;
     /** Values from earlier runs of the same script. They are changed as the script says. */
     variables: Map<string, string>;
@@ -57,9 +57,16 @@ class Walk {
     readonly #surroundings: ScriptSurroundings;
     readonly #variables: Map<string, string>;
     readonly #asked: ReadonlyMap<string, string | undefined>;
+    readonly #path: string | undefined;
     #goesOn: boolean;
 
-    public constructor(engine: EngineId, surroundings: ScriptSurroundings, asked: ReadonlyMap<string, string | undefined>) {
+    public constructor(
+        engine: EngineId,
+        path: string | undefined,
+        surroundings: ScriptSurroundings,
+        asked: ReadonlyMap<string, string | undefined>,
+    ) {
+        this.#path = path;
         this.#engine = engine;
         this.#surroundings = surroundings;
         this.#variables = new Map(surroundings.variables);
@@ -159,10 +166,10 @@ class Walk {
             this.#tell(place, command, "error", `Scripts that call one another may do so ${mostDepth} deep; "${path}" is beyond.`);
             throw new Stopped();
         }
-        // Only these take the path from the script that they stand in.
+        // These take the path from the script that they stand in, the others from the one that was started.
         const isRelative = ["@@", "\\ir", "\\include_relative"].includes(command.name);
         try {
-            const file = await this.#surroundings.read(path, isRelative ? place.path : undefined);
+            const file = await this.#surroundings.read(path, isRelative ? place.path : this.#path);
             return { ...file, depth: place.depth + 1, calledAt: place.calledAt ?? { start: command.start, end: command.end } };
         } catch (error) {
             this.#tell(place, command, "error", (error as Error).message);
@@ -249,7 +256,7 @@ export async function planRun(
 ): Promise<RunStep[] | undefined> {
     const asked = new Map<string, string | undefined>();
     for (;;) {
-        const walk = new Walk(engine, surroundings, asked);
+        const walk = new Walk(engine, path, surroundings, asked);
         const place: Place = { text, path, depth: 0 };
         walk.define(place, before);
         try {

@@ -70,10 +70,11 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
     });
 }
 
-/** The chosen item runs when the menu has given back the focus, and may then move it. `back` gets it where no button opened the menu. */
-function MenuContent({ entries, align, back }: { entries: () => MenuEntries; align: "start" | "end"; back?: Element | null }): ReactNode {
+/** The chosen item runs when the focus is back where it was, and may then move it. */
+function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "start" | "end" }): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const chosen = useRef<() => void>(undefined);
+    const before = useRef(document.activeElement);
     return (
         <DropdownMenu.Content
             className="menu"
@@ -83,11 +84,9 @@ function MenuContent({ entries, align, back }: { entries: () => MenuEntries; ali
             onCloseAutoFocus={(event) => {
                 const run = chosen.current;
                 chosen.current = undefined;
-                if (run || back) {
-                    event.preventDefault();
-                    (back as HTMLElement | undefined)?.focus();
-                    run?.();
-                }
+                event.preventDefault();
+                (before.current as HTMLElement | null)?.focus();
+                run?.();
             }}
         >
             <Entries
@@ -124,8 +123,6 @@ interface OpenMenu {
     x: number;
     y: number;
     entries: MenuEntries;
-    /** Gets the focus back. */
-    before: Element | null;
 }
 
 const useOpenMenu = create<{ menu: OpenMenu | undefined }>(() => ({ menu: undefined }));
@@ -144,7 +141,7 @@ export function openMenu(event: Pointed, entries: MenuEntries): void {
     // The menu key has no place of its own.
     const isByKey = event.clientX === 0 && event.clientY === 0;
     useOpenMenu.setState({
-        menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, entries, before: document.activeElement },
+        menu: { x: isByKey ? left + 12 : event.clientX, y: isByKey ? bottom : event.clientY, entries },
     });
 }
 
@@ -154,12 +151,12 @@ export function OpenMenuHost(): ReactNode {
     if (!menu) {
         return null;
     }
-    const { x, y, entries, before } = menu;
+    const { x, y, entries } = menu;
     return (
         <DropdownMenu.Root key={`${x} ${y}`} open onOpenChange={(open) => open || useOpenMenu.setState({ menu: undefined })}>
             <DropdownMenu.Trigger className="menu-point" style={{ left: x, top: y }} tabIndex={-1} aria-hidden />
             <DropdownMenu.Portal>
-                <MenuContent entries={() => entries} align="start" back={before} />
+                <MenuContent entries={() => entries} align="start" />
             </DropdownMenu.Portal>
         </DropdownMenu.Root>
     );

@@ -11,35 +11,59 @@ export interface Choice<Id extends string> {
     kind?: "next" | "danger";
 }
 
-export interface Question<Id extends string> {
+interface Asking {
     title: string;
     text?: ReactNode;
     /** The very text that will run. */
     sql?: string;
-    /** The way out, which changes nothing: "Keep it", "Stay". It has the focus, and Escape chooses it. */
+    /** The way out, which changes nothing: "Keep it", "Stay". Escape chooses it. */
     stay: string;
-    choices: Choice<Id>[];
     /** Takes the question back, for one whose asker gave up. */
     signal?: AbortSignal;
 }
 
+export interface Question<Id extends string> extends Asking {
+    /** The way out has the focus. */
+    choices: Choice<Id>[];
+}
+
+export interface Field {
+    name: string;
+    label: string;
+    /** What stands in it at first. */
+    value?: string;
+    /** What an empty one means. */
+    placeholder?: string;
+    isSecret?: boolean;
+}
+
+export interface Form extends Asking {
+    /** The first one has the focus. */
+    fields: Field[];
+    /** What Enter does. */
+    next: string;
+}
+
 interface Asked extends Question<string> {
-    answer: (choice: string | undefined) => void;
+    fields?: Field[];
+    answer: (choice?: string, values?: ReadonlyMap<string, string>) => void;
 }
 
 const useQuestions = create<{ asked: Asked[] }>(() => ({ asked: [] }));
 
-/** Asks before something that can't be undone, or when the program can't know what is wanted. Answers nothing for the way out. */
-export function ask<Id extends string>(question: Question<Id>): Promise<Id | undefined> {
+function put<Answer>(
+    question: Question<string> & { fields?: Field[] },
+    read: (choice: string, values: ReadonlyMap<string, string>) => Answer,
+): Promise<Answer | undefined> {
     return new Promise((resolve) => {
         const asked: Asked = {
             ...question,
-            answer(choice) {
+            answer(choice, values = new Map()) {
                 useQuestions.setState(({ asked: all }) => ({ asked: all.filter((other) => other !== asked) }));
-                resolve(choice as Id | undefined);
+                resolve(choice === undefined ? undefined : read(choice, values));
             },
         };
-        question.signal?.addEventListener("abort", () => asked.answer(undefined), { once: true });
+        question.signal?.addEventListener("abort", () => asked.answer(), { once: true });
         if (question.signal?.aborted) {
             resolve(undefined);
         } else {
@@ -48,38 +72,88 @@ export function ask<Id extends string>(question: Question<Id>): Promise<Id | und
     });
 }
 
-function Asking({ title, text, sql, stay, choices, answer }: Asked): ReactNode {
+/** Asks before something that can't be undone, or when the program can't know what is wanted. Answers nothing for the way out. */
+export const ask = <Id extends string>(question: Question<Id>): Promise<Id | undefined> => put(question, (choice) => choice as Id);
+
+/** Asks for a few values, by the names of their fields. Answers nothing for the way out. */
+export const askValues = ({ next, ...form }: Form): Promise<ReadonlyMap<string, string> | undefined> =>
+    put({ ...form, choices: [{ id: "next", label: next, kind: "next" }] }, (_, values) => values);
+
+function Fields({ fields }: { fields: Field[] }): ReactNode {
+    return (
+        <div className="form">
+            {fields.map(({ name, label, value, placeholder, isSecret }) => (
+                <label key={name} className="form-row">
+                    <span className="form-label">{label}</span>
+                    <input
+                        className="field"
+                        name={name}
+                        type={isSecret ? "password" : "text"}
+                        defaultValue={value}
+                        placeholder={placeholder}
+                        autoComplete="off"
+                        spellCheck={false}
+                    />
+                </label>
+            ))}
+        </div>
+    );
+}
+
+function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Asked): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const before = useRef(document.activeElement);
+    const form = useRef<HTMLFormElement>(null);
+    const choose = (choice: string): void =>
+        answer(choice, new Map([...new FormData(form.current!)].map(([name, value]) => [name, String(value)])));
     return (
-        <AlertDialog.Root open onOpenChange={(open) => open || answer(undefined)}>
+        <AlertDialog.Root open onOpenChange={(open) => open || answer()}>
             <AlertDialog.Portal>
                 <AlertDialog.Overlay className="overlay" />
                 <AlertDialog.Content
                     className="dialog"
+                    onOpenAutoFocus={(event) => {
+                        if (fields) {
+                            event.preventDefault();
+                            form.current!.querySelector("input")!.select();
+                        }
+                    }}
                     onCloseAutoFocus={(event) => {
                         event.preventDefault();
                         (before.current as HTMLElement | null)?.focus();
                     }}
                 >
-                    <AlertDialog.Title>{title}</AlertDialog.Title>
-                    <AlertDialog.Description asChild>
-                        <div>{text}</div>
-                    </AlertDialog.Description>
-                    {sql !== undefined && <pre className="sql-box">{sql}</pre>}
-                    <footer>
-                        <AlertDialog.Cancel className="plain-button">{stay}</AlertDialog.Cancel>
-                        {choices.map(({ id, label, kind }) => (
-                            <button
-                                key={id}
-                                type="button"
-                                className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
-                                onClick={() => answer(id)}
-                            >
-                                {label}
-                            </button>
-                        ))}
-                    </footer>
+                    <form
+                        ref={form}
+                        onSubmit={(event) => {
+                            event.preventDefault();
+                            if (fields) {
+                                choose(choices[0]!.id);
+                            }
+                        }}
+                    >
+                        <AlertDialog.Title>{title}</AlertDialog.Title>
+                        <AlertDialog.Description asChild>
+                            <div>{text}</div>
+                        </AlertDialog.Description>
+                        {sql !== undefined && <pre className="sql-box">{sql}</pre>}
+                        {fields && <Fields fields={fields} />}
+                        <footer>
+                            <AlertDialog.Cancel type="button" className="plain-button">
+                                {stay}
+                            </AlertDialog.Cancel>
+                            {choices.map(({ id, label, kind }) => (
+                                <button
+                                    key={id}
+                                    type="button"
+                                    className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
+                                    onClick={() => choose(id)}
+                                >
+                                    {label}
+                                </button>
+                            ))}
+                        </footer>
+                    </form>
                 </AlertDialog.Content>
             </AlertDialog.Portal>
         </AlertDialog.Root>
@@ -89,5 +163,5 @@ function Asking({ title, text, sql, stay, choices, answer }: Asked): ReactNode {
 /** Stands once in the window. Questions come one after the other. */
 export function Questions(): ReactNode {
     const [first] = useQuestions(({ asked }) => asked);
-    return first ? <Asking key={first.title} {...first} /> : null;
+    return first ? <AskedQuestion key={first.title} {...first} /> : null;
 }

@@ -17,7 +17,9 @@ type Pressed = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shi
 export function keysOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }: Pressed): string {
     // Ctrl+Tab is the same everywhere; and Alt makes other signs of the letters of a Mac.
     const command = onMac && key !== "Tab" ? metaKey : ctrlKey;
-    const name = altKey && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
+    const written = altKey && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
+    // One key with three names: what it sends depends on what else is held.
+    const name = written === "Pause" || written === "Cancel" ? "Break" : written;
     return [command && "Ctrl", altKey && "Alt", shiftKey && "Shift", name].filter(Boolean).join("+");
 }
 

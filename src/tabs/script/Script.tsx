@@ -1,13 +1,33 @@
-import type { ReactNode } from "react";
+import { useEffect, type ReactNode } from "react";
+import { Split } from "../../pieces/Split.tsx";
+import { Results } from "../../results/Results.tsx";
+import { useSession } from "../../sessions/sessionStore.ts";
+import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
 import type { TabProps } from "../tabKind.ts";
+import { goToStatement, lineOf } from "./runMarks.ts";
+import { ScriptBar } from "./ScriptBar.tsx";
 import { ScriptStatus } from "./ScriptStatus.tsx";
 import { ScriptText } from "./ScriptText.tsx";
 import type { ScriptState } from "./scriptTab.tsx";
 
 export default function Script(props: TabProps<ScriptState>): ReactNode {
+    const { id, state, setState } = props;
+    const hasRun = useSession(id, (session) => session.state.run !== undefined);
+    useEmbedAutoConnect(id, state.connectsAtOnce ? state.connection : undefined, state.database);
+    useEffect(() => {
+        if (state.connectsAtOnce) {
+            setState({ ...state, connectsAtOnce: false });
+        }
+    }, [state, setState]);
     return (
         <div className="script">
-            <ScriptText {...props} />
+            <ScriptBar {...props} />
+            <Split name="results" direction="column" sized="last" size={360} least={100} leastRest={80} label="Height of the results">
+                <ScriptText {...props} />
+                {hasRun && (
+                    <Results owner={id} lineOf={(statement) => lineOf(id, statement)} goTo={(statement) => goToStatement(id, statement)} />
+                )}
+            </Split>
             <ScriptStatus {...props} />
         </div>
     );

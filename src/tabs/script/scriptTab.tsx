@@ -1,10 +1,29 @@
 import { lazy } from "react";
 import { isLanguageId, scriptLanguages, type LanguageId } from "../../editor/languages.ts";
-import type { TabKind } from "../tabKind.ts";
+import { connectionOf, useConnection } from "../../connections/connectionStore.ts";
+import { isRunning, maySessionEnd, useSession } from "../../sessions/sessionStore.ts";
+import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
+import type { TabKind, TabSigns } from "../tabKind.ts";
+import { runCommands } from "./runCommands.ts";
 import { scriptCommands } from "./scriptCommands.ts";
 
 export interface ScriptState {
     language: LanguageId;
+    /** The id of the saved connection that it runs on. */
+    connection?: string;
+    /** Where it begins there, in place of the connection's own. */
+    database?: string;
+    /** The user has just chosen the connection, by opening the tab from it. */
+    connectsAtOnce?: boolean;
+}
+
+function useScriptSigns(id: string, { language, connection }: ScriptState): TabSigns {
+    const on = useConnection(connection);
+    const state = useSession(id, (session) => session.state);
+    const mark = isRunning(state) ? "running" : state.run?.failed ? "failed" : undefined;
+    return on
+        ? { engine: on.engine, place: on.name, isConnected: !["none", "lost"].includes(state.phase), mark }
+        : { place: scriptLanguages[language].name, mark };
 }
 
 const Script = lazy(() => import("./Script.tsx"));
@@ -17,10 +36,19 @@ export const scriptTab: TabKind<ScriptState> = {
         state: { language: language as LanguageId },
     })),
     restore(stored) {
-        const { language } = (stored ?? {}) as { language?: unknown };
-        return { language: isLanguageId(language) ? language : "tsql" };
+        const { language, connection, database, connectsAtOnce } = (stored ?? {}) as Record<keyof ScriptState, unknown>;
+        return {
+            language: isLanguageId(language) ? language : "tsql",
+            connection: typeof connection === "string" ? connection : undefined,
+            database: typeof database === "string" ? database : undefined,
+            connectsAtOnce: connectsAtOnce === true,
+        };
     },
-    useSigns: (_, { language }) => ({ place: scriptLanguages[language].name }),
-    commands: scriptCommands,
+    useSigns: useScriptSigns,
+    commands: { ...runCommands, ...scriptCommands },
+    async mayClose(id, { connection }) {
+        const tab = useWorkspaceStore.getState().getTab(id);
+        return !tab || maySessionEnd(id, titleOf(tab), connectionOf(connection)?.name ?? "the server");
+    },
     render: (props) => <Script {...props} />,
 };

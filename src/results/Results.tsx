@@ -1,0 +1,184 @@
+import { memo, useEffect, useRef, useState, type ReactNode } from "react";
+import type { Entry } from "../../backend/sessions/requests.ts";
+import { Grid } from "../grid/Grid.tsx";
+import { useGrid } from "../grid/useGrid.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { isRunning, useSession } from "../sessions/sessionStore.ts";
+import { resultModel, type ResultEntry } from "./resultModels.ts";
+import { counted, shownDuration } from "./shownTimes.ts";
+import "./results.css";
+
+/** Where the statements of a run stand in their script. */
+export interface Places {
+    /** Nothing once the statement's text is gone. */
+    lineOf: (statement: number) => number | undefined;
+    goTo: (statement: number) => void;
+}
+
+interface ResultProps extends Places {
+    entry: ResultEntry;
+    /** It has the whole area; else it is as high as its rows, up to a third of the area. */
+    isAlone: boolean;
+    /** Nothing where it has the area anyway. */
+    toggleLarge?: () => void;
+}
+
+function Place({ statement, lineOf, goTo }: Places & { statement: number }): ReactNode {
+    const line = lineOf(statement);
+    return (
+        <button type="button" className="entry-place" tabIndex={-1} disabled={line === undefined} onClick={() => goTo(statement)}>
+            {line !== undefined && `Line ${line}`}
+        </button>
+    );
+}
+
+/** Built when it comes near what is in view: a script may leave hundreds. */
+function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): ReactNode {
+    const host = useRef<HTMLDivElement>(null);
+    const [isNear, setNear] = useState(isAlone);
+    useEffect(() => {
+        const observer = new IntersectionObserver((seen) => setNear(seen.at(-1)!.isIntersecting), { rootMargin: "400px" });
+        observer.observe(host.current!);
+        return () => observer.disconnect();
+    }, []);
+    return (
+        <div className="result-rows" style={{ "--rows": Math.max(1, entry.rows) } as object} ref={host}>
+            {isNear && <Grid model={resultModel(entry)} label={`Result with ${counted(entry.rows)}`} />}
+        </div>
+    );
+}
+
+const Result = memo(function Result({ entry, isAlone, toggleLarge, ...places }: ResultProps): ReactNode {
+    const { rows, state, ms, columns, statement } = entry;
+    const model = resultModel(entry);
+    useGrid(model);
+    return (
+        <section className="result" data-alone={isAlone || undefined} aria-label={`Result with ${counted(rows)}`}>
+            <header className="result-head">
+                <Place statement={statement} {...places} />
+                <h3>{counted(rows)}</h3>
+                <small>
+                    {state === "arriving" ? "and more are arriving" : shownDuration(ms)}
+                    {state === "cut off" && ", and there may be more"}
+                </small>
+                <span className="push" />
+                {columns.length > 0 && (
+                    <IconButton
+                        icon="filter"
+                        label="Filter the rows"
+                        pressed={model.showsFilters}
+                        onClick={() => {
+                            model.showsFilters = !model.showsFilters;
+                            model.changed();
+                        }}
+                    />
+                )}
+                {toggleLarge && (
+                    <IconButton
+                        icon={isAlone ? "smaller" : "larger"}
+                        label={isAlone ? "Show all results (F11)" : "Give it the whole area (F11)"}
+                        onClick={toggleLarge}
+                    />
+                )}
+            </header>
+            {columns.length > 0 && <Rows entry={entry} isAlone={isAlone} />}
+        </section>
+    );
+});
+
+/** The engine's word for what it did, where the statement begins with one. */
+const doneText = (keyword: string | undefined): string => (/^[A-Z]+$/.test(keyword ?? "") ? `${keyword} done` : "Done");
+
+const severityIcons = { error: "failed", warning: "warning", info: undefined } as const;
+
+const Told = memo(function Told({ entry, ...places }: Places & { entry: Exclude<Entry, ResultEntry> }): ReactNode {
+    if (entry.kind === "message") {
+        const { severity, text, code, detail } = entry;
+        const icon = severityIcons[severity];
+        return (
+            <div className="message" data-severity={severity}>
+                <Place statement={entry.statement} {...places} />
+                {icon && <Icon name={icon} label={severity === "error" ? "Failed" : "Warning"} />}
+                <p>
+                    {text}
+                    {code && <small> {code}</small>}
+                    {detail && <span className="message-detail">{detail}</span>}
+                </p>
+            </div>
+        );
+    }
+    return (
+        <div className="message">
+            <Place statement={entry.statement} {...places} />
+            <p>
+                {entry.kind === "changed" ? `${counted(entry.rows)} changed` : doneText(entry.keyword)}{" "}
+                <small>{shownDuration(entry.ms)}</small>
+            </p>
+        </div>
+    );
+});
+
+function Running({ started, statement, ...places }: Places & { started: number; statement: number }): ReactNode {
+    const [now, setNow] = useState(() => Date.now());
+    useEffect(() => {
+        const timer = setInterval(() => setNow(Date.now()), 1000);
+        return () => clearInterval(timer);
+    }, []);
+    // What is quicker is over before anyone reads it.
+    return (
+        now - started > 500 && (
+            <div className="message" role="status">
+                <Place statement={statement} {...places} />
+                <Ring />
+                <p>Running for {shownDuration(Math.floor((now - started) / 1000) * 1000)}</p>
+            </div>
+        )
+    );
+}
+
+/** What the run of a session has left, as a log: results and messages in their order. */
+export function Results({ owner, ...places }: Places & { owner: string }): ReactNode {
+    const entries = useSession(owner, (session) => session.entries);
+    const state = useSession(owner, (session) => session.state);
+    const [large, setLarge] = useState<string>();
+    const results = entries.filter((entry) => entry.kind === "result");
+    const alone = results.find(({ id }) => id === large) ?? (results.length === 1 ? results[0] : undefined);
+    const hasMore = results.length > 1 || entries.length > 1;
+    const { run } = state;
+    return (
+        <div
+            className="results"
+            data-region="panel"
+            role="region"
+            aria-label="Results"
+            onKeyDown={(event) => {
+                if (event.key === "F11" && results.length > 1) {
+                    const within = (event.target as Element).closest(".result");
+                    const at = [...event.currentTarget.querySelectorAll(".result")].indexOf(within!);
+                    setLarge(large === undefined ? results[Math.max(0, at)]!.id : undefined);
+                }
+            }}
+        >
+            {large !== undefined && alone ? (
+                <Result entry={alone} isAlone toggleLarge={() => setLarge(undefined)} {...places} />
+            ) : (
+                entries.map((entry, at) =>
+                    entry.kind === "result" ? (
+                        <Result
+                            key={entry.id}
+                            entry={entry}
+                            isAlone={alone === entry}
+                            toggleLarge={results.length > 1 && hasMore ? () => setLarge(entry.id) : undefined}
+                            {...places}
+                        />
+                    ) : (
+                        <Told key={at} entry={entry} {...places} />
+                    ),
+                )
+            )}
+            {run && isRunning(state) && <Running key={run.statement} started={run.started} statement={run.statement} {...places} />}
+        </div>
+    );
+}

@@ -1,0 +1,14 @@
+/** How long something took, as short as it can be read. */
+export function shownDuration(ms: number): string {
+    if (ms < 1000) {
+        return `${Math.round(ms)} ms`;
+    }
+    if (ms < 60_000) {
+        return `${(ms / 1000).toLocaleString("en", { maximumFractionDigits: ms < 10_000 ? 1 : 0 })} s`;
+    }
+    const seconds = Math.round(ms / 1000);
+    const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60)];
+    return hours > 0 ? `${hours} h ${minutes} min` : `${minutes} min ${seconds % 60} s`;
+}
+
+export const counted = (count: number, what = "row"): string => `${count.toLocaleString("en")} ${what}${count === 1 ? "" : "s"}`;

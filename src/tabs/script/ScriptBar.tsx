@@ -1,0 +1,130 @@
+import type { ReactNode } from "react";
+import { engines } from "../../../language/engines.ts";
+import { useConnection, useConnectionStore } from "../../connections/connectionStore.ts";
+import type { LanguageId } from "../../editor/languages.ts";
+import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
+import { CommandButton } from "../../pieces/buttons.tsx";
+import { Icon } from "../../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
+import { Badge, EngineSign } from "../../pieces/Signs.tsx";
+import { counted } from "../../results/shownTimes.ts";
+import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
+import type { TabProps } from "../tabKind.ts";
+import type { ScriptState } from "./scriptTab.tsx";
+
+function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
+    const connection = useConnection(state.connection);
+    const { phase, database } = useSession(id, (session) => session.state);
+
+    async function choose(chosen: string): Promise<void> {
+        const { connections } = useConnectionStore.getState();
+        const next = connections.find((other) => other.id === chosen)!;
+        if (chosen === state.connection || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
+            return;
+        }
+        await sessionRequests.end(id, false);
+        const language = engines[next.engine].language as LanguageId;
+        const model = openModelOf(id);
+        if (model) {
+            setScriptLanguage(model, language);
+        }
+        setState({ ...state, language, connection: chosen, database: undefined, connectsAtOnce: false });
+    }
+    const entries = (): MenuEntries =>
+        useConnectionStore.getState().connections.map(({ id: other, name, engine }) => ({
+            label: (
+                <>
+                    <EngineSign engine={engine} /> {name}
+                </>
+            ),
+            isChosen: other === state.connection,
+            run: () => void choose(other),
+        }));
+    return (
+        <>
+            <MenuButton entries={entries}>
+                <button type="button" className="connection" data-hint="Change the connection">
+                    {connection ? (
+                        <>
+                            <EngineSign engine={connection.engine} isConnected={phase !== "none" && phase !== "lost"} />
+                            <span>{connection.name}</span>
+                            <small>{database ?? state.database ?? connection.database}</small>
+                        </>
+                    ) : (
+                        <span>Choose a connection</span>
+                    )}
+                    <Icon name="choose" />
+                </button>
+            </MenuButton>
+            {connection?.production && <Badge kind="error">Production</Badge>}
+            {connection?.readOnly && <Badge icon="readOnly">Read only</Badge>}
+        </>
+    );
+}
+
+const clock = (time: number): string => new Date(time).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });
+
+/** A transaction that only the user can end, or what became of the session. */
+function Standing({ id }: { id: string }): ReactNode {
+    const { transaction, pendingRows, phase, why, lostAt, server } = useSession(id, (session) => session.state);
+    if (phase === "opening") {
+        return (
+            <div className="transaction muted">
+                <span>Connecting…</span>
+            </div>
+        );
+    }
+    if (phase === "lost") {
+        return (
+            <div className="transaction" role="alert">
+                <Icon name="lost" />
+                <span data-hint={why}>{server === undefined ? why : `Session lost at ${clock(lostAt ?? Date.now())}`}</span>
+                <CommandButton command="connectAgain" icon="refresh" kind="plain">
+                    Connect again
+                </CommandButton>
+            </div>
+        );
+    }
+    if (transaction === "none") {
+        return null;
+    }
+    return (
+        <div className="transaction">
+            <Icon name="transaction" />
+            <span>
+                {transaction === "failed"
+                    ? "The transaction has failed"
+                    : pendingRows
+                      ? `${counted(pendingRows)} not committed`
+                      : "Open transaction"}
+            </span>
+            {transaction === "open" && (
+                <CommandButton command="commit" icon="done" kind="plain">
+                    Commit
+                </CommandButton>
+            )}
+            <CommandButton command="rollBack" icon="undo" kind="plain">
+                Roll back
+            </CommandButton>
+        </div>
+    );
+}
+
+/** The last glance before a run falls on the connection. */
+export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
+    // The buttons ask their commands whether they apply, which changes with the session.
+    const running = useSession(props.id, ({ state }) => isRunning(state));
+    return (
+        <div className="bar" data-region="bar">
+            <CommandButton command="run" icon="run" kind={running ? "plain" : "next"}>
+                Run
+            </CommandButton>
+            <CommandButton command="cancel" icon="cancel" kind="plain">
+                Cancel
+            </CommandButton>
+            <span className="gap" />
+            <Connection {...props} />
+            <Standing id={props.id} />
+        </div>
+    );
+}

@@ -1,0 +1,35 @@
+import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
+import type { TabCommand } from "../tabKind.ts";
+import type { ScriptState } from "./scriptTab.tsx";
+
+const run = (what: "script" | "statement") => async (id: string, state: ScriptState) => {
+    const { runScript } = await import("./runningScript.ts");
+    await runScript(id, state, what);
+};
+
+const mayRun = (id: string, { connection }: ScriptState): boolean => connection !== undefined && !isRunning(sessionOf(id).state);
+const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
+
+/** What concerns the session of the script in front. */
+export const runCommands: Record<string, TabCommand<ScriptState>> = {
+    run: { label: "Run the script", keys: ["F5"], applies: mayRun, run: (id, state) => void run("script")(id, state) },
+    runStatement: {
+        label: "Run the statement at the cursor, or the selection",
+        keys: ["Ctrl+Enter"],
+        applies: mayRun,
+        run: (id, state) => void run("statement")(id, state),
+    },
+    cancel: {
+        label: "Cancel the query",
+        keys: ["Alt+Break"],
+        applies: (id) => isRunning(sessionOf(id).state),
+        run: (id) => void cancelRun(id),
+    },
+    commit: { label: "Commit", applies: hasTransaction, run: (id) => void endTransaction(id, "commit") },
+    rollBack: { label: "Roll back", applies: hasTransaction, run: (id) => void endTransaction(id, "rollback") },
+    connectAgain: {
+        label: "Connect again",
+        applies: (id, { connection }) => connection !== undefined && sessionOf(id).state.phase === "lost",
+        run: (id, { connection, database }) => void connectSession(id, connection!, database),
+    },
+};

@@ -1,0 +1,113 @@
+import type { Entry } from "../../../backend/sessions/requests.ts";
+import { openModelOf } from "../../editor/scriptModels.ts";
+import { goToPart } from "../../editor/shownScripts.ts";
+import { followPart, type Part, type Stretch } from "../../editor/stretches.ts";
+import { isRunning, sessionOf, useSessionStore, type Session } from "../../sessions/sessionStore.ts";
+import { onTabClosed } from "../../stores/workspaceStore.ts";
+
+/** What of a run stands in its script: each statement where it is now, however the script has changed since. */
+interface ShownRun {
+    number: number;
+    stretches: Stretch[];
+    /** Where a place in the text of a statement stood in the script when it was sent, counted from the statement's start. */
+    placeOf: ((statement: number, place: number) => number) | undefined;
+    running?: { statement: number; since: number };
+    /** The statements that have their mark of a failure. */
+    failed: Set<number>;
+}
+
+const RUNS_KEY = "pelquin-shown-runs";
+
+const runs = new Map<string, ShownRun>();
+
+function forget(tabId: string): void {
+    runs.get(tabId)?.stretches.forEach((stretch) => stretch.release());
+    runs.delete(tabId);
+}
+onTabClosed(({ id }) => forget(id));
+
+type Failure = Entry & { kind: "message" };
+
+function markFailure(tabId: string, run: ShownRun, { statement, text, place }: Failure): void {
+    const stretch = run.stretches[statement];
+    const part = stretch?.part();
+    if (!stretch || !part || run.failed.has(statement)) {
+        return;
+    }
+    run.failed.add(statement);
+    const placeOf = run.placeOf ?? ((_, at: number) => at);
+    const at =
+        place && followPart(tabId, { start: part.start + placeOf(statement, place.from), end: part.start + placeOf(statement, place.to) });
+    stretch.setMark({ kind: "failed", message: text, at });
+}
+
+const isFailure = (entry: Entry): entry is Failure => entry.kind === "message" && entry.severity === "error";
+
+function update(tabId: string, run: ShownRun, { state, entries }: Session): void {
+    if (state.run && state.run.number !== run.number) {
+        forget(tabId);
+        return;
+    }
+    const statement = state.run && isRunning(state) ? state.run.statement : undefined;
+    if (statement !== run.running?.statement) {
+        const before = run.running && run.stretches[run.running.statement];
+        if (before?.mark?.kind === "running") {
+            before.setMark(undefined);
+        }
+        run.running = statement === undefined ? undefined : { statement, since: Date.now() };
+        if (run.running) {
+            run.stretches[run.running.statement]?.setMark({ kind: "running", since: run.running.since });
+        }
+    }
+    entries.filter(isFailure).forEach((failure) => markFailure(tabId, run, failure));
+}
+
+useSessionStore.subscribe(({ sessions }, before) => {
+    for (const [tabId, run] of runs) {
+        const session = sessions.get(tabId);
+        if (session && session !== before.sessions.get(tabId)) {
+            update(tabId, run, session);
+        }
+    }
+});
+
+/** Shows in the script how its statements stand, from now on. */
+export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches" | "placeOf">): void {
+    forget(tabId);
+    const shown: ShownRun = { ...run, failed: new Set() };
+    runs.set(tabId, shown);
+    update(tabId, shown, sessionOf(tabId));
+}
+
+export function clearRun(tabId: string): void {
+    forget(tabId);
+}
+
+/** The line that a statement of the last run begins in now; nothing once its text is gone. */
+export function lineOf(tabId: string, statement: number): number | undefined {
+    const part = runs.get(tabId)?.stretches[statement]?.part();
+    return part && openModelOf(tabId)?.getPositionAt(part.start).lineNumber;
+}
+
+export function goToStatement(tabId: string, statement: number): void {
+    const part = runs.get(tabId)?.stretches[statement]?.part();
+    if (part) {
+        goToPart(tabId, part.start, part.end);
+    }
+}
+
+// A reload of the window finds the query running, and its statements where they stood.
+type Saved = [tabId: string, number: number, parts: (Part | null)[]][];
+
+addEventListener("pagehide", () => {
+    const saved: Saved = [...runs].map(([tabId, { number, stretches }]) => [
+        tabId,
+        number,
+        stretches.map((stretch) => stretch.part() ?? null),
+    ]);
+    sessionStorage.setItem(RUNS_KEY, JSON.stringify(saved));
+});
+
+for (const [tabId, number, parts] of JSON.parse(sessionStorage.getItem(RUNS_KEY) ?? "[]") as Saved) {
+    showRun(tabId, { number, stretches: parts.map((part) => followPart(tabId, part ?? { start: 0, end: 0 })), placeOf: undefined });
+}

@@ -1,0 +1,128 @@
+import { planRun, type AskedVariable } from "../../../language/console/consoleRun.ts";
+import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
+import { connectionOf } from "../../connections/connectionStore.ts";
+import { openModelOf } from "../../editor/scriptModels.ts";
+import { selectionOf } from "../../editor/shownScripts.ts";
+import { followPart } from "../../editor/stretches.ts";
+import { ask, askValues } from "../../pieces/questions.tsx";
+import { tell } from "../../pieces/toasts.tsx";
+import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
+import { onTabClosed } from "../../stores/workspaceStore.ts";
+import { showRun } from "./runMarks.ts";
+import type { ScriptState } from "./scriptTab.tsx";
+
+/** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
+const variables = new Map<string, Map<string, string>>();
+const lastAnswers = new Map<string, string>();
+onTabClosed(({ id }) => variables.delete(id));
+
+async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string, string> | undefined> {
+    const answers = await askValues({
+        title: asked.length === 1 ? `Which value has ${asked[0]!.name}?` : "Which values have these variables?",
+        stay: "Don't run",
+        next: "Run",
+        fields: asked.map(({ name, prompt, isInString }) => ({
+            name,
+            label: prompt ?? name,
+            value: lastAnswers.get(name),
+            placeholder: isInString ? "It is mere text" : undefined,
+        })),
+    });
+    answers?.forEach((value, name) => lastAnswers.set(name, value));
+    const isText = new Set(asked.filter(({ isInString }) => isInString).map(({ name }) => name));
+    return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
+}
+
+const isWholePath = (path: string): boolean => /^(?:[/\\~]|[a-z]:)/i.test(path);
+
+/** The text of a script that another calls; it lies beside that one unless its path is whole. */
+async function readCalled(path: string, from: string | undefined): Promise<{ text: string; path: string }> {
+    if (!isWholePath(path) && from === undefined) {
+        throw new Error(
+            `"${path}" is sought beside the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
+        );
+    }
+    return (undefined as any).readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
+}
+
+interface Chosen {
+    /** What runs, and what stands above it. */
+    pieces: Piece[];
+    before: Piece[];
+}
+
+const inside = (piece: Piece, { start, end }: Span): boolean => piece.end > start && piece.start < end;
+
+/** What the user means: the selection, the statement at the cursor, or all. */
+function choose(reader: ScriptReader, tabId: string, what: "script" | "statement"): Chosen {
+    const { start = 0, end = 0, cursor = 0 } = selectionOf(tabId) ?? {};
+    const all = reader.pieces;
+    if (end > start) {
+        // A selection runs as it is, whatever it cuts off at its ends.
+        const selected = new ScriptReader(reader.text.slice(0, end), reader.engine);
+        return {
+            pieces: selected.pieces.filter((piece) => inside(piece, { start, end })).map((piece) => cutStart(piece, start)),
+            before: all.filter((piece) => piece.end <= start),
+        };
+    }
+    if (what === "script") {
+        return { pieces: all, before: [] };
+    }
+    const piece = reader.statementAt(cursor);
+    return { pieces: piece ? [piece] : [], before: piece ? all.filter(({ end }) => end <= piece.start) : [] };
+}
+
+const cutStart = (piece: Piece, start: number): Piece => (piece.kind === "statement" && piece.start < start ? { ...piece, start } : piece);
+
+/** A session is opened for a tab's first run, and in place of a lost one only when the user says so. */
+async function haveSession(tabId: string, { connection, database }: ScriptState): Promise<boolean> {
+    const { state } = sessionOf(tabId);
+    const name = connectionOf(connection)?.name ?? "the server";
+    if (state.phase === "lost") {
+        const choice = await ask({
+            title: `Connect to ${name} again and run?`,
+            text: state.why,
+            stay: "Don't run",
+            choices: [{ id: "run", label: "Connect and run", kind: "next" }],
+        });
+        return choice === "run" && connectSession(tabId, connection!, database);
+    }
+    return state.phase === "idle" || connectSession(tabId, connection!, database);
+}
+
+/** Runs the selection, else the statement at the cursor or the whole script. */
+export async function runScript(tabId: string, state: ScriptState, what: "script" | "statement"): Promise<void> {
+    const text = openModelOf(tabId)?.getValue();
+    const engine = connectionOf(state.connection)?.engine;
+    if (text === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
+        return;
+    }
+    const reader = new ScriptReader(text, engine);
+    const { pieces, before } = choose(reader, tabId, what);
+    const own = variables.get(tabId) ?? new Map<string, string>();
+    variables.set(tabId, own);
+    try {
+        const steps = await planRun({ text, engine, pieces, before }, { ask: askVariables, read: readCalled, variables: own });
+        if (!steps) {
+            return;
+        }
+        if (steps.length === 0) {
+            tell(what === "script" ? "There is nothing to run." : "There is no statement at the cursor.");
+            return;
+        }
+        if (await haveSession(tabId, state)) {
+            const stretches = steps.map(({ span }) => followPart(tabId, span));
+            await runStatements(
+                tabId,
+                steps.map(({ text, times, rows, goesOn, message }) => ({ text, times, rows, goesOn, message })),
+            );
+            showRun(tabId, {
+                number: sessionOf(tabId).state.run!.number,
+                stretches,
+                placeOf: (statement, place) => steps[statement]!.offsetOf(place) - steps[statement]!.span.start,
+            });
+        }
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
