@@ -1,5 +1,7 @@
+import { FILE_CHANNELS, type FileRequests } from "../../../backend/files/requests.ts";
 import { planRun, type AskedVariable } from "../../../language/console/consoleRun.ts";
 import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
+import { backend } from "../../backend/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import { openModelOf } from "../../editor/scriptModels.ts";
 import { selectionOf } from "../../editor/shownScripts.ts";
@@ -10,6 +12,8 @@ import { connectSession, isRunning, runStatements, sessionOf } from "../../sessi
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
 import type { ScriptState } from "./scriptTab.tsx";
+
+const fileRequests = backend.client<FileRequests>(FILE_CHANNELS);
 
 /** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
 const variables = new Map<string, Map<string, string>>();
@@ -42,7 +46,7 @@ async function readCalled(path: string, from: string | undefined): Promise<{ tex
             `"${path}" is sought beside the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
         );
     }
-    return (undefined as any).readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
+    return fileRequests.readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
 }
 
 interface Chosen {
