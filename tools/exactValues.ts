@@ -3,6 +3,8 @@
 import type { SavedConnection } from "../backend/connections/savedConnection.ts";
 import type { EngineId } from "../language/engines.ts";
 import { databaseServer } from "./databaseServers.ts";
+import { startScriptedSqlServer } from "./scriptedSqlServer.ts";
+import { allSqlServerValues, sqlServerValues } from "./sqlServerValues.ts";
 
 export interface EngineValues {
     /** Nothing where no server can be had. */
@@ -11,8 +13,8 @@ export interface EngineValues {
     settings?: string[];
     /** The expression, and the text that it must give. */
     values: [expression: string, text: string | null][];
-    /** Makes an empty table `copy` that can take a row of `select`. */
-    makeTable: (select: string) => string;
+    /** Makes an empty table `copy` that can take a row of `select`. A scripted server has no tables. */
+    makeTable?: (select: string) => string;
 }
 
 const texts = [
@@ -36,6 +38,8 @@ const textValues = (write: (text: string) => string = (text) => `'${text.replace
     texts.map((text) => [write(text), text]);
 
 const postgresql = await databaseServer("postgresql");
+const mariadb = await databaseServer("mariadb");
+const sqlServer = await startScriptedSqlServer(() => allSqlServerValues);
 
 export const exactValues: Partial<Record<EngineId, EngineValues>> = {
     pgsql: {
@@ -74,6 +78,35 @@ export const exactValues: Partial<Record<EngineId, EngineValues>> = {
             ["array['a,b', '\"', null]", '{"a,b","\\"",NULL}'],
             ["'0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69'::uuid", "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69"],
             ["B'00101'", "00101"],
+        ],
+    },
+    mssql: {
+        connection: { host: "127.0.0.1", port: sqlServer.port, user: "sa", tls: "off" },
+        values: sqlServerValues.map(([type, , , , value]) => [type, value instanceof Uint8Array ? value.toString("hex") : value]),
+    },
+    mysql: {
+        connection: mariadb && { host: "127.0.0.1", port: mariadb.port, user: "root", database: "mysql", tls: "off" },
+        settings: ["set time_zone = '+05:30'"],
+        makeTable: (select) => `create temporary table copy as ${select} limit 0`,
+        values: [
+            ...textValues((text) => `'${text.replaceAll("\\", "\\\\").replaceAll("'", "''")}'`),
+            ["cast(null as char)", null],
+            ["cast(18446744073709551615 as unsigned)", "18446744073709551615"],
+            ["-9223372036854775808", "-9223372036854775808"],
+            ["1234567890123456789012345678.0123456789", "1234567890123456789012345678.0123456789"],
+            ["cast(1.5 as decimal(9, 2))", "1.50"],
+            ["0.1e0 + 0.2e0", "0.30000000000000004"],
+            ["-1.5e-300", "-1.5e-300"],
+            ["date '2019-03-31'", "2019-03-31"],
+            ["date '9999-12-31'", "9999-12-31"],
+            ["timestamp '2019-03-31 02:00:00'", "2019-03-31 02:00:00"],
+            ["timestamp '1899-12-30 23:59:59.999999'", "1899-12-30 23:59:59.999999"],
+            ["time '23:59:59.999999'", "23:59:59.999999"],
+            ["time '-838:59:59'", "-838:59:59"],
+            ["x'00ff10'", "00ff10"],
+            ["x''", ""],
+            ['json_compact(\'{"a": 1.10, "b": [12345678901234567890]}\')', '{"a":1.10,"b":[12345678901234567890]}'],
+            ["cast('0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69' as uuid)", "0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a69"],
         ],
     },
     sqlite: {

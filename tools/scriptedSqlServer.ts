@@ -98,6 +98,21 @@ const loginDone = Buffer.concat([
     say.done({ last: true }),
 ]);
 
+/** What sessions ask first: their number, the server's version and edition. */
+const whoAnswers = Buffer.concat([
+    say.columns(["", types.int], ["", types.nvarchar], ["", types.nvarchar]),
+    say.row(int(57), nvarchar("16.0.4105.2"), nvarchar("3")),
+    say.done({ rows: 1, last: true }),
+]);
+
+/** The driver's settings and the session's question are no matter of the script. */
+function ownAnswer(batch: string): Buffer | undefined {
+    if (batch.startsWith("set ansi_nulls")) {
+        return say.done({ last: true });
+    }
+    return batch.startsWith("select @@spid") ? whoAnswers : undefined;
+}
+
 const kinds = { batch: 1, procedure: 3, attention: 6, login: 0x10, preLogin: 0x12 };
 const answerKind = 4;
 const headerSize = 8;
@@ -209,7 +224,7 @@ export async function startScriptedSqlServer(script: Script, { proof, refusal }:
                     conversation.transaction = content.readBigUInt64LE(10);
                     const text = content.subarray(content.readUInt32LE(0)).toString("utf16le");
                     isAnswered = false;
-                    const given = text.startsWith("set ansi_nulls") ? say.done({ last: true }) : script(text, conversation);
+                    const given = ownAnswer(text) ?? script(text, conversation);
                     if (given) {
                         conversation.send(given);
                     }
@@ -235,6 +250,8 @@ export async function startScriptedSqlServer(script: Script, { proof, refusal }:
     await new Promise<void>((resolve) => {
         server.listen(0, "127.0.0.1", resolve);
     });
+    // A test that forgets it can end all the same.
+    server.unref();
     return {
         port: (server.address() as AddressInfo).port,
         end() {

@@ -111,8 +111,15 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
             expect(jsonTexts.filter((_, at) => !isJson[at]).map(numbers)).toEqual(expected.filter((_, at) => !isJson[at]).map(numbers));
 
             const { "xl/worksheets/sheet1.xml": sheet = "" } = unzip(await write("a.xlsx", { form: "xlsx" }));
-            expect(readSheetRow(sheet, values.length)).toEqual(expected);
+            // Sheets have one form of truth, servers two.
+            const inSheet = expected.map((text, at) =>
+                result.columns[at]!.kind === "boolean" ? String(text === "1" || text === "true") : text,
+            );
+            expect(readSheetRow(sheet, values.length)).toEqual(inSheet);
 
+            if (!makeTable) {
+                return;
+            }
             const statements = (await write("a.sql", { form: "sql", table: "copy" })).toString();
             expect(await whole(await ask(makeTable(select), statements, "select * from copy"))).toEqual(expected);
         });
