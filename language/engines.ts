@@ -1,4 +1,3 @@
-import type { DialectId } from "../grammars/dialects.ts";
 import type { Dialect as Structure } from "./incremental/grammars/index.ts";
 
 /** The engines' short names. They begin the names of the modules that serve one engine. */
@@ -13,8 +12,6 @@ interface Engine {
     /** The language of its scripts, as tabs store it. */
     language: string;
     languageName: string;
-    /** Finds the errors in scripts. Nothing reads SQLite's whole. */
-    parser?: DialectId;
     /** The light grammar that folds and colours scripts. */
     structure: Structure;
     /** Where its servers listen unless told otherwise; SQLite has none. */
@@ -29,7 +26,6 @@ export const engines = {
         hue: ["#8a3c93", "#d69be0"],
         language: "tsql",
         languageName: "T-SQL",
-        parser: "tsql",
         structure: "mssql",
         port: 1433,
     },
@@ -39,7 +35,6 @@ export const engines = {
         hue: ["#1d63c4", "#6ea8fa"],
         language: "postgresql",
         languageName: "PostgreSQL",
-        parser: "plpgsql",
         structure: "postgres",
         port: 5432,
     },
@@ -49,7 +44,6 @@ export const engines = {
         hue: ["#0b6b5d", "#4fc3a8"],
         language: "mysql",
         languageName: "MySQL",
-        parser: "mysql",
         structure: "mysql",
         port: 3306,
     },
@@ -59,7 +53,6 @@ export const engines = {
         hue: ["#a8420c", "#f2994a"],
         language: "plsql",
         languageName: "PL/SQL",
-        parser: "plsql",
         structure: "oracle",
         port: 1521,
     },

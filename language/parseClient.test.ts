@@ -5,7 +5,7 @@ import type { ScriptWorker } from "./workerClient.ts";
 
 /** A thread that looks like a browser's worker, from both sides. */
 function workerOf(code: string): ScriptWorker {
-    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; self.name = "tsql"; ${code}`, { eval: true });
+    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; self.name = "mssql"; ${code}`, { eval: true });
     return {
         // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         postMessage: (message: unknown) => thread.postMessage(message),
@@ -20,29 +20,29 @@ let client: ParseClient;
 
 /** A client whose workers run these pieces of code, one after the other. */
 function clientOf(codes: string[], longestSilence?: number): ParseClient {
-    client = createParseClient("tsql", () => workerOf(codes.shift()!), longestSilence);
+    client = createParseClient("mssql", () => workerOf(codes.shift()!), longestSilence);
     return client;
 }
 
 afterEach(() => client.dispose());
 
 test("the newest text is answered, whoever asked about an older one gets null", async () => {
-    const { update, errorsOf, declarationsAt, close } = clientOf([parser]);
+    const { update, check, declarationsAt, close } = clientOf([parser]);
     update("one", "SELECT (;");
     update("two", "DECLARE @a INT;");
-    const overtaken = [errorsOf("one"), declarationsAt("one", 3)];
+    const overtaken = [check("one"), declarationsAt("one", 3)];
     const other = declarationsAt("two", 15);
     update("one", "SELECT 1;\nGO\nSELECT );");
-    const newest = errorsOf("one");
+    const newest = check("one");
     expect(await Promise.all(overtaken)).toEqual([null, null]);
-    expect(await newest).toMatchObject([{ start: 20, end: 21, line: 3, column: 7 }]);
+    expect(await newest).toMatchObject({ errors: [{ start: 20, end: 21, line: 3, column: 7 }], unchecked: 0 });
     expect((await other)!.variables).toMatchObject([{ name: "@a", typeText: "INT" }]);
     // The worker has this text already.
-    expect(await errorsOf("two")).toEqual([]);
+    expect(await check("two")).toEqual({ errors: [], unchecked: 0 });
 
-    const late = errorsOf("two");
+    const late = check("two");
     close("two");
-    expect([await late, await errorsOf("two")]).toEqual([null, null]);
+    expect([await late, await check("two")]).toEqual([null, null]);
 });
 
 test("a worker that crashes or is stuck is replaced, and its callers are told", async () => {
@@ -52,27 +52,27 @@ test("a worker that crashes or is stuck is replaced, and its callers are told", 
         ["self.on('message', () => { for (;;); })", /silent for 3 s/],
     ];
     const sound = "self.on('message', ({ id }) => self.postMessage({ id, answer: [] }))";
-    const { update, errorsOf } = clientOf([...faults.map(([code]) => code), sound], 3000);
+    const { update, check } = clientOf([...faults.map(([code]) => code), sound], 3000);
     update("one", "SELECT 1;");
     update("two", "SELECT 2;");
     for (const [, message] of faults) {
-        for (const caller of await Promise.allSettled([errorsOf("one"), errorsOf("two")])) {
+        for (const caller of await Promise.allSettled([check("one"), check("two")])) {
             expect(caller).toMatchObject({ reason: { message: expect.stringMatching(message) } });
         }
     }
-    expect(await errorsOf("two")).toEqual([]);
+    expect(await check("two")).toEqual([]);
 });
 
 test("a worker that can't let go of an overtaken text is replaced, and nobody is told", async () => {
     const stubborn =
         "self.on('message', ({ id, text }) => { self.postMessage({ id }); setTimeout(() => { for (; text === 'old';); }, 100); })";
     const sound = "self.on('message', ({ id, text }) => self.postMessage({ id, answer: [text] }))";
-    const { update, errorsOf } = clientOf([stubborn, sound], 10_000);
+    const { update, check } = clientOf([stubborn, sound], 10_000);
     update("one", "old");
     update("two", "other");
-    const overtaken = errorsOf("one");
-    const patient = errorsOf("two");
+    const overtaken = check("one");
+    const patient = check("two");
     await new Promise((resolve) => void setTimeout(resolve, 1000));
     update("one", "new");
-    expect(await Promise.all([overtaken, patient, errorsOf("one")])).toEqual([null, ["other"], ["new"]]);
+    expect(await Promise.all([overtaken, patient, check("one")])).toEqual([null, ["other"], ["new"]]);
 });

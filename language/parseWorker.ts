@@ -1,5 +1,5 @@
-import type { ScriptError } from "../grammars/common/parse.ts";
-import type { DialectId } from "../grammars/dialects.ts";
+import type { Findings } from "./checks/checkedScript.ts";
+import type { EngineId } from "./engines.ts";
 import type { ParseReply, ParseRequest } from "./parseMessages.ts";
 import { scriptMakers, type Script } from "./scripts.ts";
 import type { CloseRequest } from "./workerClient.ts";
@@ -7,8 +7,8 @@ import type { CloseRequest } from "./workerClient.ts";
 /** How long newer requests may wait for their turn (ms), unless a single part of a script takes longer. */
 const turn = 30;
 
-/** Each dialect has a worker of its own, which bears its name. */
-const loading = scriptMakers[self.name as DialectId]();
+/** Each engine has a worker of its own, which bears its name. */
+const loading = scriptMakers[self.name as EngineId]();
 const scripts = new Map<string, Script>();
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
@@ -37,19 +37,19 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         reply({ id, answer: isNewest() && script.declarationsAt ? script.declarationsAt(question.offset) : null });
         return;
     }
-    const reading = script.errors();
-    let errors: ScriptError[] | undefined;
+    const reading = script.check();
+    let findings: Findings | undefined;
     let turnEnd = performance.now() + turn;
-    while (!errors && isNewest()) {
+    while (!findings && isNewest()) {
         const step = reading.next();
-        errors = step.done ? step.value : undefined;
+        findings = step.done ? step.value : undefined;
         if (performance.now() > turnEnd) {
             reply({ id });
             await pause();
             turnEnd = performance.now() + turn;
         }
     }
-    reply({ id, answer: errors ?? null });
+    reply({ id, answer: findings ?? null });
 }
 
 self.addEventListener("message", ({ data }: MessageEvent<ParseRequest | CloseRequest>) => {

@@ -2,12 +2,13 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ScriptError } from "../grammars/common/parse.ts";
-import { CheckedScript } from "./checks/checkedScript.ts";
+import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
+import type { EngineId } from "./engines.ts";
 import { scriptMakers, type Script } from "./scripts.ts";
 import { randomNumbers } from "./testSupport.ts";
 
-function errorsOf(script: Script): ScriptError[] {
-    const reading = script.errors();
+function findingsOf(script: Script): Findings {
+    const reading = script.check();
     for (;;) {
         const { done, value } = reading.next();
         if (done) {
@@ -16,16 +17,47 @@ function errorsOf(script: Script): ScriptError[] {
     }
 }
 
-test.each(["tsql", "plsql", "plpgsql", "mysql"] as const)("everyday scripts have no errors in %s", async (dialect) => {
-    const makeScript = await scriptMakers[dialect]();
-    const folder = join(import.meta.dirname, "../grammars", dialect, "scripts");
-    for (const file of readdirSync(folder)) {
-        expect(errorsOf(makeScript(readFileSync(join(folder, file), "utf8"))), file).toEqual([]);
-    }
+const errorsOf = (script: Script): ScriptError[] => findingsOf(script).errors;
+
+const dialects = [
+    ["mssql", "tsql"],
+    ["oracle", "plsql"],
+    ["pgsql", "plpgsql"],
+    ["mysql", "mysql"],
+] as const;
+
+test.each(dialects)(
+    "nothing valid is marked in %s",
+    async (engine, dialect) => {
+        const makeScript = await scriptMakers[engine]();
+        const everyday = join(import.meta.dirname, "../grammars", dialect, "scripts");
+        for (const file of readdirSync(everyday)) {
+            expect(errorsOf(makeScript(readFileSync(join(everyday, file), "utf8"))), file).toEqual([]);
+        }
+        // Valid texts that the grammar refuses.
+        const text = readFileSync(join(import.meta.dirname, "checks/validStatements", `${dialect}.sql`), "utf8");
+        const { errors, unchecked } = findingsOf(makeScript(text));
+        expect(errors.map(({ start, end, message }) => `${text.slice(start - 40, start)}»${text.slice(start, end)}: ${message}`)).toEqual(
+            [],
+        );
+        expect(unchecked).toBeGreaterThan(5);
+        // The first texts of a parser are slow.
+    },
+    90_000,
+);
+
+test.each<[EngineId, string, number]>([
+    ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ BEGIN x := ; END $$ LANGUAGE plpgsql; DO 'x'; SELECT 1;", 2],
+    ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT info FROM t $$ LANGUAGE sql;", 1],
+    ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT 1 $$ LANGUAGE sql; CREATE TABLE t (a int);", 0],
+    ["sqlite", "SELEC 1;\n.tables", 1],
+    ["oracle", "create &what synonym a for b;\nselect &x from t;", 1],
+])("in %s %j it is said what was not checked", async (engine, text, expected) => {
+    expect(findingsOf((await scriptMakers[engine]())(text))).toEqual({ errors: [], unchecked: expected });
 });
 
 /** Each text that is marked, in the order of the script, and what the mark says. */
-test.each<[keyof typeof scriptMakers, string, [string, string?][]]>([
+test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 2 -- the last\n", []],
     ["mysql", "SELECT 1;\nSELECT (", [[""]]],
     [
@@ -42,21 +74,32 @@ test.each<[keyof typeof scriptMakers, string, [string, string?][]]>([
     ["mysql", "-----\nSELECT 1\\G\nsource a.sql\nwarnings\nuse shop\nSELECT (\\G", [["", "Unexpected end of the script"]]],
     ["mysql", "SELECT 1;\nSELECT 'a;\nDELETE FROM FROM;", [["'", "This ' is never closed."]]],
     [
-        "plsql",
+        "oracle",
         "set define on\nselect '&x', &y.z from &owner..t\n/\nbegin p; end;\n/\nexec p(10);\nDEFINE x = 1\nspool a.txt\n@b.sql\ninsert into t values (1 -\n, 2);\nselect from dual\n/",
         [["from"]],
     ],
-    ["plsql", "begin\n  select 1 /* into x;\nend;\n/\nselect );", [["/*", "This /* is never closed."]]],
+    ["oracle", "begin\n  select 1 /* into x;\nend;\n/\nselect );", [["/*", "This /* is never closed."]]],
     [
-        "plpgsql",
+        "pgsql",
         "\\set x 'a'\ncopy t from stdin;\n1\tselect (\n\\.\nselect :x, :'y', :\"z\" from t \\gset\nselect 1\n\\echo (\n, 2;\nselect );",
         [[")"]],
     ],
-    ["tsql", ":setvar db Shop\nUSE [$(db)];\n:r a.sql\nSELECT $(x)\nGO 5\nSELECT );", [[")"]]],
+    ["mssql", ":setvar db Shop\nUSE [$(db)];\n:r a.sql\nSELECT $(x)\nGO 5\nSELECT );", [[")"]]],
 ])("in %s %j has just these marks", async (dialect, text, expected) => {
     const found = errorsOf((await scriptMakers[dialect]())(text));
     expect(found.map(({ start, end }) => text.slice(start, end))).toEqual(expected.map(([culprit]) => culprit));
     expected.forEach(([, message], index) => expect(found[index]!.message).toContain(message ?? ""));
+});
+
+test.each<[EngineId, string, string[]]>([
+    ["mssql", "SELECT * FROM t FOR SYSTEM_TIME AS OF @d; SELECT );", [")"]],
+    ["mssql", "SELECT a FROM t WERE b = 1", ["b"]],
+    ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT ) $$ LANGUAGE sql;", [")"]],
+    ["pgsql", "SELECT info FROM t; SELECT ) FROM t;", [")"]],
+    ["oracle", "select mode from t;\nselect ) from t;", [")"]],
+    ["sqlite", "SELECT 'a; SELECT 1;", ["'"]],
+])("in %s %j a real mistake still shows", async (engine, text, expected) => {
+    expect(errorsOf((await scriptMakers[engine]())(text)).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
 
 test("a statement is read once, wherever it moves, and errors stay where they are", async () => {
@@ -91,7 +134,7 @@ test("a statement is read once, wherever it moves, and errors stay where they ar
 test("a change costs the statement that it is in", () => {
     const read: string[] = [];
     const makeScript = (text: string, before?: CheckedScript): CheckedScript =>
-        new CheckedScript(text, "pgsql", (statement) => ({ errors: [], length: read.push(statement) }), before);
+        new CheckedScript(text, "pgsql", ({ text: statement }) => ({ errors: [], unchecked: 0, length: read.push(statement) }), before);
     const statements = Array.from(
         { length: 300 },
         (_, number) => `SELECT ${number};

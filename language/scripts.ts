@@ -1,15 +1,16 @@
-import type { ScriptError } from "../grammars/common/parse.ts";
 import { dialects, type DialectId } from "../grammars/dialects.ts";
-import { CheckedScript } from "./checks/checkedScript.ts";
-import { mistakesIn, parseStatement } from "./checks/statementErrors.ts";
+import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
+import type { ParserText } from "./checks/parserText.ts";
+import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
+import { unclosedIn } from "./reader/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
 /** A script at one moment. */
 export interface Script {
-    /** All syntax errors. Pauses now and then, since a whole script may take long. */
-    errors(): Generator<undefined, ScriptError[]>;
+    /** Pauses now and then, since a whole script may take long. */
+    check(): Generator<undefined, Findings>;
     /** What is in scope at an offset; only T-SQL knows. */
     declarationsAt?(offset: number): ScopedDeclarations;
 }
@@ -17,21 +18,30 @@ export interface Script {
 /** Makes a script of a text; what it was before the last change saves work. */
 export type MakeScript = (text: string, before?: Script) => Script;
 
-async function checkedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
+const checkedScripts =
+    (engine: EngineId, read: (statement: ParserText) => StatementFacts): MakeScript =>
+    (text, before) =>
+        new CheckedScript(text, engine, read, before as CheckedScript);
+
+async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
     const { parse } = await dialects[dialect]();
-    const read = (text: string, closing: string): { errors: ReturnType<typeof mistakesIn> } => ({
-        errors: mistakesIn(engine, text, parseStatement(parse, text, closing).errors, parse),
-    });
-    return (text, before) => new CheckedScript(text, engine, read, before as CheckedScript);
+    return checkedScripts(engine, (statement) => judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse));
 }
 
-/** How scripts of each dialect are made. Its parser, some megabytes of code, is loaded for the first one. */
-export const scriptMakers: Record<DialectId, () => Promise<MakeScript>> = {
-    async tsql() {
+/** Nothing parses the SQL of SQLite. */
+function readSQLite({ text }: ParserText): StatementFacts {
+    const mark = unclosedIn(text, "sqlite");
+    return { errors: mark ? [{ message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark }] : [], unchecked: 1 };
+}
+
+/** How the scripts of each engine are made. A parser, some megabytes of code, is loaded for the first one. */
+export const scriptMakers: Record<EngineId, () => Promise<MakeScript>> = {
+    async mssql() {
         const { TSqlScript } = await loadTSqlParser();
         return (text, before) => new TSqlScript(text, before as InstanceType<typeof TSqlScript>);
     },
-    plsql: () => checkedScripts("oracle", "plsql"),
-    plpgsql: () => checkedScripts("pgsql", "plpgsql"),
-    mysql: () => checkedScripts("mysql", "mysql"),
+    oracle: () => parsedScripts("oracle", "plsql"),
+    pgsql: () => parsedScripts("pgsql", "plpgsql"),
+    mysql: () => parsedScripts("mysql", "mysql"),
+    sqlite: () => Promise.resolve(checkedScripts("sqlite", readSQLite)),
 };

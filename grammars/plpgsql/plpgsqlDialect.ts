@@ -3,17 +3,28 @@ import { parseScript, type ParsedScript } from "../common/parse.ts";
 import type { Dialect } from "../dialects.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 import { PlPgSqlParser, type RootContext } from "./generated/PlPgSqlParser.ts";
+import { addBodyErrors, type RoutineBody } from "./routineBodies.ts";
 
-const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser: PlPgSqlParser) => Tree): ParsedScript<Tree> =>
-    parseScript(
+function parseFrom<Tree extends ParserRuleContext>(text: string, entry: (parser: PlPgSqlParser) => Tree): ParsedScript<Tree> {
+    let bodies: readonly RoutineBody[] = [];
+    const parsed = parseScript(
         text,
         (input) => new PlPgSqlLexer(input),
         (tokens) => new PlPgSqlParser(tokens),
-        entry,
+        (parser) => {
+            bodies = parser.sqlBodies;
+            return entry(parser);
+        },
     );
+    const places = bodies.map(({ start, end }) => ({ start: parsed.offsetOf(start), end: parsed.offsetOf(end) }));
+    addBodyErrors(text, parsed, places, parsePlPgSql);
+    return parsed;
+}
 
 /** Parses a whole PostgreSQL script. */
-export const parsePlPgSql = (text: string): ParsedScript<RootContext> => parseFrom(text, (parser) => parser.root());
+export function parsePlPgSql(text: string): ParsedScript<RootContext> {
+    return parseFrom(text, (parser) => parser.root());
+}
 
 export const plpgsqlDialect: Dialect = {
     ruleNames: PlPgSqlParser.ruleNames,

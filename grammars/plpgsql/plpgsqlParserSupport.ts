@@ -1,6 +1,8 @@
 import type { DecisionState, ParserRuleContext, RecognitionException, Token, TokenStream } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
+import type { Createfunc_opt_listContext } from "./generated/PlPgSqlParser.ts";
+import type { RoutineBody } from "./routineBodies.ts";
 
 const grammar: ScriptGrammar = {
     statement: "stmt",
@@ -45,6 +47,9 @@ const grammar: ScriptGrammar = {
 export abstract class PlPgSqlParserSupport extends ScriptParser {
     /** Whether an expression stands between a BETWEEN and its AND, by the context of its conditions. */
     private readonly lowerBounds = new WeakMap<ParserRuleContext, boolean>();
+
+    /** The texts of routines that are written in SQL; places count code points. */
+    public readonly sqlBodies: RoutineBody[] = [];
 
     public constructor(input: TokenStream) {
         super(input, grammar);
@@ -94,8 +99,13 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
             : undefined;
     }
 
-    /** Called behind the options of a routine. Its body is text in a language of its own, and nothing here reads it. */
+    /** Called behind the options of a routine. Its text is a string; where it is SQL, it is read when the whole script has been. */
     public ParseRoutineBody(): void {
-        // Nothing to do.
+        const options = (this.context as Createfunc_opt_listContext).createfunc_opt_item();
+        const language = options.map((option) => option.nonreservedword_or_sconst()?.getText()).find(Boolean);
+        const [body, libraryName] = options.flatMap((option) => option.func_as()?.sconst() ?? []);
+        if (body?.start && body.stop && !libraryName && /^'?sql'?$/i.test(language ?? "")) {
+            this.sqlBodies.push({ start: body.start.start, end: body.stop.stop + 1 });
+        }
     }
 }

@@ -2,16 +2,15 @@ import type { ScriptError } from "../../grammars/common/parse.ts";
 import type { EngineId } from "../engines.ts";
 import { placedErrors } from "../placedErrors.ts";
 import { piecesOf, type Statement } from "../reader/index.ts";
-import { parserText } from "./parserText.ts";
-import type { Mistake } from "./statementErrors.ts";
+import { parserText, type ParserText } from "./parserText.ts";
+import type { StatementFacts } from "./statementErrors.ts";
 
-/** What a statement says of itself, wherever it stands: all places count from its start. */
-export interface StatementFacts {
-    errors: Mistake[];
+/** What the checks of a script have found. */
+export interface Findings {
+    errors: ScriptError[];
+    /** How many statements were not checked whole. */
+    unchecked: number;
 }
-
-/** Reads a statement and what stands right behind it: nothing, blanks or a semicolon. */
-export type ReadStatement<Facts> = (text: string, closing: string) => Facts;
 
 interface KnownStatement<Facts> {
     statement: Statement;
@@ -40,9 +39,10 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     protected readonly text: string;
     protected readonly statements: KnownStatement<Facts>[];
     private readonly engine: EngineId;
-    private readonly read: ReadStatement<Facts>;
+    /** What it finds counts from the start of the statement, so that it holds wherever that moves. */
+    private readonly read: (statement: ParserText) => Facts;
 
-    public constructor(text: string, engine: EngineId, read: ReadStatement<Facts>, before?: CheckedScript<Facts>) {
+    public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Facts, before?: CheckedScript<Facts>) {
         this.text = text;
         this.engine = engine;
         this.read = read;
@@ -58,19 +58,17 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
 
     protected factsOf(known: KnownStatement<Facts>): Facts {
         const { statement, written } = known;
-        known.facts ??= this.read(parserText(this.text, this.engine, statement), written.slice(statement.end - statement.start));
+        known.facts ??= this.read(parserText(this.text, this.engine, statement, written.slice(statement.end - statement.start)));
         return known.facts;
     }
 
-    /** All syntax errors. Pauses after each statement, since a whole script may take long. */
-    public *errors(): Generator<undefined, ScriptError[]> {
+    /** Pauses after each statement, since a whole script may take long. */
+    public *check(): Generator<undefined, Findings> {
         for (const known of this.statements) {
             this.factsOf(known);
             yield;
         }
-        return placedErrors(
-            this.text,
-            this.statements.map((known) => ({ start: known.statement.start, errors: this.factsOf(known).errors })),
-        );
+        const parts = this.statements.map((known) => ({ start: known.statement.start, ...this.factsOf(known) }));
+        return { errors: placedErrors(this.text, parts), unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0) };
     }
 }

@@ -1,5 +1,14 @@
 import type { EngineId } from "../engines.ts";
-import { consoleParts, type Statement, type Variable } from "../reader/index.ts";
+import { consoleParts, type Span, type Statement, type Variable } from "../reader/index.ts";
+
+/** A statement as a parser can read it. All places are those of the statement. */
+export interface ParserText {
+    /** With blanks for what only the console understands, and words for its variables. */
+    text: string;
+    /** What stands right behind it: nothing, blanks or a semicolon. */
+    closing: string;
+    variables: Span[];
+}
 
 /** A word, a string or a quoted name as long as the variable. */
 function standIn({ form, isInString, start, end }: Variable): string {
@@ -8,13 +17,16 @@ function standIn({ form, isInString, start, end }: Variable): string {
     return quote === "" || isInString ? "x".padEnd(length, "_") : ` ${quote}${"x".repeat(length - 3)}${quote}`;
 }
 
-/** A statement as a parser can read it: blanks stand for what only the console understands, words for its variables. All else keeps its place. */
-export function parserText(script: string, engine: EngineId, statement: Statement): string {
+export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
+    const parts = consoleParts(script, engine, statement);
     let text = "";
     let at = statement.start;
-    for (const { start, end, variable } of consoleParts(script, engine, statement)) {
+    for (const { start, end, variable } of parts) {
         text += script.slice(at, start) + (variable ? standIn(variable) : " ".repeat(end - start));
         at = end;
     }
-    return text + script.slice(at, statement.end);
+    const variables = parts
+        .filter(({ variable }) => variable)
+        .map(({ start, end }) => ({ start: start - statement.start, end: end - statement.start }));
+    return { text: text + script.slice(at, statement.end), closing, variables };
 }

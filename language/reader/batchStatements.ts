@@ -1,33 +1,5 @@
-import { lexisOf } from "./lexes.ts";
 import type { Span } from "./pieces.ts";
-import { quietEnd } from "./quietStretches.ts";
-
-interface Word extends Span {
-    /** In capitals; a sign is a word, and so is a string or a quoted name, by its first sign. */
-    key: string;
-}
-
-const wordOrSign = /[\w@#$\u0080-\uFFFF]+|[^\s\w]/g;
-
-/** The words outside of brackets and comments. */
-function wordsOf(text: string, start: number, end: number): Word[] {
-    const words: Word[] = [];
-    let depth = 0;
-    wordOrSign.lastIndex = start;
-    for (let found = wordOrSign.exec(text); found && found.index < end; found = wordOrSign.exec(text)) {
-        const at = found.index;
-        const [key] = found;
-        const quiet = /\w/.test(key) ? at : Math.min(quietEnd(text, at, lexisOf.mssql), end);
-        const isComment = quiet > at && /[-/]/.test(key);
-        depth -= key === ")" && depth > 0 ? 1 : 0;
-        if (depth === 0 && !isComment) {
-            words.push({ key: key.toUpperCase(), start: at, end: Math.max(quiet, at + key.length) });
-        }
-        depth += key === "(" ? 1 : 0;
-        wordOrSign.lastIndex = Math.max(quiet, at + key.length);
-    }
-    return words;
-}
+import { wordsIn, type Word } from "./words.ts";
 
 const verbs = new Set(
     `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DISABLE DROP ENABLE EXEC
@@ -56,7 +28,8 @@ function beginsAnother(words: readonly Word[], first: number, at: number, hasMai
     const before = words[at - 1]!.key;
     const next = words[at + 1]?.key ?? "";
     const isReferenceAction = before === "ON" && /^(?:CREATE|ALTER)$/.test(head);
-    if (!verbs.has(key) || carriesOn.test(before) || isReferenceAction || next === "=") {
+    const isCondition = key !== "IF" || next !== "EXISTS" || words[at + 2]?.key === "(";
+    if (!verbs.has(key) || carriesOn.test(before) || isReferenceAction || !isCondition || next === "=") {
         return false;
     }
     switch (head) {
@@ -73,8 +46,6 @@ function beginsAnother(words: readonly Word[], first: number, at: number, hasMai
         case "UPDATE":
         case "MERGE":
             return key !== "SET" || words.slice(first, at).some((word) => word.key === "SET");
-        case "DROP":
-            return key !== "IF";
         default:
             return !(heads.test(head) && !hasMain && mainParts.test(key)) && !(key === "FETCH" && /^ROWS?$/.test(before));
     }
@@ -134,9 +105,12 @@ function pastCondition(words: readonly Word[], first: number): number {
     return words.length;
 }
 
+const beginsRoutine = (words: readonly Word[], at: number): boolean =>
+    /^(?:CREATE|ALTER)$/.test(words[at]!.key) && words.slice(at + 1, at + 4).some(({ key }) => routine.test(key));
+
 /** The index behind a statement with all that it holds. */
 function pastStatement(words: readonly Word[], first: number): number {
-    if (/^(?:CREATE|ALTER)$/.test(words[first]!.key) && words.slice(first + 1, first + 4).some(({ key }) => routine.test(key))) {
+    if (beginsRoutine(words, first)) {
         return words.length;
     }
     for (let at = first; ; at++) {
@@ -150,9 +124,30 @@ function pastStatement(words: readonly Word[], first: number): number {
     }
 }
 
+/** Where statements begin, also within others. An IF or WHILE, and a routine up to its AS, count as one of their own. */
+export function statementStarts(text: string, { start, end }: Span): number[] {
+    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
+    const starts: number[] = [];
+    for (let at = 0; at < words.length;) {
+        const { key } = words[at]!;
+        if (/^(?:;|ELSE|END)$/.test(key) || isBlock(words, at)) {
+            at += /^(?:TRY|CATCH)$/.test(words[at + 1]?.key ?? "") ? 2 : 1;
+            continue;
+        }
+        starts.push(words[at]!.start);
+        if (beginsRoutine(words, at)) {
+            const body = words.findIndex((word, index) => index > at && word.key === "AS");
+            at = body < 0 ? words.length : body + 1;
+        } else {
+            at = /^(?:IF|WHILE)$/.test(key) ? pastCondition(words, at) : pastSimple(words, at);
+        }
+    }
+    return starts;
+}
+
 /** The statements of a SQL Server batch. Few have a mark at their end, so words tell where the next begins. */
 export function batchStatements(text: string, { start, end }: Span): Span[] {
-    const words = wordsOf(text, start, end);
+    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
     const statements: Span[] = [];
     for (let at = 0; at < words.length;) {
         const first = at;

@@ -2,3 +2,5 @@ export type { Command, Piece, Span, Statement } from "./pieces.ts";
 export { piecesOf, ScriptReader, unclosedIn, type Change } from "./scriptReader.ts";
 export { consoleParts, serverText, type ServerText } from "./serverText.ts";
 export { variablesIn, type Variable } from "./variables.ts";
+export { statementStarts } from "./batchStatements.ts";
+export { wordsIn, type Word } from "./words.ts";

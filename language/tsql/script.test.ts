@@ -15,11 +15,11 @@ const names = ({ variables, cursors, tableVariables }: ScopedDeclarations): stri
 ];
 
 function errorsOf(script: TSqlScript): ScriptError[] {
-    const reading = script.errors();
+    const reading = script.check();
     for (;;) {
         const { done, value } = reading.next();
         if (done) {
-            return value;
+            return value.errors;
         }
     }
 }

@@ -1,6 +1,7 @@
 import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
-import { CheckedScript, type StatementFacts } from "../checks/checkedScript.ts";
-import { mistakesIn } from "../checks/statementErrors.ts";
+import { CheckedScript } from "../checks/checkedScript.ts";
+import type { ParserText } from "../checks/parserText.ts";
+import { judge, type StatementFacts } from "../checks/statementErrors.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 
@@ -8,12 +9,12 @@ interface BatchFacts extends StatementFacts {
     declarations: ScopedDeclarations;
 }
 
-function readBatch(statement: string, blanks: string): BatchFacts {
-    const text = statement + blanks;
+function readBatch(batch: ParserText): BatchFacts {
+    const text = batch.text + batch.closing;
     const { tree, errors, offsetOf } = parseTSql(text);
     const declarations = declarationsIn(tree, { text, offsetOf });
     // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
-    return structuredClone({ errors: mistakesIn("mssql", text, errors, parseTSql), declarations });
+    return structuredClone({ ...judge("tsql", "mssql", batch, errors, parseTSql), declarations });
 }
 
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */

@@ -4,8 +4,11 @@ import { monaco, type Model } from "./monaco.ts";
 /** An error and where it stands, in UTF-16 units. */
 export type ErrorInText = Pick<ScriptError, "message" | "start" | "end">;
 
-/** What is known of a text: how many errors it has, why it could not be checked, or that this takes its time. */
-export type CheckResult = { errors: number } | { failure: string } | "checking";
+/** What a check has found, and how many statements it could not judge whole; nothing for a text that has been overtaken. */
+type Findings = { errors: ErrorInText[]; unchecked?: number } | null;
+
+/** What is known of a text: what its check has counted, why it could not be checked, or that this takes its time. */
+export type CheckResult = { errors: number; unchecked: number } | { failure: string } | "checking";
 
 /** In milliseconds; long enough that nobody is corrected in the middle of a word. */
 const pauseAfterTyping = 400;
@@ -47,28 +50,29 @@ function markOf(model: Model, { message, start, end }: ErrorInText): monaco.edit
     };
 }
 
-/** Marks the errors of every script of a language, a moment after its text has changed. `errorsOf` gives null for a text that has been overtaken. */
-export function checkScripts(languageId: string, errorsOf: (model: Model) => Promise<ErrorInText[] | null>): void {
+/** Marks the errors of every script of a language, a moment after its text has changed. */
+export function checkScripts(languageId: string, findingsOf: (model: Model) => Promise<Findings>): void {
     async function check(model: Model): Promise<void> {
         const version = model.getVersionId();
         const isOurs = (): boolean => !model.isDisposed() && model.getLanguageId() === languageId;
         const takingLong = setTimeout(() => isOurs() && setResult(model, "checking"), longCheck);
-        let errors: ErrorInText[] | null = [];
+        let findings: Findings = { errors: [] };
         let failure: string | undefined;
         try {
-            errors = await errorsOf(model);
+            findings = await findingsOf(model);
         } catch (error) {
             failure = (error as Error).message;
         }
         clearTimeout(takingLong);
         // A text that has changed meanwhile is about to be checked again.
-        if (errors && isOurs() && model.getVersionId() === version) {
+        if (findings && isOurs() && model.getVersionId() === version) {
+            const { errors, unchecked = 0 } = findings;
             monaco.editor.setModelMarkers(
                 model,
                 languageId,
                 errors.slice(0, mostMarks).map((error) => markOf(model, error)),
             );
-            setResult(model, failure === undefined ? { errors: errors.length } : { failure });
+            setResult(model, failure === undefined ? { errors: errors.length, unchecked } : { failure });
         }
     }
 

@@ -1,7 +1,6 @@
 import type { languages } from "monaco-editor/editor";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
-import type { DialectId } from "../../language/parseClient.ts";
 
 type Definition = Promise<{ conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage }>;
 
@@ -25,7 +24,7 @@ const grammars: Record<EngineId, () => Promise<Grammar>> = {
 
 /** An engine's SQL, with the colours and folds that the syntax tree of a script tells, and the errors that a parser finds. */
 function sql(engine: EngineId): ScriptLanguage {
-    const { languageName, structure, parser }: SqlEngine & { parser?: DialectId } = engines[engine];
+    const { languageName, structure }: SqlEngine = engines[engine];
     return {
         name: languageName,
         async definition() {
@@ -35,12 +34,12 @@ function sql(engine: EngineId): ScriptLanguage {
         async start(languageId) {
             const { showStructure } = await import("./sql/structure.ts");
             showStructure(languageId, structure);
-            if (parser === "tsql") {
+            if (engine === "mssql") {
                 const { startTsql } = await import("./tsql/index.ts");
                 await startTsql(languageId);
-            } else if (parser) {
+            } else {
                 const { startParser } = await import("./sql/parser.ts");
-                startParser(languageId, parser);
+                startParser(languageId, engine);
             }
         },
     };

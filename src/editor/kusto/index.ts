@@ -23,7 +23,10 @@ const inSnippet = (text: string): string => text.replace(/[\\$}]/g, "\\$&");
 
 /** Checks, colours and folds Kusto scripts, and offers what the language service knows at the cursor. */
 export function startKusto(languageId: string): void {
-    checkScripts(languageId, (model) => askKusto(model, (service, uri) => service.errorsOf(uri)));
+    checkScripts(languageId, async (model) => {
+        const errors = await askKusto(model, (service, uri) => service.errorsOf(uri));
+        return errors && { errors };
+    });
     colourScripts(languageId, (model, first, last) => askKusto(model, (service, uri) => service.tokensOf(uri, first, last)));
     monaco.languages.registerFoldingRangeProvider(languageId, {
         async provideFoldingRanges(model) {

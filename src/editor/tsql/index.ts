@@ -7,7 +7,7 @@ const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 
 /** Checks T-SQL scripts and offers what their declarations bring into scope at the cursor. */
 export async function startTsql(languageId: string): Promise<void> {
-    const { parser, bringUpToDate } = startParser(languageId, "tsql");
+    const { parser, bringUpToDate } = startParser(languageId, "mssql");
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@"],
         async provideCompletionItems(model, position) {

@@ -25,6 +25,8 @@ function resultOf(id: string): CheckResult | undefined {
     return model && checkResult(model);
 }
 
+const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
+
 function Problems({ id }: { id: string }): ReactNode {
     const result = useSyncExternalStore(onChecked, () => resultOf(id));
     if (!result) {
@@ -41,20 +43,27 @@ function Problems({ id }: { id: string }): ReactNode {
             </span>
         );
     }
-    if (result.errors === 0) {
-        return (
-            <span>
-                <Icon name="done" />
-                No errors
-            </span>
-        );
-    }
+    const { errors, unchecked } = result;
     return (
-        <span className="status-errors">
-            <CommandButton command="nextError" icon="failed">
-                {`${result.errors} ${result.errors === 1 ? "error" : "errors"}`}
-            </CommandButton>
-        </span>
+        <>
+            {errors > 0 ? (
+                <span className="status-errors">
+                    <CommandButton command="nextError" icon="failed">
+                        {counted(errors, "error")}
+                    </CommandButton>
+                </span>
+            ) : (
+                <span>
+                    {unchecked === 0 && <Icon name="done" />}
+                    No errors{unchecked > 0 && " found"}
+                </span>
+            )}
+            {unchecked > 0 && (
+                <span data-hint="They hold SQL that the parser doesn't know, or a text in another language">
+                    {counted(unchecked, "statement")} not checked whole
+                </span>
+            )}
+        </>
     );
 }
 
