@@ -82,9 +82,10 @@ process.on("unhandledRejection", (reason) => console.error(reason));
 try {
     await main();
 } catch (error) {
-    if (!(error instanceof StartProblem)) {
+    const { syscall, message } = error as NodeJS.ErrnoException;
+    if (!(error instanceof StartProblem) && syscall === undefined) {
         throw error;
     }
-    console.error(error.message);
+    console.error(syscall === undefined ? message : `Pelquin could not start, because the system refused something: ${message}`);
     process.exitCode = 1;
 }

@@ -10,7 +10,8 @@ const busy = 5;
 export function lockFolder(folder: string): { release: () => void } | undefined {
     const database = new DatabaseSync(join(folder, "lock"), { timeout: 0 });
     try {
-        database.exec("BEGIN EXCLUSIVE");
+        // Nothing is written this way, so a full disk is no hindrance.
+        database.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
         return { release: () => database.close() };
     } catch (error) {
         database.close();

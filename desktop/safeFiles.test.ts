@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { lockFolder } from "./folderLock.ts";
 import { createTextFiles, replaceFile } from "./safeFiles.ts";
 
 let folder: string;
@@ -84,6 +85,10 @@ test("a full disk costs the text that doesn't fit, and no other", async ({ skip 
         await Promise.all([tooLarge, ...small]);
         expect(readFileSync(large, "utf8")).toBe("old");
         expect(readdirSync(disk).filter((name) => !name.endsWith(".txt"))).toEqual([]);
+
+        // With no byte left, a start still gets its lock.
+        expect(() => writeFileSync(join(disk, "rest"), new Uint8Array(1 << 20))).toThrow("ENOSPC");
+        lockFolder(disk)!.release();
     } finally {
         execFileSync("umount", [disk]);
     }
