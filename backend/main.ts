@@ -1,5 +1,6 @@
 // The back-end process: opens the window and answers what it asks until it is closed.
 import { basename, dirname, join } from "node:path";
+import { markBuildInUse } from "../desktop/buildInUse.ts";
 import { endWhenTold } from "../desktop/ending.ts";
 import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
@@ -36,6 +37,7 @@ async function main(): Promise<void> {
     if (!ownership) {
         return;
     }
+    markBuildInUse(folder);
     // Areas may touch the user data from here on, and not before.
     const ipc = createIpc();
     registerWorkspaceIpcHandlers(ipc, userData);

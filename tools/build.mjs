@@ -75,8 +75,25 @@ try {
     rmSync(fresh, { recursive: true, force: true });
 }
 
+/** Whether a program runs from this build: it loads the code of its tabs when they are first opened. */
+function isInUse(build) {
+    const notes = join(build, "running");
+    return (
+        existsSync(notes)
+        && readdirSync(notes).some((id) => {
+            try {
+                return process.kill(Number(id), 0);
+            } catch {
+                return false;
+            }
+        })
+    );
+}
+
 const builds = readdirSync(dirname(target)).map((name) => join(dirname(target), name));
 const newestFirst = builds.map((path) => ({ path, time: statSync(path).mtimeMs })).toSorted((one, other) => other.time - one.time);
 for (const { path } of newestFirst.slice(buildsKept)) {
-    rmSync(path, { recursive: true, force: true });
+    if (!isInUse(path)) {
+        rmSync(path, { recursive: true, force: true });
+    }
 }
