@@ -1,4 +1,6 @@
 import { existsSync, statSync } from "node:fs";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
@@ -25,6 +27,16 @@ const [allowed, refused] = [0, 1];
 /** Of the extended codes only the last byte counts. */
 const codes = { busy: 5, notADatabase: 26 };
 const isCode = (error: unknown, code: number): boolean => ((error as SqliteError).errcode ?? 0) % 256 === code;
+
+/**
+ * The driver holds a closed database until its statements are collected, so none is kept. Only then are its files put in order: what others
+ * copy would lack the latest changes until somebody else has opened it.
+ */
+async function collectStatements(): Promise<void> {
+    setFlagsFromString("--expose-gc");
+    (runInNewContext("gc") as () => void)();
+    await new Promise(setImmediate);
+}
 
 /** A number with a fraction is told from a whole one by its text, too. */
 function textOfNumber(value: number): string {
@@ -122,8 +134,7 @@ export const openSqliteSession: OpenSession = async ({ connection: { file = "", 
     }
     let cancelled = new AbortController();
 
-    const totalChanges = prepare("select total_changes()");
-    const changesUntilNow = (): number => Number((totalChanges.get() as [bigint])[0]);
+    const changesUntilNow = (): number => Number((prepare("select total_changes()").get() as [bigint])[0]);
 
     async function runOne(
         statement: StatementSyncInstance,
@@ -192,6 +203,7 @@ export const openSqliteSession: OpenSession = async ({ connection: { file = "", 
         database: () => undefined,
         async close() {
             database.close();
+            await collectStatements();
         },
     };
 };

@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { rm, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { doJob } from "../processes/job.ts";
@@ -34,8 +34,14 @@ export interface ResultStore {
     close(): void;
 }
 
-const removeDatabaseFile = (path: string): Promise<unknown> =>
-    Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true })));
+/**
+ * The driver holds the files of a closed database until its statements are collected, some time later. Emptied, they take no
+ * room until then. Where a file that is held can't be removed, the next start does so.
+ */
+async function removeDatabaseFile(path: string): Promise<void> {
+    await Promise.all([path, `${path}-wal`].map((file) => truncate(file).catch(() => {})));
+    await Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true }).catch(() => {})));
+}
 
 export function createResultStore(processes: Processes, folder: () => string): ResultStore {
     const results = new Map<string, KeptResult>();
@@ -57,7 +63,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
             results.delete(id);
             source.close();
         }
-        await Promise.all(found.map(([, { arrangement }]) => rm(arrangement!.path, { force: true })));
+        await Promise.all(found.map(([, { arrangement }]) => removeDatabaseFile(arrangement!.path)));
     }
 
     return {
@@ -109,7 +115,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 await removeArrangements(former);
                 return { id: newId, rows: found };
             } catch (error) {
-                await rm(arrangement.path, { force: true });
+                await removeDatabaseFile(arrangement.path);
                 throw error;
             }
         },

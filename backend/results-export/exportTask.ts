@@ -92,11 +92,9 @@ export default job(
                     }
                     signal.throwIfAborted();
                 };
-                for (const row of source.rows(
-                    0,
-                    rows,
-                    columns.map((_, column) => column),
-                )) {
+                // A result that found no room from the start has no tables either.
+                const all = columns.map((_, column) => column);
+                for (const row of rows > 0 ? source.rows(0, rows, all) : []) {
                     waiting.push(row);
                     for (const value of row) {
                         length += value?.length ?? 0;

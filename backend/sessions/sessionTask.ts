@@ -75,6 +75,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     async function run({ run, statements, folder }: SessionOrder & { do: "run" }): Promise<void> {
         let results = 0;
         let hasFailed = false;
+        let hasRoom = true;
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
@@ -106,13 +107,15 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                                 text: `No more rows could be kept: ${error.message}. Those before are here.`,
                             });
                             // The session and its transaction live on.
+                            hasRoom = false;
                             isCancelled = true;
                             session!.cancel();
                         });
                         kept.push(result);
                         return result;
                     },
-                    message: (message) => tell({ statement: index, kind: "message", ...message }),
+                    // That it was cancelled for want of room has been told.
+                    message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
                     changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
                 });
                 kept.forEach((result) => result.abandon());

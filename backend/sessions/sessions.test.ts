@@ -53,6 +53,15 @@ test("a script leaves its results, counts and messages in their order, and its s
     expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 2 }]);
 });
 
+test("a database is put in order when its session ends", async () => {
+    const { handlers, run } = watched;
+    await handlers.connect("tab", "shop");
+    await run("tab", "pragma journal_mode = wal", "insert into product values (3, 'Jug')", "select * from product");
+    expect(existsSync(join(folder, "shop.db-wal"))).toBe(true);
+    await handlers.end("tab", true);
+    expect(readdirSync(folder).toSorted()).toEqual(["results", "shop.db"]);
+});
+
 test("a run goes on behind a failure where it may, and messages stand between the results", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shop");
