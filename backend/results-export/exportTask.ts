@@ -1,7 +1,8 @@
 import type { FileHandle } from "node:fs/promises";
-import { basename, extname } from "node:path";
+import { basename, dirname, extname } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { replaceFile } from "../../desktop/safeFiles.ts";
+import { explained } from "../files/problems.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { createTempSqliteReadPath } from "../result-cache/tempSqliteCore.ts";
@@ -25,8 +26,9 @@ export interface ExportOrder {
     as: ExportForm;
 }
 
-/** How many rows are read at once, and how often the user is told (ms). */
+/** How much is written at once, in cells and in UTF-16 units, and how often the user is told (ms). */
 const cellsAtOnce = 5000;
+const lengthAtOnce = 1_000_000;
 const tellEvery = 100;
 
 /** Others may read it as the user's settings say, like any file that a program saves for them. */
@@ -63,59 +65,61 @@ function createTextFile(file: FileHandle, writer: TextWriter): RowsFile {
     };
 }
 
-export default job(
-    async ({ result, arrangement, columns, engine, rows, file, as }: ExportOrder, send: (part: number) => Promise<void>, signal) => {
-        watchParent();
-        const source = createTempSqliteReadPath(result, arrangement);
-        let cutTexts = 0;
-        await replaceFile(
-            file,
-            async (handle) => {
-                const name = basename(file, extname(file));
-                const target: RowsFile =
-                    as.form === "xlsx"
-                        ? await createXlsxFile(handle, name, engine, columns)
-                        : createTextFile(handle, textWriterOf(as, { columns, engine, withNames: true }));
-                const atOnce = Math.max(1, Math.floor(cellsAtOnce / Math.max(1, columns.length)));
-                let lastTold = Date.now();
-                let waiting: Cell[][] = [];
-                let length = 0;
-                let written = 0;
-                const write = async (): Promise<void> => {
-                    await target.rows(waiting, written);
-                    written += waiting.length;
-                    waiting = [];
-                    length = 0;
-                    if (Date.now() - lastTold > tellEvery) {
-                        lastTold = Date.now();
-                        await send(written);
-                    }
-                    signal.throwIfAborted();
-                };
-                // A result that found no room from the start has no tables either.
-                const all = columns.map((_, column) => column);
-                for (const row of rows > 0 ? source.rows(0, rows, all) : []) {
-                    waiting.push(row);
-                    for (const value of row) {
-                        length += value?.length ?? 0;
-                        cutTexts += as.form === "xlsx" && value !== null && value.length > longestText ? 1 : 0;
-                    }
-                    if (waiting.length >= atOnce || length > 1_000_000) {
-                        await write();
-                    }
-                }
-                await write();
-                await target.end(written);
-            },
-            usualMode,
-        );
-        return {
-            notes:
-                cutTexts > 0
-                    ? [
-                          `Cells of Excel hold ${longestText} characters; ${cutTexts} longer values are cut there. CSV and JSON have them whole.`,
-                      ]
-                    : [],
-        };
-    },
-);
+/** Writes all rows in steps; answers how many values were too long for a cell of a sheet. */
+async function writeRows(
+    handle: FileHandle,
+    { result, arrangement, columns, engine, rows, file, as }: ExportOrder,
+    send: (written: number) => Promise<void>,
+    signal: AbortSignal,
+): Promise<number> {
+    const target: RowsFile =
+        as.form === "xlsx"
+            ? await createXlsxFile(handle, basename(file, extname(file)), engine, columns)
+            : createTextFile(handle, textWriterOf(as, { columns, engine, withNames: true }));
+    const atOnce = Math.max(1, Math.floor(cellsAtOnce / Math.max(1, columns.length)));
+    let lastTold = Date.now();
+    let waiting: Cell[][] = [];
+    let length = 0;
+    let written = 0;
+    let tooLong = 0;
+    const write = async (): Promise<void> => {
+        await target.rows(waiting, written);
+        written += waiting.length;
+        waiting = [];
+        length = 0;
+        if (Date.now() - lastTold > tellEvery) {
+            lastTold = Date.now();
+            await send(written);
+        }
+        signal.throwIfAborted();
+    };
+    const all = columns.map((_, column) => column);
+    // A result that found no room from the start has no tables either.
+    for (const row of rows > 0 ? createTempSqliteReadPath(result, arrangement).rows(0, rows, all) : []) {
+        waiting.push(row);
+        for (const value of row) {
+            length += value?.length ?? 0;
+            tooLong += value !== null && value.length > longestText ? 1 : 0;
+        }
+        if (waiting.length >= atOnce || length > lengthAtOnce) {
+            await write();
+        }
+    }
+    await write();
+    await target.end(written);
+    return as.form === "xlsx" ? tooLong : 0;
+}
+
+/** Answers what the file has otherwise than the result. */
+export default job(async (order: ExportOrder, send: (written: number) => Promise<void>, signal): Promise<string[]> => {
+    watchParent();
+    const { file } = order;
+    let tooLong = 0;
+    const write = async (handle: FileHandle): Promise<void> => {
+        tooLong = await writeRows(handle, order, send, signal);
+    };
+    await explained(dirname(file), () => replaceFile(file, write, usualMode));
+    return tooLong === 0
+        ? []
+        : [`Cells of a sheet hold ${longestText} characters; ${tooLong} longer values are cut there. CSV and JSON have them whole.`];
+});

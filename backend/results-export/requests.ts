@@ -18,16 +18,13 @@ export interface Exported {
 }
 
 export interface ResultsExportRequests {
-    /** A path in the user's folder for downloads that no file has yet. */
-    suggestFile: (name: string, extension: string) => string;
     /**
-     * Writes all rows of a result, or of its arrangement, into a file, which appears when it is whole. It takes the place of
+     * Writes all rows of a result, or of its arrangement, into a file ("~" is the user's folder), which appears when it is whole. It takes the place of
      * another one only with `replace`: otherwise it fails with the kind "exists".
      */
     write: (result: string, file: string, as: ExportForm, replace: boolean) => Lasting<{ rows: number; of: number }, Exported>;
 }
 
 export const RESULTS_EXPORT_CHANNELS = {
-    suggestFile: "results-export:suggest-file",
     write: "results-export:write",
 } as const satisfies Channels<ResultsExportRequests>;

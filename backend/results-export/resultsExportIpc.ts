@@ -1,50 +1,26 @@
 import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { isAbsolute, join, resolve } from "node:path";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { Handlers } from "../../desktop/requests.ts";
+import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { RESULTS_EXPORT_CHANNELS, type ResultsExportRequests } from "./requests.ts";
 
-/** The user's own way to write a path: "~" is their folder, and what begins nowhere begins there. */
-const pathOf = (typed: string): string => {
-    const path = typed.trim().replace(/^~(?=$|[/\\])/, homedir());
-    return isAbsolute(path) ? resolve(path) : resolve(homedir(), path);
-};
-
-function suggestFile(name: string, extension: string): string {
-    const downloads = join(homedir(), "Downloads");
-    const folder = existsSync(downloads) ? downloads : homedir();
-    const plain =
-        name
-            .replaceAll(/[<>:"/\\|?*\p{Cc}]+/gu, " ")
-            .trim()
-            .slice(0, 100) || "Result";
-    for (let count = 1; ; count++) {
-        const path = join(folder, `${plain}${count > 1 ? ` ${count}` : ""}.${extension}`);
-        if (!existsSync(path)) {
-            return path;
-        }
-    }
-}
-
 export function createResultsExport(processes: Processes, results: ResultStore): Handlers<ResultsExportRequests> {
     return {
-        suggestFile,
         write: {
             async lasting({ signal, send }, id, typed, as, replace) {
                 const { path, arrangement, columns, engine, rows, state } = results.get(id);
                 if (state === "arriving") {
                     throw new Error(`Rows are still arriving, ${rows} until now. Export them when all are here.`);
                 }
-                const file = pathOf(typed);
+                const file = wholePath(typed);
                 if (!replace && existsSync(file)) {
                     throw Object.assign(new Error(`There is a file ${file} already.`), { kind: "exists" });
                 }
                 const order = { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as };
-                const { notes } = await doJob(processes, "export", order, signal, (written) => void send({ rows: written, of: rows }));
+                const notes = await doJob(processes, "export", order, signal, (written) => void send({ rows: written, of: rows }));
                 const missing = state === "cut off" ? ["The query was stopped: the file has the rows that had arrived."] : [];
                 return { file, rows, notes: [...missing, ...notes] };
             },

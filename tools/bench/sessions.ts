@@ -10,9 +10,10 @@ const rowsOf = (count: number): string =>
     `select i, 'name' || i, i * 1.5, now(), null, i::bigint, 'x', 'y', i % 1000, 'z' from generate_series(1, ${count}) i`;
 const million = 1_000_000;
 
+const children = (id: string): string[] => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").trim().split(" ");
+
 /** What the largest of this process' own processes doesn't share with others, in MB; undefined where the system doesn't tell. */
 function largestProcess(): number | undefined {
-    const children = (id: string): string[] => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").trim().split(" ");
     try {
         const sizes = children(String(process.pid))
             .filter((id) => readFileSync(`/proc/${id}/cmdline`, "utf8").includes("process.js"))
