@@ -1,39 +1,50 @@
-import { onTabClosed, readTabText, tabTextSaved, writeTabText } from "../stores/workspaceStore.ts";
-import { scriptLanguages, type LanguageId, type ScriptLanguage } from "./languages.ts";
+import { isNewTab, onTabClosed, readTabText, tabTextSaved, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import type { LanguageId } from "./languages.ts";
 import { monaco, type Model } from "./monaco.ts";
+import { historySaved, openWithHistory, openWithoutHistory } from "./scriptHistories.ts";
+import { startLanguage } from "./startLanguage.ts";
 
-/** So that a double click takes a variable with its at sign and a temporary table with its number sign. */
-const nameInSql = /[\p{L}\p{N}_@#$]+/u;
-
-const languages = new Map<LanguageId, Promise<void>>();
 const models = new Map<string, Model | Promise<Model>>();
+/** Of the tabs that were shown last. More than the window keeps built, so that each of those has its text. */
+const mostOpen = 8;
 const modelListeners = new Set<(tabId: string, model: Model) => void>();
 
-async function start(id: LanguageId): Promise<void> {
-    const { definition, start }: ScriptLanguage = scriptLanguages[id];
-    monaco.languages.register({ id });
-    void start?.(id);
-    const { conf, language } = await definition();
-    monaco.languages.setLanguageConfiguration(id, { ...conf, wordPattern: nameInSql });
-    // Without its postfix a token takes the colour that the theme gives to every language.
-    monaco.languages.setMonarchTokensProvider(id, { ...language, tokenPostfix: "" });
-}
-
-/** The editor knows the language at once; its colours are there when the promise settles. */
-function startLanguage(id: LanguageId): Promise<void> {
-    const started = languages.get(id) ?? start(id);
-    languages.set(id, started);
-    started.catch(() => languages.delete(id));
-    return started;
-}
-
-function makeModel(tabId: string, languageId: LanguageId, text: string): Model {
-    const model = monaco.editor.createModel(text, languageId);
+function follow(tabId: string, languageId: LanguageId, model: Model): Model {
+    monaco.editor.setModelLanguage(model, languageId);
     model.updateOptions({ bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } });
     model.onDidChangeContent(() => writeTabText(tabId, () => model.getValue()));
     models.set(tabId, model);
     modelListeners.forEach((listener) => listener(tabId, model));
     return model;
+}
+
+async function openModel(tabId: string, languageId: LanguageId): Promise<Model> {
+    try {
+        const [text] = await Promise.all([readTabText(tabId), startLanguage(languageId)]);
+        return follow(tabId, languageId, await openWithHistory(tabId, text));
+    } catch (error) {
+        models.delete(tabId);
+        throw error;
+    }
+}
+
+/** The text of a tab and its undo steps. A new tab's is there at once and takes the very next key. */
+export function scriptModel(tabId: string, languageId: LanguageId): Model | Promise<Model> {
+    const found = models.get(tabId);
+    if (found) {
+        // The latest last.
+        models.delete(tabId);
+        models.set(tabId, found);
+        return found;
+    }
+    [...models.keys()].slice(0, 1 - mostOpen).forEach((old) => void close(old));
+    if (isNewTab(tabId)) {
+        void startLanguage(languageId);
+        return follow(tabId, languageId, openWithoutHistory(tabId, ""));
+    }
+    const opening = openModel(tabId, languageId);
+    models.set(tabId, opening);
+    return opening;
 }
 
 /** Hears when a tab's text comes into the editor. */
@@ -47,39 +58,22 @@ export function openModelOf(tabId: string): Model | undefined {
     return model instanceof Promise ? undefined : model;
 }
 
-async function openModel(tabId: string, languageId: LanguageId, text: Promise<string>, colours: Promise<void>): Promise<Model> {
-    try {
-        await colours;
-        return makeModel(tabId, languageId, await text);
-    } catch (error) {
-        models.delete(tabId);
-        throw error;
-    }
-}
-
-/** The text of a tab and its undo steps; it lives as long as the tab is open. A new tab's is there at once and takes the very next key. */
-export function scriptModel(tabId: string, languageId: LanguageId): Model | Promise<Model> {
-    const found = models.get(tabId);
-    if (found) {
-        return found;
-    }
-    const text = readTabText(tabId);
-    const colours = startLanguage(languageId);
-    if (typeof text === "string") {
-        return makeModel(tabId, languageId, text);
-    }
-    const opening = openModel(tabId, languageId, text, colours);
-    models.set(tabId, opening);
-    return opening;
-}
-
 export function setScriptLanguage(model: Model, languageId: LanguageId): void {
     void startLanguage(languageId);
     monaco.editor.setModelLanguage(model, languageId);
 }
 
-onTabClosed(({ id }) => {
-    const model = models.get(id);
-    models.delete(id);
-    void Promise.all([model, tabTextSaved(id)]).then(([model]) => model?.dispose());
-});
+const isNeeded = (tabId: string): boolean =>
+    useWorkspaceStore.getState().getTab(tabId) !== undefined && [...models.keys()].slice(-mostOpen).includes(tabId);
+
+/** Takes a text down as soon as all of it is saved, unless it is needed again until then. */
+async function close(tabId: string): Promise<void> {
+    const model = await models.get(tabId);
+    await tabTextSaved(tabId);
+    if (model && (await historySaved(tabId)) && !isNeeded(tabId) && models.get(tabId) === model) {
+        models.delete(tabId);
+        model.dispose();
+    }
+}
+
+onTabClosed(({ id }) => void close(id));

@@ -85,6 +85,9 @@ function workspaceChanged(): void {
 
 const newTabs = new Set<string>();
 
+/** Whether nothing was ever written into the tab. */
+export const isNewTab = (id: string): boolean => newTabs.has(id);
+
 /** The text that belongs to a tab; at once for a new one, so that it takes the very next key, and while the newest is still being saved. */
 export function readTabText(id: string): string | Promise<string> {
     return newTabs.has(id) ? "" : (tabTexts.newest(id) ?? readSavedText(id));
@@ -180,7 +183,11 @@ async function forgetClosed(ids: string[]): Promise<void> {
     }
 }
 
-/** Closes a tab without a question. It can be reopened with its text; only one without a text is forgotten. */
+/** A text that was deleted before the tab was closed can be brought back, too. */
+const isWorthless = async (id: string): Promise<boolean> =>
+    newTabs.has(id) || ((await readTabText(id)) === "" && (await requests.readHistory(id)).length === 0);
+
+/** Closes a tab without a question. It can be reopened with its text; only one that never had a text is forgotten. */
 export async function closeTab(id: string): Promise<void> {
     const tab = getState().getTab(id);
     if (!tab) {
@@ -192,7 +199,7 @@ export async function closeTab(id: string): Promise<void> {
         const next = rest[place] ?? rest.at(-1);
         return { tabs: rest, closed: [...closed, { ...tab, place }], activeId: activeId === id ? (next?.id ?? null) : activeId };
     });
-    const isEmpty = (await readTabText(id)) === "";
+    const isEmpty = await isWorthless(id);
     newTabs.delete(id);
     sentTexts.delete(id);
     closeListeners.forEach((listener) => listener(tab));

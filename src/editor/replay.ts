@@ -1,0 +1,43 @@
+import type { Moment, Step, TextHistory } from "./historyLog.ts";
+import { monaco, type Model } from "./monaco.ts";
+
+const { Range, Selection } = monaco;
+
+type Edit = monaco.editor.IIdentifiedSingleEditOperation & { range: monaco.Range };
+
+const editsOf = (model: Model, moment: Moment): Edit[] =>
+    moment.map(({ at, removed, text }) => ({
+        range: Range.fromPositions(model.getPositionAt(at), model.getPositionAt(at + removed)),
+        text,
+    }));
+
+/** What undo selects: the text that was replaced, or the place where something was typed or deleted. */
+const selectionBefore = ({ range, text }: Edit): monaco.Selection =>
+    text === "" ? Selection.fromPositions(range.getEndPosition()) : Selection.fromRange(range, monaco.SelectionDirection.LTR);
+
+const endOf = ({ range }: { range: monaco.Range }): monaco.Selection => Selection.fromPositions(range.getEndPosition());
+
+/** Makes an edit that one undo takes back, together with those since the last `pushStackElement`. */
+export function edit(model: Model, moment: Moment): void {
+    const edits = editsOf(model, moment);
+    model.pushEditOperations(edits.map(selectionBefore), edits, (inverse) => inverse.map(endOf));
+}
+
+function repeat(model: Model, steps: Step[]): void {
+    for (const step of steps) {
+        model.pushStackElement();
+        step.forEach((moment) => edit(model, moment));
+    }
+    model.pushStackElement();
+}
+
+/** Does again what a history tells, so that undo and redo find it. `text` is what the model has until then. */
+export function replay(model: Model, { done, undone }: Pick<TextHistory, "done" | "undone">): void {
+    repeat(model, [...done, ...undone.toReversed()]);
+    undone.forEach(() => void model.undo());
+}
+
+/** Does again what lies too far back for undo. */
+export function repeatForGood(model: Model, steps: Step[]): void {
+    steps.forEach((step) => step.forEach((moment) => model.applyEdits(editsOf(model, moment))));
+}

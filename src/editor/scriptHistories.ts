@@ -1,0 +1,195 @@
+import { LONGEST_HISTORY, WORKSPACE_CHANNELS, type WorkspaceRequests } from "../../backend/workspace/requests.ts";
+import { backend } from "../backend/index.ts";
+import { changeBetween } from "../stores/textChange.ts";
+import { entriesOf, readHistory, writeEntries, type Entry, type Step, type TextHistory } from "./historyLog.ts";
+import { monaco, type Model } from "./monaco.ts";
+import { edit, repeatForGood, replay } from "./replay.ts";
+
+/** Undo goes back this far once a text was taken down; to bring back more would be felt. */
+const mostSteps = 1000;
+/** In UTF-16 units, of all that those steps put in. */
+const mostText = 4 << 20;
+/** In bytes, besides the text; a longer log is written anew when its text opens. */
+const longLog = 1 << 20;
+/** In milliseconds. */
+const pauseBeforeWriting = 300;
+const pauseBeforeRetry = 3000;
+
+interface Recording {
+    model: Model;
+    /** In bytes, of what the back end has. */
+    length: number;
+    waiting: Entry[];
+    timer?: ReturnType<typeof setTimeout>;
+    writing?: Promise<void>;
+}
+
+const requests = backend.client<WorkspaceRequests>(WORKSPACE_CHANNELS);
+const recordings = new Map<string, Recording>();
+
+const pause = (ms: number): Promise<void> =>
+    new Promise((resolve) => {
+        setTimeout(resolve, ms);
+    });
+
+/** What the back end has may not be what was written to it: then the history begins anew. */
+async function tryAgain(tabId: string, recording: Recording, entries: Entry[]): Promise<void> {
+    await pause(pauseBeforeRetry);
+    const there = await requests.readHistory(tabId).catch(() => undefined);
+    if (there && there.length !== recording.length) {
+        recording.length = 0;
+        recording.waiting = [{ text: recording.model.getValue() }];
+    } else {
+        recording.waiting.unshift(...entries);
+    }
+}
+
+async function write(tabId: string, recording: Recording): Promise<void> {
+    while (recording.waiting.length > 0 && !recording.model.isDisposed()) {
+        const entries = recording.waiting.splice(0);
+        const bytes = writeEntries(entries);
+        if (recording.length + bytes.length > LONGEST_HISTORY) {
+            recordings.delete(tabId);
+            return;
+        }
+        try {
+            await requests.writeHistory(tabId, bytes, recording.length);
+            recording.length += bytes.length;
+        } catch {
+            await tryAgain(tabId, recording, entries);
+        }
+    }
+}
+
+function flush(tabId: string): Promise<void> {
+    const recording = recordings.get(tabId);
+    if (!recording) {
+        return Promise.resolve();
+    }
+    clearTimeout(recording.timer);
+    recording.timer = undefined;
+    recording.writing ??= write(tabId, recording).finally(() => {
+        recording.writing = undefined;
+    });
+    return recording.writing;
+}
+
+addEventListener("pagehide", () => [...recordings.keys()].forEach(flush));
+
+/** Writes down what happens to a text from now on: behind what the back end has, and behind the entries that still wait. */
+function record(tabId: string, model: Model, length: number, entries: Entry[]): void {
+    const recording: Recording = { model, length, waiting: [] };
+    recordings.set(tabId, recording);
+    const note = (...entries: Entry[]): void => {
+        recording.waiting.push(...entries);
+        recording.timer ??= setTimeout(() => void flush(tabId), pauseBeforeWriting);
+    };
+
+    // The editor tells nobody where a step ends, but here it says so itself.
+    let opensStep = true;
+    const endStep = model.pushStackElement.bind(model);
+    model.pushStackElement = () => {
+        endStep();
+        opensStep = true;
+    };
+    const goOnWithStep = model.popStackElement.bind(model);
+    model.popStackElement = () => {
+        goOnWithStep();
+        opensStep = false;
+    };
+
+    // A text that is only read needs no history.
+    const beginnings = length === 0 ? entries : [];
+    if (beginnings.length === 0 && entries.length > 0) {
+        note(...entries);
+    }
+    model.onDidChangeContent(({ changes, isUndoing, isRedoing, isFlush, isEolChange }) => {
+        if (isFlush || isEolChange) {
+            note({ text: model.getValue() });
+        } else if (isUndoing || isRedoing) {
+            note(...beginnings.splice(0), isUndoing ? "undo" : "redo");
+            opensStep = true;
+        } else {
+            const moment = changes.map(({ rangeOffset: at, rangeLength: removed, text }) => ({ at, removed, text }));
+            note(...beginnings.splice(0), { moment, opensStep });
+            opensStep = false;
+        }
+    });
+    model.onWillDispose(() => {
+        if (recordings.get(tabId) === recording) {
+            recordings.delete(tabId);
+        }
+    });
+}
+
+/** How many of the latest steps are worth bringing back. */
+function stepsToKeep(done: Step[]): number {
+    let text = 0;
+    const tooFar = done.findLastIndex((step, at) => {
+        text += step.flat().reduce((sum, change) => sum + change.text.length, 0);
+        return done.length - at > mostSteps || text > mostText;
+    });
+    return done.length - 1 - tooFar;
+}
+
+interface Restored {
+    model: Model;
+    /** Of what the back end has; 0 when all is to be written anew. */
+    length: number;
+    entries: Entry[];
+}
+
+function restore(history: TextHistory, text: string): Restored {
+    const model = monaco.editor.createModel(history.text, "plaintext");
+    try {
+        const kept = stepsToKeep(history.done);
+        const done = history.done.slice(history.done.length - kept);
+        repeatForGood(model, history.done.slice(0, history.done.length - kept));
+        const isShort = done.length === history.done.length && history.length < longLog + 2 * text.length;
+        const entries = isShort ? [] : entriesOf({ text: model.getValue(), done, undone: history.undone });
+        replay(model, { done, undone: history.undone });
+        const now = model.getValue();
+        if (now !== text) {
+            // The last moments before a crash are missing, or the text was changed elsewhere.
+            const { from, to, text: instead } = changeBetween(now, text);
+            const moment = [{ at: from, removed: to - from, text: instead }];
+            edit(model, moment);
+            model.pushStackElement();
+            entries.push({ moment, opensStep: true });
+        }
+        if (model.getValue() !== text) {
+            throw new Error("The history leads to another text.");
+        }
+        return { model, length: isShort ? history.length : 0, entries };
+    } catch (error) {
+        model.dispose();
+        throw error;
+    }
+}
+
+export function openWithoutHistory(tabId: string, text: string): Model {
+    const model = monaco.editor.createModel(text, "plaintext");
+    record(tabId, model, 0, [{ text }]);
+    return model;
+}
+
+/** Makes the model of a text with all that undo and redo knew of it. */
+export async function openWithHistory(tabId: string, text: string): Promise<Model> {
+    const history = readHistory(await requests.readHistory(tabId).catch(() => new Uint8Array()));
+    if (!history) {
+        return openWithoutHistory(tabId, text);
+    }
+    try {
+        const { model, length, entries } = restore(history, text);
+        record(tabId, model, length, entries);
+        return model;
+    } catch {
+        return openWithoutHistory(tabId, text);
+    }
+}
+
+/** Settles when undo outlives the model, and tells whether it does: a very long history would take too much room. */
+export async function historySaved(tabId: string): Promise<boolean> {
+    await flush(tabId);
+    return recordings.has(tabId);
+}
