@@ -64,7 +64,7 @@ async function windowOf(): Promise<Page> {
 test("the window opens, comes back from a crash with its text, and takes the back end with it", async () => {
     const app = start();
     const page = await windowOf();
-    await page.locator(".script-editor").click();
+    await page.locator(".code-editor").click();
     await page.keyboard.type("SELECT 1");
 
     const second = await start().ended;

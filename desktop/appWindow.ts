@@ -104,6 +104,8 @@ function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Er
 
 /** Leads the empty page on to ours, which takes its place: there is nothing to go back to. */
 async function lead(devTools: DevTools, targetId: string, address: string): Promise<void> {
+    // Or "Paste" in a menu would have the browser ask.
+    await devTools.call("Browser.grantPermissions", { origin: new URL(address).origin, permissions: ["clipboardReadWrite"] });
     const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
     await devTools.call("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` }, sessionId);
     await devTools.call("Target.detachFromTarget", { sessionId });

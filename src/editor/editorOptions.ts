@@ -5,8 +5,8 @@ export const editorOptions = {
     automaticLayout: true,
     fixedOverflowWidgets: true,
     fontFamily: 'ui-monospace, "Cascadia Code", "SF Mono", Menlo, Consolas, "DejaVu Sans Mono", "Liberation Mono", monospace',
-    fontSize: 13,
-    lineHeight: 20,
+    contextmenu: false,
+    autoIndent: "full",
     padding: { top: 8, bottom: 8 },
     lineNumbersMinChars: 3,
     // The signs that fold take 16 more.

@@ -1,3 +1,4 @@
+import { changeCodeSize, useAppStore, type AppState } from "../stores/appStore.ts";
 import { editorOptions } from "./editorOptions.ts";
 import { followTheme } from "./editorTheme.ts";
 import { monaco, type CodeEditor } from "./monaco.ts";
@@ -13,11 +14,34 @@ monaco.editor.addKeybindingRule({
     when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
 });
 
+const codeLook = ({ codeSize, isCodeWrapped }: AppState): monaco.editor.IEditorOptions => ({
+    fontSize: codeSize,
+    lineHeight: Math.round((codeSize * 20) / 13),
+    wordWrap: isCodeWrapped ? "on" : "off",
+});
+
 function makeEditor(): CodeEditor {
     const place = document.createElement("div");
     // The second class gives the editor's colours to what stands beside it.
     place.className = "code-editor monaco-component";
-    return monaco.editor.create(place, { ...editorOptions, model: null });
+    // Before the editor, which would scroll.
+    place.addEventListener("wheel", changeSizeByWheel, { capture: true, passive: false });
+    const editor = monaco.editor.create(place, { ...editorOptions, ...codeLook(useAppStore.getState()), model: null });
+    const following = useAppStore.subscribe((state, before) => {
+        if (state.codeSize !== before.codeSize || state.isCodeWrapped !== before.isCodeWrapped) {
+            editor.updateOptions(codeLook(state));
+        }
+    });
+    editor.onDidDispose(following);
+    return editor;
+}
+
+function changeSizeByWheel(event: WheelEvent): void {
+    if (event.ctrlKey) {
+        event.preventDefault();
+        event.stopPropagation();
+        changeCodeSize(event.deltaY < 0 ? 1 : -1);
+    }
 }
 
 /** Puts an editor without a text into the element. Whoever borrows it gives it back. */

@@ -29,7 +29,7 @@ function sql(engine: EngineId): ScriptLanguage {
         name: languageName,
         async definition() {
             const [{ definitionOf }, grammar] = await Promise.all([import("./sql/definition.ts"), grammars[engine]()]);
-            return definitionOf(grammar);
+            return definitionOf(grammar, engine);
         },
         async start(languageId) {
             const { showStructure } = await import("./sql/structure.ts");

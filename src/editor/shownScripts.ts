@@ -1,3 +1,5 @@
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { offerMenu } from "./editorMenu.ts";
 import { borrowEditor, giveBackEditor } from "./editorPool.ts";
 import { monaco, type CodeEditor, type Model } from "./monaco.ts";
 
@@ -31,19 +33,21 @@ export function onScriptView(listener: (tabId: string) => void): () => void {
     return () => listeners.delete(listener);
 }
 
-/** Shows a tab's script in the given element until the returned function is called. */
-export function showScript(host: HTMLElement, tabId: string, model: Model): () => void {
+/** Shows a tab's script in the given element until the returned function is called. `menu` stands behind cut, copy and paste. */
+export function showScript(host: HTMLElement, tabId: string, model: Model, menu: () => MenuEntries): () => void {
     const editor = borrowEditor(host, { ariaLabel: "Script" });
     editor.setModel(model);
     editor.restoreViewState(views.get(tabId) ?? null);
     editor.layout();
     editor.focus();
     editors.set(tabId, editor);
+    const offering = offerMenu(editor, menu);
     const moving = editor.onDidChangeCursorSelection(() => tell(tabId));
     tell(tabId);
     return () => {
         keepView(tabId, editor);
         moving.dispose();
+        offering.dispose();
         editors.delete(tabId);
         tell(tabId);
         giveBackEditor(editor);

@@ -14,12 +14,19 @@ export interface AppState {
     /** The sizes of regions (in pixels) that the user chose, by the names of their splits. */
     splitSizes: Readonly<Record<string, number>>;
     isSideShown: boolean;
+    /** Of the type in scripts and other code, in pixels. */
+    codeSize: number;
+    /** Whether lines of code that are longer than their place go on below. */
+    isCodeWrapped: boolean;
     setThemeMode: (mode: ThemeMode) => void;
     setThemePreset: (preset: ThemePresetId) => void;
     setOwnColour: (colour: string) => void;
 }
 
 const isColour = (value: unknown): value is string => typeof value === "string" && /^#[\da-f]{6}$/i.test(value);
+
+const usualCodeSize = 13;
+const withinCodeSizes = (size: number): number => Math.max(8, Math.min(size, 40));
 
 export const useAppStore = create<AppState>()(
     persist(
@@ -32,6 +39,8 @@ export const useAppStore = create<AppState>()(
                 ownColour: "#b02a6b",
                 splitSizes: {},
                 isSideShown: true,
+                codeSize: usualCodeSize,
+                isCodeWrapped: false,
                 setThemeMode(themeMode) {
                     const isDarkMode = isDark(themeMode);
                     applyDarkMode(isDarkMode);
@@ -44,22 +53,29 @@ export const useAppStore = create<AppState>()(
         {
             name: APP_STORE_KEY,
             storage: createJSONStorage(() => localStorage),
-            partialize: ({ themeMode, themePreset, ownColour, splitSizes, isSideShown }) => ({
+            partialize: ({ themeMode, themePreset, ownColour, splitSizes, isSideShown, codeSize, isCodeWrapped }) => ({
                 themeMode,
                 themePreset,
                 ownColour,
                 splitSizes,
                 isSideShown,
+                codeSize,
+                isCodeWrapped,
             }),
             // The theme mode has been read already, the way the start page reads it.
             merge(stored, current) {
-                const { themePreset, ownColour, splitSizes, isSideShown } = (stored ?? {}) as Record<string, unknown>;
+                const { themePreset, ownColour, splitSizes, isSideShown, codeSize, isCodeWrapped } = (stored ?? {}) as Record<
+                    string,
+                    unknown
+                >;
                 return {
                     ...current,
                     themePreset: normalizeThemePresetId(themePreset),
                     ownColour: isColour(ownColour) ? ownColour : current.ownColour,
                     splitSizes: Object.fromEntries(Object.entries(splitSizes ?? {}).filter(([, size]) => Number.isFinite(size))),
                     isSideShown: isSideShown !== false,
+                    codeSize: withinCodeSizes(Number(codeSize) || usualCodeSize),
+                    isCodeWrapped: isCodeWrapped === true,
                 };
             },
         },
@@ -72,6 +88,15 @@ export function setSplitSize(name: string, size: number): void {
 
 export function toggleSide(): void {
     useAppStore.setState(({ isSideShown }) => ({ isSideShown: !isSideShown }));
+}
+
+/** Makes the type of code larger by so many pixels; without a number it becomes as it was at first. */
+export function changeCodeSize(by?: number): void {
+    useAppStore.setState(({ codeSize }) => ({ codeSize: by === undefined ? usualCodeSize : withinCodeSizes(codeSize + by) }));
+}
+
+export function toggleCodeWrap(): void {
+    useAppStore.setState(({ isCodeWrapped }) => ({ isCodeWrapped: !isCodeWrapped }));
 }
 
 followSystemDarkMode(

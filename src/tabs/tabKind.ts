@@ -31,6 +31,10 @@ export interface TabCommand<State> {
     label: string;
     /** As people write them; the first is shown. "Ctrl" is the Command key on a Mac. */
     keys?: readonly string[];
+    /** A selector, for keys that mean something else where the focus isn't within it. */
+    keysIn?: string;
+    /** Whether it runs again and again while its keys are held. */
+    repeats?: boolean;
     /** True unless given. A button of a command that doesn't apply is disabled. */
     applies?(id: string, state: State): boolean;
     run(id: string, state: State): void;

@@ -3,14 +3,14 @@ import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Guard } from "../pieces/Guard.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
+import { MenuButton, openMenu } from "../pieces/menus.tsx";
 import { EngineSign, Mark } from "../pieces/Signs.tsx";
 import { activateTab, moveTab, titleOf, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
-import { closeWithQuestion, commandNow, hintOf } from "./commands.ts";
+import { commandEntries } from "./commandEntries.ts";
+import { closeWithQuestion, hintOf } from "./commands.ts";
 import { dragTab } from "./dragTab.ts";
-import { shownKeys } from "./keys.ts";
 import { openList } from "./lists.ts";
 import { newTabEntries } from "./newTabs.ts";
 import { ThemeMenu } from "./ThemeMenu.tsx";
@@ -21,18 +21,6 @@ const middleButton = 1;
 const keepFocus = (event: MouseEvent): void => event.preventDefault();
 
 const tabCommands = ["renameTab", "moveTabLeft", "moveTabRight", null, "closeTab", "closeOthers", "reopenTab"] as const;
-
-const tabMenu = (): MenuEntries =>
-    tabCommands.map((id) => {
-        const command = id && commandNow(id);
-        return (
-            command && {
-                label: command.label,
-                keys: command.keys[0] && shownKeys(command.keys[0]),
-                run: command.applies ? command.run : undefined,
-            }
-        );
-    });
 
 /** The second line of a tab: where it works, and how it stands. */
 function Signs({ id, restored }: { id: string; restored: RestoredTab & { kind: TabKind<unknown> } }): ReactNode {
@@ -68,7 +56,7 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
                     }
                 }}
                 onDoubleClick={() => openList("name")}
-                onContextMenu={(event) => openMenu(event, tabMenu())}
+                onContextMenu={(event) => openMenu(event, commandEntries(tabCommands))}
             >
                 <Icon name={restored.kind ? restored.kind.icon : "warning"} />
                 <span className="tab-words">

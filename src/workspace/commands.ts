@@ -21,6 +21,8 @@ export interface Command {
     id: string;
     label: string;
     keys: readonly string[];
+    /** A selector: elsewhere the keys aren't its own. */
+    keysIn?: string;
     applies: boolean;
     /** Whether it runs again and again while its keys are held. */
     repeats?: boolean;
@@ -119,10 +121,12 @@ function commandsOf(tab: Tab): Command[] {
         return [];
     }
     const { kind, state } = restored;
-    return Object.entries(kind.commands ?? {}).map(([id, { label, keys = [], applies, run }]) => ({
+    return Object.entries(kind.commands ?? {}).map(([id, { label, keys = [], keysIn, applies, repeats, run }]) => ({
         id,
         label,
         keys,
+        keysIn,
+        repeats,
         applies: applies?.(tab.id, state) ?? true,
         run: () => run(tab.id, state),
     }));
@@ -164,7 +168,8 @@ function runCommandOf(event: KeyboardEvent): void {
         return;
     }
     const pressed = keysOf(event);
-    const command = commandsNow().find(({ keys }) => keys.includes(pressed));
+    const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
+    const command = commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();
         event.stopPropagation();

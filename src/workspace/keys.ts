@@ -8,8 +8,10 @@ const macSigns: [string, string][] = [
 ];
 
 /** Keys as the user's keyboard names them. They are written with "Ctrl", which is the Command key on a Mac. */
-export const shownKeys = (keys: string): string =>
-    onMac ? macSigns.reduce((shown, [written, sign]) => shown.replaceAll(written, sign), keys) : keys;
+export function shownKeys(keys: string): string {
+    const shown = keys.replaceAll("Arrow", "");
+    return onMac ? macSigns.reduce((before, [written, sign]) => before.replaceAll(written, sign), shown) : shown;
+}
 
 type Pressed = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
 

@@ -6,6 +6,7 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 const window = windowForEachTest();
 const { scriptText } = window;
 const tabs = (): Promise<string[]> => window.page.locator(".tab-words > span").allTextContents();
+const textFiles = (): string[] => readdirSync(join(window.userData, "workspace/texts")).filter((name) => name.endsWith(".txt"));
 const activeTab = (): Promise<string | null> => window.page.locator('.tab[data-active="true"] .tab-words > span').textContent();
 
 test("a first start takes the very first key", async () => {
@@ -104,9 +105,9 @@ test("a window that closes right behind the last key keeps it, in a large script
     await window.chooseLanguage("SQLite");
     await window.page.keyboard.type("x");
     const texts = join(window.userData, "workspace/texts");
-    await expect.poll(() => readdirSync(texts)).toEqual([expect.stringMatching(/\.txt$/)]);
+    await expect.poll(textFiles).toHaveLength(1);
     await window.page.close();
-    writeFileSync(join(texts, readdirSync(texts)[0]!), "SELECT 1;\n".repeat(300_000));
+    writeFileSync(join(texts, textFiles()[0]!), "SELECT 1;\n".repeat(300_000));
     await window.open();
     await window.page.keyboard.type("last");
     await window.page.close();
@@ -116,7 +117,7 @@ test("a window that closes right behind the last key keeps it, in a large script
 
 test("a workspace that can't be read loses no text", async () => {
     await window.page.keyboard.type("kept");
-    await expect.poll(() => readdirSync(join(window.userData, "workspace/texts"))).toHaveLength(1);
+    await expect.poll(textFiles).toHaveLength(1);
     await window.page.close();
     await window.app.end();
     writeFileSync(join(window.userData, "workspace/workspace.json"), '{"tabs":[{');

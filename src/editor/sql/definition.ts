@@ -1,4 +1,5 @@
 import type { languages } from "monaco-editor/editor";
+import type { EngineId } from "../../../language/engines.ts";
 import type { Grammar } from "../../../language/incremental/grammars/grammar.ts";
 
 const escaped = (characters: string): string => characters.replace(/[\\\]^-]/g, "\\$&");
@@ -18,17 +19,25 @@ const qQuotes = [
     ["(.)", "$1"],
 ];
 
+/** What a line ends with when the next ones belong to it. In T-SQL no more: behind its ELSE stands one statement, or BEGIN. */
+const openersInTsql = "BEGIN(?:\\s+(?:TRY|CATCH))?|CASE";
+const openersElsewhere = "BEGIN|CASE|THEN|ELSE|LOOP|REPEAT|DO";
+
 /**
  * Colours that are there with the key press, from the words of the dialect's grammar. Where they guess wrong, as about
  * the texts between dollar signs, the syntax tree puts it right a moment later.
  */
-export function definitionOf({ lexer, words, rules }: Grammar): {
+export function definitionOf(
+    { lexer, words, rules }: Grammar,
+    engine: EngineId,
+): {
     conf: languages.LanguageConfiguration;
     language: languages.IMonarchLanguage;
 } {
     const { function: functions, ...keywords } = words;
     const letters = `\\p{L}_${escaped(lexer.nameStarts)}`;
     const word = `[${letters}][${letters}\\d$${escaped(lexer.nameParts)}]*`;
+    const openers = engine === "mssql" ? openersInTsql : openersElsewhere;
     const quotes = `'${lexer.stringQuotes}`;
     const namesInQuotes = [...lexer.nameQuotes].map((quote) => (quote === "[" ? "\\[[^\\]]*\\]" : `${quote}[^${quote}]*${quote}`));
 
@@ -39,6 +48,10 @@ export function definitionOf({ lexer, words, rules }: Grammar): {
                 ["(", ")"],
                 ["[", "]"],
             ],
+            indentationRules: {
+                increaseIndentPattern: new RegExp(`^(?!\\s*--).*\\b(?:${openers})\\s*(?:--.*)?$`, "i"),
+                decreaseIndentPattern: /^\s*(?:END|ELSIF|ELSEIF|UNTIL)\b/i,
+            },
             autoClosingPairs: ["()", "[]", "''", '""', ...(lexer.nameQuotes.includes("`") ? ["``"] : [])].map(([open, close]) => ({
                 open: open!,
                 close: close!,

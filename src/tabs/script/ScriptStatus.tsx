@@ -1,7 +1,8 @@
 import { useSyncExternalStore, type ReactNode } from "react";
 import { checkResult, onChecked, type CheckResult } from "../../editor/checks.ts";
+import { setLanguage } from "../../editor/editing.ts";
 import { scriptLanguages, type LanguageId } from "../../editor/languages.ts";
-import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
+import { openModelOf } from "../../editor/scriptModels.ts";
 import { editorOf, onScriptView } from "../../editor/shownScripts.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
@@ -67,22 +68,13 @@ function Problems({ id }: { id: string }): ReactNode {
     );
 }
 
-export function ScriptStatus({ id, state, setState }: TabProps<ScriptState>): ReactNode {
+export function ScriptStatus({ id, state }: TabProps<ScriptState>): ReactNode {
     const position = useSyncExternalStore(onScriptView, () => positionIn(id));
-    const choose = (language: LanguageId): void => {
-        const model = openModelOf(id);
-        if (model) {
-            setScriptLanguage(model, language);
-        }
-        setState({ ...state, language });
-        // Or the next letters would go nowhere.
-        editorOf(id)?.focus();
-    };
     const languages = (): MenuEntries =>
         Object.entries(scriptLanguages).map(([language, { name }]) => ({
             label: name,
             isChosen: language === state.language,
-            run: () => choose(language as LanguageId),
+            run: () => setLanguage(id, language as LanguageId),
         }));
     return (
         <footer className="script-status">

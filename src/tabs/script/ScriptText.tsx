@@ -1,14 +1,22 @@
 import { use, useLayoutEffect, useRef, type ReactNode } from "react";
+import * as editing from "../../editor/editing.ts";
 import type { Model } from "../../editor/monaco.ts";
 import { scriptModel } from "../../editor/scriptModels.ts";
 import { showScript } from "../../editor/shownScripts.ts";
 import "../../editor/statementMarks.ts";
+import type { MenuEntries } from "../../pieces/menus.tsx";
+import { commandEntries } from "../../workspace/commandEntries.ts";
 import type { TabProps } from "../tabKind.ts";
+import { offerEditing, scriptMenu } from "./scriptCommands.ts";
 import type { ScriptState } from "./scriptTab.tsx";
+
+offerEditing(editing);
+
+const menu = (): MenuEntries => commandEntries(scriptMenu);
 
 function LoadedText({ id, model }: { id: string; model: Model }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
-    useLayoutEffect(() => showScript(host.current!, id, model), [id, model]);
+    useLayoutEffect(() => showScript(host.current!, id, model, menu), [id, model]);
     return <div className="script-host" data-region="content" data-focus ref={host} />;
 }
 

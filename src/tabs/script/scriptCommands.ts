@@ -1,13 +1,72 @@
+import { scriptLanguages, type LanguageId } from "../../editor/languages.ts";
+import { changeCodeSize, toggleCodeWrap } from "../../stores/appStore.ts";
 import type { TabCommand } from "../tabKind.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-async function goToError(id: string, step: 1 | -1): Promise<void> {
-    const editor = await import("../../editor/goToError.ts");
-    editor.goToError(id, step);
+type ScriptCommand = TabCommand<ScriptState>;
+
+type Editing = typeof import("../../editor/editing.ts");
+
+/** The editor's code comes with the first script. A command runs at once, for the next key may be meant for what it opens. */
+let editing: Editing | undefined;
+
+export function offerEditing(loaded: Editing): void {
+    editing = loaded;
 }
 
-/** What can be done with the script in front. The editor's code comes with the first script. */
-export const scriptCommands: Record<string, TabCommand<ScriptState>> = {
-    nextError: { label: "Go to the next error", keys: ["F8"], run: (id) => void goToError(id, 1) },
-    previousError: { label: "Go to the error before", keys: ["Shift+F8"], run: (id) => void goToError(id, -1) },
-};
+/** One of the editor's own actions. Their keys are free for others where the focus isn't in a text. */
+const inText = (label: string, action: string, ...keys: string[]): ScriptCommand => ({
+    label,
+    keys,
+    keysIn: ".code-editor",
+    repeats: true,
+    run: (id) => editing?.act(id, action),
+});
+
+const readAs = (language: LanguageId): ScriptCommand => ({
+    label: `Read the script as ${scriptLanguages[language].name}`,
+    applies: (_, state) => state.language !== language,
+    run: (id) => editing?.setLanguage(id, language),
+});
+
+/** What can be done with the script in front. */
+export const scriptCommands = {
+    find: inText("Find in the script", "actions.find", "Ctrl+F"),
+    replace: inText("Replace in the script", "editor.action.startFindReplaceAction", "Ctrl+H"),
+    goToLine: inText("Go to a line", "editor.action.gotoLine", "Ctrl+G"),
+    nextError: { label: "Go to the next error", keys: ["F8"], run: (id) => editing?.goToError(id, 1) },
+    previousError: {
+        label: "Go to the error before",
+        keys: ["Shift+F8"],
+        run: (id) => editing?.goToError(id, -1),
+    },
+    comment: inText("Comment the lines in or out", "editor.action.commentLine", "Ctrl+/"),
+    upperCase: inText("Change to upper case", "editor.action.transformToUppercase", "Ctrl+Shift+U"),
+    lowerCase: inText("Change to lower case", "editor.action.transformToLowercase", "Ctrl+Shift+L"),
+    fold: inText("Fold the statement", "editor.fold", "Ctrl+Shift+["),
+    unfold: inText("Unfold the statement", "editor.unfold", "Ctrl+Shift+]"),
+    foldAll: inText("Fold all statements", "editor.foldAll", "Ctrl+K Ctrl+0"),
+    unfoldAll: inText("Unfold all statements", "editor.unfoldAll", "Ctrl+K Ctrl+J"),
+    moveLinesUp: inText("Move the lines up", "editor.action.moveLinesUpAction", "Alt+ArrowUp"),
+    moveLinesDown: inText("Move the lines down", "editor.action.moveLinesDownAction", "Alt+ArrowDown"),
+    copyLines: inText("Repeat the lines below", "editor.action.copyLinesDownAction", "Shift+Alt+ArrowDown"),
+    deleteLines: inText("Delete the lines", "editor.action.deleteLines", "Ctrl+Shift+K"),
+    joinLines: inText("Join the lines", "editor.action.joinLines"),
+    sortLines: inText("Sort the lines", "editor.action.sortLinesAscending"),
+    selectNext: inText("Select the next equal text, too", "editor.action.addSelectionToNextFindMatch", "Ctrl+D"),
+    selectEqual: inText("Select every equal text", "editor.action.selectHighlights", "Ctrl+F2"),
+    bracket: inText("Go to the other bracket", "editor.action.jumpToBracket", "Ctrl+Shift+\\"),
+    wrap: { label: "Wrap long lines, or don't", keys: ["Alt+Z"], run: toggleCodeWrap },
+    larger: {
+        label: "Larger type in scripts",
+        keys: ["Ctrl++", "Ctrl+=", "Ctrl+Shift++"],
+        keysIn: ".code-editor",
+        run: () => changeCodeSize(1),
+    },
+    smaller: { label: "Smaller type in scripts", keys: ["Ctrl+-"], keysIn: ".code-editor", run: () => changeCodeSize(-1) },
+    usualSize: { label: "Type of the usual size in scripts", keys: ["Ctrl+0"], keysIn: ".code-editor", run: () => changeCodeSize() },
+    ...Object.fromEntries(Object.keys(scriptLanguages).map((id) => [`readAs-${id}`, readAs(id as LanguageId)])),
+} satisfies Record<string, ScriptCommand>;
+
+/** What a right click in the script offers behind cut, copy and paste. */
+export const scriptMenu: (keyof typeof scriptCommands | null)[] = [null, "comment", "upperCase", "lowerCase", null, "find", "replace"];

@@ -1,4 +1,7 @@
+import { setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import type { LanguageId } from "./languages.ts";
 import { monaco } from "./monaco.ts";
+import { openModelOf, setScriptLanguage } from "./scriptModels.ts";
 import { editorOf } from "./shownScripts.ts";
 
 /** Goes to the next error behind the cursor, or with -1 to the one before it, and shows what it says. */
@@ -20,4 +23,21 @@ export function goToError(tabId: string, step: 1 | -1): void {
         editor.revealPositionInCenterIfOutsideViewport(target);
         editor.trigger("errors", "editor.action.showHover", { focus: "noAutoFocus" });
     }
+}
+
+/** Does one of the editor's own actions in the tab's script, and leaves the keys there. */
+export function act(tabId: string, action: string): void {
+    const editor = editorOf(tabId);
+    editor?.focus();
+    void editor?.getAction(action)?.run();
+}
+
+/** Reads the tab's script as one of another language. */
+export function setLanguage(tabId: string, language: LanguageId): void {
+    const model = openModelOf(tabId);
+    if (model) {
+        setScriptLanguage(model, language);
+    }
+    setTabState(tabId, { ...(useWorkspaceStore.getState().getTab(tabId)?.state as object), language });
+    editorOf(tabId)?.focus();
 }
