@@ -53,8 +53,8 @@ export async function connectMysql(target: Target): Promise<{ client: Connection
             : { allowPublicKeyRetrieval: true }),
         connectTimeout: signInLimit,
         charset: "utf8mb4",
-        // The server can't ask for this machine's files, and counts the rows that changed, not those that were found.
-        flags: ["-LOCAL_FILES", "-FOUND_ROWS"],
+        // The server can't ask for this machine's files. It counts the rows that an UPDATE finds, as other engines do.
+        flags: ["-LOCAL_FILES", "FOUND_ROWS"],
         connectAttributes: { program_name: "Pelquin" },
         typeCast: false,
         rowsAsArray: true,

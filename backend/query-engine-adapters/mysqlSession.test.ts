@@ -88,7 +88,7 @@ describe.runIf(server)("a MySQL session", () => {
         expect((await run("select cast('x' as int)")).told).toMatchObject([{ rows: [["0"]] }, { severity: "warning", code: "1292" }]);
         expect((await run("delete from notes where id = 9")).told).toEqual([{ changed: 0 }]);
         expect((await run("update notes set text = 'two' where id < 3")).told).toMatchObject([
-            { changed: 1 },
+            { changed: 2 },
             { text: "Rows matched: 2, Changed: 1, Warnings: 0" },
         ]);
         for (const [text, marked] of [
