@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { rowsWith } from "../../tools/recordRun.ts";
+import { askCatalog, type AskRows } from "../catalogQuery.ts";
+import { mysqlQueries, mysqlTableIndexesSql } from "../mysqlQueries.ts";
+import { openMysqlSession } from "../query-engine-adapters/mysqlSession.ts";
+import type { EngineSession } from "../sessions/engineSession.ts";
+import { readMysqlSchema } from "./mysqlSchemaReader.ts";
+import type { DatabaseSchema } from "./schemaModel.ts";
+
+const server = await databaseServer("mariadb");
+
+const script = `
+create database structures
+use structures
+create sequence free start with 100 increment by -5 minvalue -1000 maxvalue 100 cache 7 cycle
+create table \`Größe\` (id int unsigned auto_increment primary key, e enum('a','it''s') default 'it''s', c varchar(30) character set latin2 unique comment 'it''s here') comment 'two\\nlines'
+create table orders (id bigint not null default nextval(free) primary key, customer int unsigned, amount decimal(12,2) check (amount < 100), made datetime(6) default current_timestamp(6) on update current_timestamp(6), bin varbinary(5) default x'00ff27', double_amount int generated always as (amount * 2) stored, hidden int invisible default 5, txt text, check (id > 0), constraint named check (txt <> 'it''s'), key pre (txt(20), amount desc), foreign key (customer) references \`Größe\` (id) on delete cascade) row_format=compressed
+create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4
+create function tax(amount decimal(10,2), rate int) returns decimal(10,2) deterministic no sql comment 'it''s' return amount * 0.2 + length('a\\'b')
+create procedure p(in a int, inout c varchar(10)) begin set c = 'it''s'; end
+create trigger second before insert on orders for each row set new.amount = 1
+create trigger first before insert on orders for each row precedes second set new.amount = 2
+create event nightly on schedule every 1 day disable do delete from parts
+create view z_first as select id, tax(amount, 1) as tax, 'it''s \`parts\`' as lit from orders
+create view a_second as select * from z_first`;
+
+describe.runIf(server)("the structure of a MySQL database", () => {
+    let session: EngineSession;
+    let ask: AskRows;
+    let schema: DatabaseSchema;
+    const find = (kind: string, name: string) => schema.objects.find((object) => object.kind === kind && object.name === name);
+
+    beforeAll(async () => {
+        const connection = {
+            id: "m",
+            engine: "mysql",
+            name: "m",
+            host: "127.0.0.1",
+            port: server!.port,
+            user: "root",
+            tls: "off",
+        } as const;
+        session = await openMysqlSession({ connection, secrets: {} }, () => {});
+        ask = rowsWith(session);
+        for (const text of script.trim().split("\n")) {
+            await ask({ text });
+        }
+        schema = await readMysqlSchema(ask);
+    });
+    afterAll(() => session.close());
+
+    test("tables with columns, keys and indexes", () => {
+        expect(find("table", "orders")).toMatchObject({
+            options: { row_format: "COMPRESSED" },
+            columns: [
+                { name: "id", type: "bigint(20)", nullable: false, value: { from: "default", expression: "nextval(`free`)" } },
+                { name: "customer", type: "int(10) unsigned", nullable: true, value: { from: "nothing" } },
+                { name: "amount", options: { check: "`amount` < 100" } },
+                {
+                    name: "made",
+                    value: { from: "default", expression: "current_timestamp(6)" },
+                    options: { "on update": "current_timestamp(6)" },
+                },
+                { name: "bin", value: { from: "default", expression: "x'00FF27'" } },
+                { name: "double_amount", value: { from: "expression", expression: "`amount` * 2", stored: true } },
+                { name: "hidden", options: { invisible: "" } },
+                { name: "txt" },
+            ],
+            indexes: [
+                { name: "customer", named: false, role: "index" },
+                {
+                    name: "pre",
+                    named: true,
+                    parts: [
+                        { column: "txt", options: { length: "20" } },
+                        { column: "amount", descending: true },
+                    ],
+                },
+                { role: "primary key" },
+            ],
+            foreignKeys: [
+                { named: false, columns: ["customer"], targetTable: "Größe", targetColumns: ["id"], onDelete: "cascade", onUpdate: "" },
+            ],
+            checks: [
+                { named: false, expression: "`id` > 0" },
+                { name: "named", named: true, expression: "`txt` <> 'it\\'s'" },
+            ],
+        });
+        expect(find("table", "Größe")).toMatchObject({
+            comment: "two\nlines",
+            columns: [
+                { value: { from: "identity" } },
+                { type: "enum('a','it''s')", value: { from: "default", expression: "'it''s'" } },
+                { comment: "it's here", options: { "character set": "latin2" } },
+            ],
+        });
+        expect(find("table", "parts")).toMatchObject({ options: { definition: expect.stringContaining("PARTITION BY HASH") } });
+    });
+
+    test("everything else, with what it needs", () => {
+        expect(find("sequence", "free")).toMatchObject({ options: { definition: expect.stringContaining("increment by -5") } });
+        expect(find("function", "tax")).toMatchObject({
+            comment: "it's",
+            returns: "decimal(10,2)",
+            parameters: [{ name: "amount", type: "decimal(10,2)", mode: "in" }, { name: "rate" }],
+            definition: expect.stringContaining("length('a\\'b')"),
+        });
+        expect(find("procedure", "p")).toMatchObject({ parameters: [{ name: "a" }, { name: "c", mode: "inout" }] });
+        expect(schema.objects.filter(({ kind }) => kind === "trigger").map(({ name }) => name)).toEqual(["first", "second"]);
+        expect(find("event", "nightly")).toMatchObject({ definition: expect.stringContaining("CREATE EVENT `nightly`") });
+        expect(find("view", "a_second")).toMatchObject({
+            columns: [{ name: "id" }, { name: "tax" }, { name: "lit" }],
+            needs: expect.arrayContaining(['["view","","z_first",""]']),
+        });
+        expect(find("view", "z_first")!.needs).toEqual(['["function","","tax",""]', '["table","","orders",""]']);
+    });
+
+    test("names alone, one table's indexes, and what a login with few rights sees", async () => {
+        expect(await askCatalog(ask, mysqlQueries.names)).toContainEqual({ kind: "BASE TABLE", name: "orders" });
+        expect((await askCatalog(ask, mysqlQueries.databases)).map(({ name }) => name)).toContain("structures");
+        const indexes = await ask({ text: mysqlTableIndexesSql, parameters: ["orders"] });
+        expect(indexes.map(([name, , , columns]) => [name, columns])).toEqual([
+            ["customer", "customer"],
+            ["pre", "txt, amount"],
+            ["PRIMARY", "id"],
+        ]);
+        await ask({ text: "create user few@localhost identified by 'few'" });
+        await ask({ text: "grant select on structures.z_first to few@localhost" });
+        const connection = {
+            id: "f",
+            engine: "mysql",
+            name: "f",
+            host: "127.0.0.1",
+            port: server!.port,
+            user: "few",
+            database: "structures",
+            tls: "off",
+        } as const;
+        const few = await openMysqlSession({ connection, secrets: { password: "few" } }, () => {});
+        const { objects } = await readMysqlSchema(rowsWith(few));
+        expect(objects).toMatchObject([{ kind: "view", name: "z_first", definition: "" }]);
+        await few.close();
+    });
+});

@@ -1,0 +1,170 @@
+// What PostgreSQL tells of a database's structure, from version 12 on. Run them without a search path, so that every name in
+// an expression carries its schema. Each reads the whole database: 10,000 tables take about two seconds in all.
+import { catalogQuery } from "./catalogQuery.ts";
+
+const isOwnSchema = "n.nspname !~ '^pg_' and n.nspname <> 'information_schema'";
+
+/** What an extension has brought comes back with it, and a range type's functions ("i") with the type. */
+const isOwn = (catalog: string, id: string): string =>
+    `not exists (select from pg_depend e where e.classid = '${catalog}'::regclass and e.objid = ${id}
+        and e.deptype in ('e'${catalog === "pg_proc" ? ", 'i'" : ""}))`;
+
+export const pgsqlQueries = {
+    /** Before all others. */
+    session: catalogQuery("", "select set_config('search_path', '', false), set_config('quote_all_identifiers', 'off', false)"),
+    database: catalogQuery(
+        "version encoding collation",
+        "select current_setting('server_version'), pg_encoding_to_char(encoding), datcollate from pg_database where datname = current_database()",
+    ),
+    databases: catalogQuery(
+        "name mayConnect",
+        "select datname, has_database_privilege(oid, 'connect') from pg_database where not datistemplate and datallowconn order by datname",
+    ),
+    /** Enough for a tree to open; kinds as `relkind` and `prokind` tell them. */
+    names: catalogQuery(
+        "kind schema name",
+        `select c.relkind::text, n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
+        where ${isOwnSchema} and c.relkind in ('r', 'p', 'v', 'm', 'f', 'S') and not c.relispartition
+        union all select 'routine ' || p.prokind::text, n.nspname, p.proname from pg_proc p join pg_namespace n on n.oid = p.pronamespace
+        where ${isOwnSchema} and ${isOwn("pg_proc", "p.oid")} order by 2, 3`,
+    ),
+    schemas: catalogQuery(
+        "id name",
+        `select n.oid, n.nspname from pg_namespace n where ${isOwnSchema} and ${isOwn("pg_namespace", "n.oid")} order by n.nspname`,
+    ),
+    extensions: catalogQuery(
+        "id schema name",
+        "select e.oid, n.nspname, e.extname from pg_extension e join pg_namespace n on n.oid = e.extnamespace where e.extname <> 'plpgsql'",
+    ),
+    /** Tables, views and composite types. */
+    relations: catalogQuery(
+        "id kind schema name persistence storage partitionKey bound parents isSecured isSecuredForOwner rowType view",
+        `select c.oid, c.relkind, n.nspname, c.relname, c.relpersistence, array_to_json(c.reloptions), pg_get_partkeydef(c.oid),
+            pg_get_expr(c.relpartbound, c.oid), (select json_agg(json_build_array(pn.nspname, p.relname) order by i.inhseqno)
+                from pg_inherits i join pg_class p on p.oid = i.inhparent join pg_namespace pn on pn.oid = p.relnamespace where i.inhrelid = c.oid),
+            c.relrowsecurity, c.relforcerowsecurity, c.reltype, case when c.relkind in ('v', 'm') then pg_get_viewdef(c.oid) end
+        from pg_class c join pg_namespace n on n.oid = c.relnamespace
+        where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and ${isOwn("pg_class", "c.oid")} order by n.nspname, c.relname`,
+    ),
+    /** Their types have a query of their own: the server's function that writes them is slow. */
+    columns: catalogQuery(
+        "relation number name type modifier isRequired identity generated expression collation isLocal compression",
+        `select a.attrelid, a.attnum, a.attname, a.atttypid, a.atttypmod, a.attnotnull, a.attidentity, a.attgenerated,
+            case when a.atthasdef then (select pg_get_expr(d.adbin, d.adrelid) from pg_attrdef d where d.adrelid = a.attrelid and d.adnum = a.attnum) end,
+            a.attcollation, a.attislocal, to_jsonb(a) ->> 'attcompression'
+        from pg_attribute a join pg_class c on c.oid = a.attrelid join pg_namespace n on n.oid = c.relnamespace
+        where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and a.attnum > 0 and not a.attisdropped order by a.attrelid, a.attnum`,
+    ),
+    types: catalogQuery(
+        "id modifier name collation",
+        `select t.oid, m.modifier, format_type(t.oid, m.modifier), t.typcollation
+        from (select distinct a.atttypid, a.atttypmod as modifier from pg_attribute a where a.attnum > 0 and not a.attisdropped) m
+        join pg_type t on t.oid = m.atttypid`,
+    ),
+    collations: catalogQuery(
+        "id written schema name provider isDeterministic locale isOwn",
+        `select c.oid, quote_ident(n.nspname) || '.' || quote_ident(c.collname), n.nspname, c.collname, c.collprovider, c.collisdeterministic,
+            coalesce(to_jsonb(c) ->> 'colllocale', to_jsonb(c) ->> 'colliculocale', c.collcollate), ${isOwnSchema} and ${isOwn("pg_collation", "c.oid")}
+        from pg_collation c join pg_namespace n on n.oid = c.collnamespace`,
+    ),
+    /** Ways of comparing that an index may ask for; the usual ones have no text. */
+    operatorClasses: catalogQuery(
+        "id written",
+        `select o.oid, case when o.opcdefault then '' else quote_ident(n.nspname) || '.' || quote_ident(o.opcname) end
+        from pg_opclass o join pg_namespace n on n.oid = o.opcnamespace`,
+    ),
+    /** What a partition has from its parent is made again with the parent's. */
+    indexes: catalogQuery(
+        "relation id name isUnique method columns keyColumns flags operatorClasses collations condition expressions storage hasEqualNulls isClustered isIdentity",
+        `select i.indrelid, i.indexrelid, x.relname, i.indisunique, am.amname, i.indkey::text, i.indnkeyatts, i.indoption::text, i.indclass::text,
+            i.indcollation::text, pg_get_expr(i.indpred, i.indrelid), case when i.indexprs is not null then
+                (select json_agg(pg_get_indexdef(i.indexrelid, k, false) order by k) from generate_series(1, i.indnkeyatts) k) end,
+            array_to_json(x.reloptions), to_jsonb(i) ->> 'indnullsnotdistinct', i.indisclustered, i.indisreplident
+        from pg_index i join pg_class x on x.oid = i.indexrelid join pg_am am on am.oid = x.relam join pg_namespace n on n.oid = x.relnamespace
+        where ${isOwnSchema} and not x.relispartition order by x.relname`,
+    ),
+    /** Without what a parent has handed down, and without NOT NULL, which the column tells. */
+    constraints: catalogQuery(
+        "relation domain name kind index columns target targetColumns onUpdate onDelete match isDeferrable isDeferred isValid isNotInherited definition",
+        `select c.conrelid, c.contypid, c.conname, c.contype, c.conindid, c.conkey::int[]::text, c.confrelid, c.confkey::int[]::text, c.confupdtype,
+            c.confdeltype, c.confmatchtype, c.condeferrable, c.condeferred, c.convalidated, c.connoinherit,
+            case when c.contype in ('c', 'x') then pg_get_constraintdef(c.oid) end
+        from pg_constraint c join pg_namespace n on n.oid = c.connamespace
+        where ${isOwnSchema} and c.contype in ('p', 'u', 'f', 'c', 'x') and c.conparentid = 0 and (c.conislocal or c.contypid <> 0) order by c.conname`,
+    ),
+    sequences: catalogQuery(
+        "id schema name type start increment smallest largest cache isCycling dependency relation column",
+        `select c.oid, n.nspname, c.relname, format_type(s.seqtypid, null), s.seqstart, s.seqincrement, s.seqmin, s.seqmax, s.seqcache, s.seqcycle,
+            d.deptype, d.refobjid, d.refobjsubid
+        from pg_sequence s join pg_class c on c.oid = s.seqrelid join pg_namespace n on n.oid = c.relnamespace
+        left join pg_depend d on d.classid = 'pg_class'::regclass and d.objid = c.oid and d.refclassid = 'pg_class'::regclass and d.deptype in ('a', 'i')
+        where ${isOwnSchema} and ${isOwn("pg_class", "c.oid")}`,
+    ),
+    routines: catalogQuery(
+        "id kind schema name signature returns definition parameters modes parameterTypes optional aggregate",
+        `select p.oid, p.prokind, n.nspname, p.proname, pg_get_function_identity_arguments(p.oid), pg_get_function_result(p.oid),
+            case when p.prokind <> 'a' then pg_get_functiondef(p.oid) end, array_to_json(p.proargnames), array_to_json(p.proargmodes),
+            (select json_agg(format_type(t, null) order by o) from unnest(coalesce(p.proallargtypes, p.proargtypes::oid[])) with ordinality u(t, o)),
+            p.pronargdefaults, (select json_build_array(a.aggtransfn::regproc, format_type(a.aggtranstype, null),
+                nullif(a.aggfinalfn, 0)::regproc, a.agginitval) from pg_aggregate a where a.aggfnoid = p.oid)
+        from pg_proc p join pg_namespace n on n.oid = p.pronamespace where ${isOwnSchema} and ${isOwn("pg_proc", "p.oid")} order by 3, 4, 5`,
+    ),
+    triggers: catalogQuery(
+        "id schema name table definition enabled",
+        `select t.oid, n.nspname, t.tgname, c.relname, pg_get_triggerdef(t.oid), t.tgenabled
+        from pg_trigger t join pg_class c on c.oid = t.tgrelid join pg_namespace n on n.oid = c.relnamespace
+        where ${isOwnSchema} and not t.tgisinternal and t.tgparentid = 0`,
+    ),
+    rules: catalogQuery(
+        "id schema name table definition",
+        `select r.oid, n.nspname, r.rulename, c.relname, pg_get_ruledef(r.oid)
+        from pg_rewrite r join pg_class c on c.oid = r.ev_class join pg_namespace n on n.oid = c.relnamespace
+        where ${isOwnSchema} and r.rulename <> '_RETURN'`,
+    ),
+    policies: catalogQuery(
+        "id schema name table command isPermissive roles condition check",
+        `select p.oid, n.nspname, p.polname, c.relname, p.polcmd, p.polpermissive,
+            (select string_agg(quote_ident(r.rolname), ', ') from pg_roles r where r.oid = any(p.polroles)),
+            pg_get_expr(p.polqual, p.polrelid), pg_get_expr(p.polwithcheck, p.polrelid)
+        from pg_policy p join pg_class c on c.oid = p.polrelid join pg_namespace n on n.oid = c.relnamespace where ${isOwnSchema}`,
+    ),
+    statistics: catalogQuery(
+        "id schema name definition",
+        `select s.oid, n.nspname, s.stxname, pg_get_statisticsobjdef(s.oid) from pg_statistic_ext s
+        join pg_namespace n on n.oid = s.stxnamespace where ${isOwnSchema}`,
+    ),
+    userTypes: catalogQuery(
+        "id schema name kind values relation base isRequired expression collation baseCollation range",
+        `select t.oid, n.nspname, t.typname, t.typtype, (select json_agg(e.enumlabel order by e.enumsortorder) from pg_enum e where e.enumtypid = t.oid),
+            t.typrelid, format_type(t.typbasetype, t.typtypmod), t.typnotnull, pg_get_expr(t.typdefaultbin, 0), t.typcollation, b.typcollation,
+            (select json_build_array(format_type(r.rngsubtype, null), nullif(r.rngsubdiff, 0)::regproc) from pg_range r where r.rngtypid = t.oid)
+        from pg_type t join pg_namespace n on n.oid = t.typnamespace left join pg_type b on b.oid = t.typbasetype left join pg_class c on c.oid = t.typrelid
+        where ${isOwnSchema} and (t.typtype in ('e', 'd', 'r') or t.typtype = 'c' and c.relkind = 'c') and ${isOwn("pg_type", "t.oid")}`,
+    ),
+    /** What came with the server has lower numbers. */
+    comments: catalogQuery(
+        "id part text catalog",
+        "select d.objoid, d.objsubid, d.description, d.classoid::regclass from pg_description d where d.objoid >= 16384",
+    ),
+    /** Who needs whom. A table's own columns, foreign keys and sequences have a fixed place and are left out. */
+    needs: catalogQuery(
+        "from to toItself",
+        `select coalesce(r.ev_class, a.adrelid, nullif(k.conrelid, 0), k.contypid, i.indrelid, d.objid), coalesce(nullif(t.typrelid, 0), nullif(t.typelem, 0), d.refobjid),
+            d.refobjid
+        from pg_depend d left join pg_rewrite r on d.classid = 'pg_rewrite'::regclass and r.oid = d.objid and r.rulename = '_RETURN'
+        left join pg_attrdef a on d.classid = 'pg_attrdef'::regclass and a.oid = d.objid
+        left join pg_constraint k on d.classid = 'pg_constraint'::regclass and k.oid = d.objid
+        left join pg_index i on d.classid = 'pg_class'::regclass and i.indexrelid = d.objid
+        left join pg_type t on d.refclassid = 'pg_type'::regclass and t.oid = d.refobjid and (t.typrelid <> 0 or t.typcategory = 'A')
+        where d.refobjid >= 16384 and d.deptype in ('n', 'a') and d.classid <> 'pg_trigger'::regclass
+            and (d.refclassid in ('pg_proc'::regclass, 'pg_type'::regclass)
+                or d.refclassid = 'pg_class'::regclass and d.classid in ('pg_rewrite'::regclass, 'pg_proc'::regclass, 'pg_type'::regclass))
+        group by 1, 2, 3`,
+    ),
+} as const;
+
+/** The indexes of one table, by its schema and name. */
+export const pgsqlTableIndexesSql = `select x.relname as name, pg_get_indexdef(x.oid) as definition, i.indisprimary as is_primary, i.indisunique as is_unique,
+    pg_relation_size(x.oid) as size
+from pg_index i join pg_class x on x.oid = i.indexrelid join pg_class c on c.oid = i.indrelid join pg_namespace n on n.oid = c.relnamespace
+where n.nspname = $1 and c.relname = $2 order by i.indisprimary desc, x.relname`;
