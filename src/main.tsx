@@ -1,6 +1,7 @@
 import { createRoot } from "react-dom/client";
 import { backend } from "./backend/index.ts";
 import { followConnections } from "./connections/connectionStore.ts";
+import { answerSecretQuestions } from "./connections/secretQuestions.ts";
 import { startTooltips } from "./pieces/tooltips.ts";
 import { followSessions } from "./sessions/sessionStore.ts";
 import { loadWorkspace, openTab, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
@@ -15,6 +16,7 @@ import "./style.css";
 performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 followConnections();
+answerSecretQuestions();
 followSessions();
 initDarkMode();
 followPalette();

@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { ConnectionList } from "../connections/ConnectionList.tsx";
 
 /** What stands in the side area, from top to bottom. */
-export const sideParts: readonly ComponentType[] = [];
+export const sideParts: readonly ComponentType[] = [ConnectionList];

@@ -1,3 +1,4 @@
+import { connectionTab } from "../connections/connectionTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import type { TabKind } from "./tabKind.ts";
@@ -5,6 +6,7 @@ import type { TabKind } from "./tabKind.ts";
 const kinds: Record<string, TabKind<unknown>> = {
     script: scriptTab,
     deadlock: deadlockTab,
+    connection: connectionTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

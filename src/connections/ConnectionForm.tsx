@@ -1,0 +1,316 @@
+import { useState, type ClipboardEvent, type ReactNode } from "react";
+import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { engineIds, engines, type EngineId } from "../../language/engines.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { isComplete, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
+import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./connectionForms.ts";
+import { useConnection, useConnectionStore } from "./connectionStore.ts";
+import type { ConnectionFormState } from "./connectionTab.tsx";
+import { DiagnosisView } from "./DiagnosisView.tsx";
+import { ChoiceRow, Row, SecretRow, TextRow } from "./formRows.tsx";
+import { ProxyRow } from "./ProxyRow.tsx";
+import { readAddress } from "./readAddress.ts";
+import { readOnlyLogin } from "./readOnlyLogin.ts";
+import { TunnelRows } from "./TunnelRows.tsx";
+import "./connections.css";
+
+const encryption = {
+    verify: "The server proves who it is",
+    encrypt: "Encrypt, whoever answers",
+    off: "None",
+} as const satisfies Record<NonNullable<SavedConnection["tls"]>, string>;
+
+/** Engines whose sessions have a time zone of their own. */
+const withTimeZone: ReadonlySet<EngineId> = new Set(["pgsql", "mysql", "oracle"]);
+
+interface Part {
+    draft: ConnectionDraft;
+    change: (changes: Partial<ConnectionDraft>) => void;
+}
+
+/** Takes a whole address, too: pasted at once, typed when the field is left. */
+function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: string) => boolean }): ReactNode {
+    const [typed, setTyped] = useState<string>();
+    const take = (text: string): void => {
+        if (!onAddress(text)) {
+            change(withServer(draft, text));
+        }
+    };
+    return (
+        <TextRow
+            label="Server"
+            data-focus
+            value={typed ?? serverText(draft)}
+            placeholder="localhost"
+            hint="A name with or without port, or a whole address to paste"
+            onValue={(text) => {
+                setTyped(text);
+                change(withServer(draft, text));
+            }}
+            onBlur={() => {
+                if (typed !== undefined) {
+                    setTyped(undefined);
+                    take(typed);
+                }
+            }}
+            onPaste={(event: ClipboardEvent) => {
+                if (onAddress(event.clipboardData.getData("text"))) {
+                    event.preventDefault();
+                    setTyped(undefined);
+                }
+            }}
+        />
+    );
+}
+
+function Protection({ draft, change }: Part): ReactNode {
+    const login = draft.readOnly ? readOnlyLogin(draft.engine, draft.database) : undefined;
+    const copy = async (): Promise<void> => {
+        await navigator.clipboard.writeText(login!.sql);
+        tell("The statements are copied.");
+    };
+    return (
+        <Row label="Protection">
+            {(id) => (
+                <>
+                    <label className="check">
+                        <input
+                            id={id}
+                            type="checkbox"
+                            checked={draft.readOnly ?? false}
+                            onChange={({ target }) => change({ readOnly: target.checked })}
+                        />
+                        Read only
+                    </label>
+                    <label className="check">
+                        <input
+                            type="checkbox"
+                            checked={draft.production ?? false}
+                            onChange={({ target }) => change({ production: target.checked })}
+                        />
+                        Production
+                    </label>
+                    {login && (
+                        <div className="read-only-login">
+                            <small>{login.gap}</small>
+                            <pre className="sql-box">{login.sql}</pre>
+                            <button type="button" className="plain-button" onClick={() => void copy()}>
+                                <Icon name="copy" />
+                                Copy the statements
+                            </button>
+                        </div>
+                    )}
+                </>
+            )}
+        </Row>
+    );
+}
+
+function whyThisEncryption({ engine, tls, port }: ConnectionDraft, mode: SavedConnection["tls"]): string | undefined {
+    if (mode !== "off") {
+        return undefined;
+    }
+    if (tls !== undefined) {
+        return "What is sent can be read on the way";
+    }
+    return engine === "oracle" && (port ?? 1521) === 1521
+        ? "Oracle speaks none at its usual port"
+        : "Not needed: nothing leaves this computer";
+}
+
+export default function ConnectionForm({ id, state: { draft }, setState }: TabProps<ConnectionFormState>): ReactNode {
+    const { secrets, trial } = useFormWork(id);
+    const saved = useConnection(draft.id);
+    const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
+    const { engine } = draft;
+    const isFile = engine === "sqlite";
+    const change = (changes: Partial<ConnectionDraft>): void => setState({ draft: { ...draft, ...changes } });
+    const part = { draft, change };
+
+    function takeAddress(text: string): boolean {
+        const address = readAddress(text, engine);
+        if (address) {
+            const { name, production, readOnly } = draft;
+            setState({ draft: { id: draft.id, name, production, readOnly, ...address.connection } });
+            setSecrets(id, address.secrets);
+        }
+        return address !== undefined;
+    }
+
+    function mend({ change: changes, trustedHostKey }: Remedy): void {
+        const mended = { ...draft, ...changes };
+        setState({ draft: mended });
+        void tryDraft(id, mended, { trustedHostKey });
+    }
+
+    const isTrying = trial !== undefined && trial.diagnosis === undefined;
+    const mode = tlsOf(draft);
+    return (
+        <div className="scroll" data-region="content">
+            <form
+                className="connect-form"
+                onSubmit={(event) => {
+                    event.preventDefault();
+                    void connectDraft(id, draft);
+                }}
+            >
+                <section className="form">
+                    <div className="form-row">
+                        <span className="form-label">Kind</span>
+                        <div className="segments" role="radiogroup" aria-label="Kind">
+                            {engineIds.map((kind) => (
+                                <label key={kind}>
+                                    <input
+                                        type="radio"
+                                        name={`kind ${id}`}
+                                        checked={kind === engine}
+                                        onChange={() => change({ engine: kind, port: undefined, tls: undefined })}
+                                    />
+                                    {engines[kind].name}
+                                </label>
+                            ))}
+                        </div>
+                    </div>
+                    {isFile ? (
+                        <TextRow
+                            label="File"
+                            data-focus
+                            value={draft.file}
+                            hint="The whole path of a SQLite database"
+                            onValue={(file) => change({ file })}
+                            onBlur={({ target }) => void takeAddress(target.value)}
+                        />
+                    ) : (
+                        <>
+                            <ServerRow {...part} onAddress={takeAddress} />
+                            <TextRow
+                                label={engine === "oracle" ? "Service" : "Database"}
+                                value={draft.database}
+                                onValue={(database) => change({ database: database || undefined })}
+                            />
+                            <TextRow label="User" value={draft.user} onValue={(user) => change({ user: user || undefined })} />
+                            <SecretRow
+                                label="Password"
+                                typed={secrets.password}
+                                isKept={saved?.hasPassword}
+                                onValue={(password) => setSecrets(id, { ...secrets, password })}
+                                whyNoKeyring={whyNoKeyring}
+                            />
+                        </>
+                    )}
+                    <TextRow
+                        label="Name"
+                        value={draft.name}
+                        placeholder={nameOf({ ...draft, name: "" })}
+                        onValue={(name) => change({ name: name || undefined })}
+                    />
+                    <Protection {...part} />
+                    {!isFile && (
+                        <details className="more">
+                            <summary>
+                                <Icon name="unfold" />
+                                Encryption, tunnel, proxy{withTimeZone.has(engine) && ", time zone"}
+                            </summary>
+                            <div className="form">
+                                <ChoiceRow
+                                    label="Encryption"
+                                    choices={encryption}
+                                    value={mode}
+                                    hint={whyThisEncryption(draft, mode)}
+                                    onValue={(tls) => change({ tls })}
+                                />
+                                {mode === "verify" && (
+                                    <>
+                                        <TextRow
+                                            label="Its name"
+                                            value={draft.serverName}
+                                            placeholder={draft.host}
+                                            hint="As the server's certificate has it"
+                                            onValue={(serverName) => change({ serverName: serverName || undefined })}
+                                        />
+                                        <TextRow
+                                            label="Authority"
+                                            value={
+                                                draft.authorities?.startsWith("-----")
+                                                    ? "A certificate that you have trusted"
+                                                    : draft.authorities
+                                            }
+                                            readOnly={draft.authorities?.startsWith("-----")}
+                                            placeholder="Those that this computer trusts"
+                                            hint={
+                                                draft.authorities?.startsWith("-----") ? (
+                                                    <button
+                                                        type="button"
+                                                        className="link"
+                                                        onClick={() => change({ authorities: undefined })}
+                                                    >
+                                                        Trust it no longer
+                                                    </button>
+                                                ) : (
+                                                    "A file with the certificate behind the server's"
+                                                )
+                                            }
+                                            onValue={(authorities) => change({ authorities: authorities || undefined })}
+                                        />
+                                    </>
+                                )}
+                                <TunnelRows
+                                    tunnel={draft.tunnel}
+                                    onTunnel={(tunnel) => change({ tunnel })}
+                                    secrets={secrets}
+                                    onSecrets={(changed) => setSecrets(id, changed)}
+                                    whyNoKeyring={whyNoKeyring}
+                                />
+                                <ProxyRow />
+                                {withTimeZone.has(engine) && (
+                                    <TextRow
+                                        label="Time zone"
+                                        value={draft.timeZone}
+                                        placeholder="The server's"
+                                        hint={`Europe/Berlin or +02:00`}
+                                        onValue={(timeZone) => change({ timeZone: timeZone || undefined })}
+                                    />
+                                )}
+                            </div>
+                        </details>
+                    )}
+                    <footer>
+                        <button
+                            type="submit"
+                            className={trial?.diagnosis?.problem ? "plain-button" : "push-button"}
+                            disabled={isTrying || !isComplete(draft)}
+                        >
+                            Connect
+                        </button>
+                        {isTrying ? (
+                            <button type="button" className="plain-button" onClick={() => stopTrial(id)}>
+                                Cancel the test
+                            </button>
+                        ) : (
+                            <button
+                                type="button"
+                                className="plain-button"
+                                disabled={!isComplete(draft)}
+                                onClick={() => void tryDraft(id, draft)}
+                            >
+                                Test
+                            </button>
+                        )}
+                        <button
+                            type="button"
+                            className="plain-button"
+                            disabled={!isComplete(draft)}
+                            onClick={() => void saveDraft(id, draft)}
+                        >
+                            Save
+                        </button>
+                    </footer>
+                </section>
+                {trial && <DiagnosisView trial={trial} onRemedy={mend} />}
+            </form>
+        </div>
+    );
+}

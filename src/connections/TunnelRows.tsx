@@ -1,0 +1,90 @@
+import type { ReactNode } from "react";
+import { tunnelServerName, type ConnectionSecrets, type SshTunnel } from "../../backend/connections/savedConnection.ts";
+import { ChoiceRow, SecretRow, TextRow } from "./formRows.tsx";
+import { readServer } from "./readAddress.ts";
+
+interface Props {
+    tunnel: SshTunnel | undefined;
+    onTunnel: (tunnel: SshTunnel | undefined) => void;
+    secrets: ConnectionSecrets;
+    onSecrets: (secrets: ConnectionSecrets) => void;
+    whyNoKeyring?: string;
+    /** Whether another server already lies behind this one. */
+    isOnTheWay?: boolean;
+}
+
+const signs = {
+    none: "None",
+    key: "SSH with a key",
+    password: "SSH with a password",
+    agent: "SSH with the keys of my agent",
+    system: "SSH as my own configuration says",
+} as const satisfies Record<SshTunnel["sign"] | "none", string>;
+
+const serverText = ({ host, port }: SshTunnel): string => (port ? `${host}:${port}` : host);
+
+export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring, isOnTheWay }: Props): ReactNode {
+    const choose = (sign: keyof typeof signs): void => {
+        const { through, ...last } = tunnel ?? { host: "" };
+        // The system's own ssh knows its way by itself.
+        onTunnel(sign === "none" ? undefined : { ...last, sign, ...(sign === "system" ? {} : { through }) });
+    };
+    const name = tunnel && tunnelServerName(tunnel);
+    const change = (changes: Partial<SshTunnel>): void => {
+        const changed = { ...tunnel!, ...changes };
+        const newName = tunnelServerName(changed);
+        // What was typed for this server stays with it while its name is still being typed.
+        if (newName !== name && secrets.tunnel?.[name!] !== undefined) {
+            const { [name!]: secret, ...others } = secrets.tunnel;
+            onSecrets({ ...secrets, tunnel: { ...others, [newName]: secret! } });
+        }
+        onTunnel(changed);
+    };
+    const setSecret = (value: string | undefined): void => {
+        const { [name!]: _, ...others } = secrets.tunnel ?? {};
+        onSecrets({ ...secrets, tunnel: value === undefined ? others : { ...others, [name!]: value } });
+    };
+    return (
+        <>
+            <ChoiceRow label={isOnTheWay ? "First through" : "Tunnel"} choices={signs} value={tunnel?.sign ?? "none"} onValue={choose} />
+            {tunnel && (
+                <>
+                    <TextRow
+                        label="SSH server"
+                        value={serverText(tunnel)}
+                        hint={tunnel.sign === "system" ? "As you would type it behind ssh" : undefined}
+                        onValue={(typed) => change({ port: undefined, ...readServer(typed, "pgsql") })}
+                    />
+                    <TextRow label="SSH user" value={tunnel.user} onValue={(user) => change({ user: user || undefined })} />
+                    {tunnel.sign === "key" && (
+                        <TextRow
+                            label="Key file"
+                            value={tunnel.keyFile}
+                            placeholder="The usual ones in ~/.ssh"
+                            onValue={(keyFile) => change({ keyFile: keyFile || undefined })}
+                        />
+                    )}
+                    {tunnel.sign !== "agent" && (
+                        <SecretRow
+                            label={tunnel.sign === "key" ? "Passphrase" : "SSH password"}
+                            typed={secrets.tunnel?.[name!]}
+                            isKept={tunnel.hasSecret}
+                            onValue={setSecret}
+                            whyNoKeyring={whyNoKeyring}
+                        />
+                    )}
+                    {tunnel.sign !== "system" && (
+                        <TunnelRows
+                            tunnel={tunnel.through}
+                            onTunnel={(through) => change({ through })}
+                            secrets={secrets}
+                            onSecrets={onSecrets}
+                            whyNoKeyring={whyNoKeyring}
+                            isOnTheWay
+                        />
+                    )}
+                </>
+            )}
+        </>
+    );
+}

@@ -1,0 +1,62 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { engines, type EngineId } from "../../language/engines.ts";
+import { readServer } from "./readAddress.ts";
+
+/** A connection as its form has it: what isn't typed yet has the value that `completed` gives it. */
+export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };
+
+export const newDraft = (engine: EngineId): ConnectionDraft => ({ id: crypto.randomUUID(), engine });
+
+const isThisComputer = (host: string): boolean => /^(localhost|127\.[\d.]+|::1|\.|\(local\)|)$/i.test(host.split("\\")[0]!.trim());
+
+const oraclesOpenPort = 1521;
+
+/**
+ * Encryption where the user has chosen none: the server has to prove who it is, except where nothing leaves this computer
+ * and at Oracle's usual port, where no TLS is spoken.
+ */
+export const tlsOf = ({ tls, engine, host = "", port = oraclesOpenPort }: ConnectionDraft): NonNullable<SavedConnection["tls"]> =>
+    tls ?? (isThisComputer(host) || (engine === "oracle" && port === oraclesOpenPort) ? "off" : "verify");
+
+/** What the connection is called until the user names it: "shop on db.example", "shop.db". */
+export function nameOf({ name, engine, file = "", host, database }: ConnectionDraft): string {
+    const server = host?.trim() || "this computer";
+    const own = engine === "sqlite" ? file.split(/[/\\]/).at(-1) : database ? `${database} on ${server}` : host && server;
+    return name?.trim() || own || engines[engine].name;
+}
+
+/** Whether there is enough to try. */
+export const isComplete = ({ engine, file }: ConnectionDraft): boolean => engine !== "sqlite" || Boolean(file?.trim());
+
+/** What is saved and tested: nothing of another engine, and no empty values. */
+export function completed(draft: ConnectionDraft): SavedConnection {
+    const { id, engine, file, production, readOnly, host, ...server } = draft;
+    const values = {
+        id,
+        engine,
+        name: nameOf(draft),
+        production: production || undefined,
+        readOnly: readOnly || undefined,
+        ...(engine === "sqlite"
+            ? { file: file?.trim() }
+            : { ...server, host: host?.trim() || "localhost", tls: tlsOf(draft), name: nameOf(draft) }),
+    };
+    return Object.fromEntries(
+        Object.entries(values).filter(([, value]) => value !== undefined && value !== ""),
+    ) as unknown as SavedConnection;
+}
+
+/** Host and port as people write them for this engine. */
+export function serverText({ host = "", port, engine }: ConnectionDraft): string {
+    if (port === undefined) {
+        return host;
+    }
+    return engine === "mssql" ? `${host},${port}` : `${host.includes(":") ? `[${host}]` : host}:${port}`;
+}
+
+export const withServer = (draft: ConnectionDraft, typed: string): ConnectionDraft => ({
+    ...draft,
+    host: undefined,
+    port: undefined,
+    ...readServer(typed, draft.engine),
+});

@@ -1,0 +1,109 @@
+import { create } from "zustand";
+import type {
+    ConnectionProblem,
+    Diagnosis,
+    Remedy,
+    StepReport,
+} from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import { CONNECTION_DIAGNOSTICS_CHANNELS, type ConnectionDiagnosticsRequests } from "../../backend/connection-diagnostics/requests.ts";
+import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { engines } from "../../language/engines.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { closeTab, openTab } from "../stores/workspaceStore.ts";
+import { connectionRequests } from "./connectionStore.ts";
+import { completed, type ConnectionDraft } from "./connectionDraft.ts";
+
+/** A test, as far as it is. */
+export interface Trial {
+    steps: StepReport[];
+    diagnosis?: Diagnosis;
+}
+
+interface FormWork {
+    /** Typed here. They are in no tab's saved state, and never come back from where they are kept. */
+    secrets: ConnectionSecrets;
+    trial?: Trial;
+}
+
+const nothing: FormWork = { secrets: {} };
+
+const useForms = create<{ forms: ReadonlyMap<string, FormWork> }>(() => ({ forms: new Map() }));
+
+/** What a form's tab knows beside its draft. */
+export const useFormWork = (tabId: string): FormWork => useForms(({ forms }) => forms.get(tabId) ?? nothing);
+
+export const workOf = (tabId: string): FormWork => useForms.getState().forms.get(tabId) ?? nothing;
+
+const change = (tabId: string, changes: Partial<FormWork>): void =>
+    useForms.setState(({ forms }) => ({ forms: new Map(forms).set(tabId, { ...(forms.get(tabId) ?? nothing), ...changes }) }));
+
+export const setSecrets = (tabId: string, secrets: ConnectionSecrets): void => change(tabId, { secrets });
+
+const diagnostics = backend.client<ConnectionDiagnosticsRequests>(CONNECTION_DIAGNOSTICS_CHANNELS);
+const running = new Map<string, { cancel(): void }>();
+
+export function stopTrial(tabId: string): void {
+    running.get(tabId)?.cancel();
+    running.delete(tabId);
+    change(tabId, { trial: undefined });
+}
+
+const brokenOff = (error: Error): ConnectionProblem => ({
+    step: "name",
+    what: "The test could not be finished.",
+    advice: "Try again.",
+    detail: error.message,
+    remedies: [],
+});
+
+/** Tests the draft as it stands, in place of a test under way. Answers whether a session could be opened. */
+export async function tryDraft(tabId: string, draft: ConnectionDraft, { trustedHostKey }: Partial<Remedy> = {}): Promise<boolean> {
+    stopTrial(tabId);
+    const steps = new Map<string, StepReport>();
+    const test = diagnostics.test(completed(draft), workOf(tabId).secrets, trustedHostKey).onPart((report) => {
+        if (running.get(tabId) === test) {
+            steps.set(report.step, report);
+            change(tabId, { trial: { steps: [...steps.values()] } });
+        }
+    });
+    running.set(tabId, test);
+    change(tabId, { trial: { steps: [] } });
+    const diagnosis = await test.catch((error: Error): Diagnosis => ({ problem: brokenOff(error) }));
+    if (running.get(tabId) !== test) {
+        return false;
+    }
+    running.delete(tabId);
+    change(tabId, { trial: { steps: [...steps.values()], diagnosis } });
+    return diagnosis.problem === undefined;
+}
+
+async function save(tabId: string, connection: SavedConnection): Promise<boolean> {
+    try {
+        await connectionRequests.save(connection, workOf(tabId).secrets);
+        return true;
+    } catch (error) {
+        tell(`${connection.name} could not be saved: ${(error as Error).message}`, { failed: true });
+        return false;
+    }
+}
+
+/** Keeps the connection as it stands, whether it works or not. */
+export async function saveDraft(tabId: string, draft: ConnectionDraft): Promise<void> {
+    const connection = completed(draft);
+    if (await save(tabId, connection)) {
+        tell(`${connection.name} is saved.`);
+    }
+}
+
+export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engine">): void {
+    openTab("script", "Script", { language: engines[engine].language, connection: id, connectsAtOnce: true });
+}
+
+/** Tests, saves, and goes on to a script on the connection. What fails is told by the form. */
+export async function connectDraft(tabId: string, draft: ConnectionDraft): Promise<void> {
+    if ((await tryDraft(tabId, draft)) && (await save(tabId, completed(draft)))) {
+        openScriptOn(draft);
+        await closeTab(tabId);
+    }
+}

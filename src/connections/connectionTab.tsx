@@ -1,0 +1,47 @@
+import { lazy } from "react";
+import { isEngineId } from "../../language/engines.ts";
+import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
+import { completed, nameOf, newDraft, type ConnectionDraft } from "./connectionDraft.ts";
+import { saveDraft, useFormWork } from "./connectionForms.ts";
+import { useConnection } from "./connectionStore.ts";
+
+export interface ConnectionFormState {
+    draft: ConnectionDraft;
+}
+
+/** The same for equal connections, whatever the order of their values. */
+const textOf = (connection: object): string =>
+    JSON.stringify(Object.entries(connection).toSorted(([one], [other]) => (one < other ? -1 : 1)));
+
+function useFormSigns(id: string, { draft }: ConnectionFormState): TabSigns {
+    const saved = useConnection(draft.id);
+    const { trial } = useFormWork(id);
+    const isUntouched = saved ? textOf(completed(draft)) === textOf(saved) : Object.keys(draft).length === 2;
+    const isRunning = trial !== undefined && trial.diagnosis === undefined;
+    return {
+        engine: draft.engine,
+        place: nameOf(draft),
+        isConnected: false,
+        mark: isRunning ? "running" : isUntouched ? undefined : "changed",
+    };
+}
+
+const ConnectionForm = lazy(() => import("./ConnectionForm.tsx"));
+
+export const connectionTab: TabKind<ConnectionFormState> = {
+    name: "Connection",
+    icon: "connection",
+    // Made when the menu is shown: each new connection has an id of its own.
+    get beginnings() {
+        return [{ label: "Connection…", state: { draft: newDraft("pgsql") } }];
+    },
+    restore(stored) {
+        const { draft } = (stored ?? {}) as { draft?: Partial<ConnectionDraft> };
+        return { draft: typeof draft?.id === "string" && isEngineId(draft.engine) ? (draft as ConnectionDraft) : newDraft("pgsql") };
+    },
+    useSigns: useFormSigns,
+    commands: {
+        saveConnection: { label: "Save the connection", keys: ["Ctrl+S"], run: (id, { draft }) => void saveDraft(id, draft) },
+    },
+    render: (props) => <ConnectionForm {...props} />,
+};
