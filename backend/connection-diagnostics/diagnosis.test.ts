@@ -82,7 +82,7 @@ describe.runIf(server)("a server with TLS", () => {
         });
         expect(await heal({ ...good, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
         const { problem } = await tryOut({ ...good, authorities: undefined });
-        expect(problem).toMatchObject({ step: "tls", what: expect.stringContaining("is its own") as string });
+        expect(problem).toMatchObject({ step: "tls", what: "The server has signed its certificate itself." });
         expect(await heal({ ...good, authorities: undefined, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
         expect(await tryOut({ ...good, tls: "encrypt", authorities: undefined })).toMatchObject({ server: expect.any(String) as string });
     });

@@ -83,8 +83,6 @@ export function readServerCertificate(stream: Duplex, trust: ServerTrust): Promi
     });
 }
 
-const selfMade = new Set(["DEPTH_ZERO_SELF_SIGNED_CERT", "SELF_SIGNED_CERT_IN_CHAIN"]);
-
 /** One of the certificate's names that can be given to the server as its own. */
 const usableName = ({ names }: ServerCertificate): string | undefined =>
     names.find((name) => !name.includes("*")) ?? names[0]?.replace("*", "server");
@@ -126,14 +124,19 @@ export function certificateProblem(certificate: ServerCertificate, connection: S
             "Look whether this computer's clock is right.",
         );
     }
-    const what = selfMade.has(fault)
-        ? "The server's certificate is its own: no authority that this computer trusts stands behind it."
-        : "No authority that this computer trusts has signed the server's certificate.";
+    const what =
+        fault === "DEPTH_ZERO_SELF_SIGNED_CERT"
+            ? "The server has signed its certificate itself."
+            : "This computer doesn't trust whoever signed the server's certificate.";
     return root
-        ? problem(what, "Compare its fingerprint with the one that the server's administrator gives, then trust it for this connection.", {
-              label: "Trust this certificate and test again",
-              change: { authorities: root, ...(!isForName && name ? { serverName: name } : {}) },
-          })
+        ? problem(
+              what,
+              "So it doesn't prove whose server this is. Compare its fingerprint with the one that the administrator gives, then trust it.",
+              {
+                  label: "Trust this certificate and test again",
+                  change: { authorities: root, ...(!isForName && name ? { serverName: name } : {}) },
+              },
+          )
         : problem(what, "Ask the server's administrator for the authority's certificate and choose its file under Encryption.");
 }
 

@@ -1,9 +1,10 @@
-import { useState, type ClipboardEvent, type ReactNode } from "react";
+import { useEffect, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { isComplete, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
 import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./connectionForms.ts";
@@ -127,7 +128,17 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
     const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const { engine } = draft;
     const isFile = engine === "sqlite";
-    const change = (changes: Partial<ConnectionDraft>): void => setState({ draft: { ...draft, ...changes } });
+    const title = saved?.name ?? "New connection";
+    const change = (changes: Partial<ConnectionDraft>): void => {
+        setState({ draft: { ...draft, ...changes } });
+        // A closed tab can only be reopened when it has a text.
+        writeTabText(id, () => title);
+        // What was found holds no longer. A problem stays in sight while it is being mended.
+        if (trial && (!trial.diagnosis?.problem || changes.engine)) {
+            stopTrial(id);
+        }
+    };
+    useEffect(() => setTabSubject(id, title), [id, title]);
     const part = { draft, change };
 
     function takeAddress(text: string): boolean {

@@ -1,0 +1,50 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+const press = (name: string): Promise<void> => window.page.getByRole("button", { name, exact: true }).click();
+const server = await databaseServer("mariadb");
+
+describe.runIf(server)("a connection", () => {
+    test("is pasted, mended by the buttons that its test offers, connected, marked and removed", async () => {
+        const { page, userData } = window;
+        await press("New connection");
+        const form = page.getByRole("tabpanel", { name: "New connection" });
+        const serverField = form.getByRole("textbox", { name: "Server" });
+        await serverField.evaluate((field, text) => {
+            const clipboardData = new DataTransfer();
+            clipboardData.setData("text", text);
+            field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+        }, `jdbc:mysql://localhost:${server!.port}/nowhere?user=root`);
+        expect(await serverField.inputValue()).toBe(`localhost:${server!.port}`);
+        await form.getByText("Encryption, tunnel").click();
+        await form.getByLabel("Encryption", { exact: true }).selectOption("verify");
+        await press("Test");
+        await press("Trust this certificate and test again");
+        await page.getByRole("heading", { name: "The server has no such database." }).waitFor();
+        await form.getByLabel("Database").fill("test");
+        await form.getByLabel("Name", { exact: true }).fill("Shop live");
+        await form.getByLabel("Production").check();
+        await press("Connect");
+
+        await page.getByRole("tab", { name: /^Script 2/ }).waitFor();
+        const connection = page.getByRole("treeitem", { name: "Shop live" });
+        expect(await connection.textContent()).toBe("MYShop liveProduction");
+        const saved = JSON.parse(readFileSync(join(userData, "connections.json"), "utf8")) as object[];
+        expect(saved.at(-1)).toMatchObject({
+            name: "Shop live",
+            database: "test",
+            tls: "verify",
+            production: true,
+            serverName: "db.example.test",
+        });
+
+        await connection.click();
+        await page.keyboard.press("Delete");
+        await press("Remove Shop live");
+        await connection.waitFor({ state: "detached" });
+    });
+});
