@@ -52,9 +52,12 @@ test("the keys go where the eye is", async () => {
     await keyboard.type("a");
     await window.chooseLanguage("MySQL");
     await keyboard.type("b");
-    await keyboard.press("F6");
-    expect(await window.page.getByRole("tab", { name: "Script 2" }).evaluate((tab) => tab === document.activeElement)).toBe(true);
-    await keyboard.press("F6");
+    const regions: (string | null | undefined)[] = [];
+    for (let pressed = 0; pressed < 4; pressed++) {
+        await keyboard.press("F6");
+        regions.push(await window.page.evaluate(() => document.activeElement?.closest("[data-region]")?.getAttribute("data-region")));
+    }
+    expect(regions).toEqual(["side", "tabs", "bar", "content"]);
     await keyboard.type("c");
     await expect.poll(scriptText).toBe("abc");
 
