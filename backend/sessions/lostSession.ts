@@ -1,8 +1,11 @@
 import type { SessionState } from "./requests.ts";
 
 /** What went with a session that ended without having been told to, as far as that can be known. */
-export function whatIsLost({ transaction, pendingRows, run }: Pick<SessionState, "transaction" | "pendingRows" | "run">): string {
-    const isRunning = run !== undefined && run.ms === undefined;
+export function whatIsLost(
+    { transaction, pendingRows, run }: Pick<SessionState, "transaction" | "pendingRows" | "run">,
+    wasIdle = false,
+): string {
+    const isRunning = !wasIdle && run !== undefined && run.ms === undefined;
     const changes = pendingRows ? ` with ${pendingRows} changed row${pendingRows === 1 ? "" : "s"}` : "";
     const lost: string[] = [];
     if (transaction !== "none") {

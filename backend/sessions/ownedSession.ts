@@ -100,9 +100,9 @@ export function createOwnedSession(
         whenFree = [];
     }
 
-    function lose(reason: string): void {
+    function lose(reason: string, wasIdle = false): void {
         child = undefined;
-        const why = `${reason} ${whatIsLost(state)}`;
+        const why = `${reason} ${whatIsLost(state, wasIdle)}`;
         stopRun(why);
         change({ phase: "lost", why, lostAt: Date.now(), transaction: "none", pendingRows: undefined });
         changed(0, true);
@@ -148,7 +148,7 @@ export function createOwnedSession(
                 settleOpening?.reject(report.failure);
                 break;
             case "lost":
-                lose(report.why);
+                lose(report.why, report.wasIdle);
                 break;
             case "statement":
                 stand(report.standing);

@@ -26,7 +26,8 @@ export interface SessionStanding {
 export type SessionReport =
     | { is: "opened"; server: string; number: string; standing: SessionStanding }
     | { is: "refused"; failure: Failure }
-    | { is: "lost"; why: string }
+    /** `wasIdle` when the server knows nothing of the statement that was to run. */
+    | { is: "lost"; why: string; wasIdle?: boolean }
     | { is: "statement"; index: number; standing: SessionStanding }
     | { is: "entry"; entry: Entry }
     /** `first` are the next rows of the first window. */

@@ -24,11 +24,15 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let isLost = false;
     let lastAnswer = Date.now();
     let pendingRows = 0;
+    /** The results of the statement that runs. */
+    let kept: KeptResult[] = [];
 
-    async function lose(why: string): Promise<void> {
+    async function lose(why: string, wasIdle = false): Promise<void> {
         if (!isLost) {
             isLost = true;
-            await report({ is: "lost", why });
+            // The rows that had arrived are kept to the last.
+            kept.forEach((result) => result.abandon());
+            await report({ is: "lost", why, wasIdle });
             process.exit();
         }
     }
@@ -58,7 +62,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         if (Date.now() - lastAnswer > silence) {
             const answer = await Promise.race([session!.ping(), wait(patience, "none")]);
             if (answer === "none") {
-                await lose(`The server hasn't answered for ${patience / 1000} s. The statement was not sent.`);
+                await lose(`The server hasn't answered for ${patience / 1000} s, so the statement was not sent.`, true);
             }
         }
         const succeeded = await session!.run(statement, {
@@ -89,7 +93,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 }
                 const since = Date.now();
                 const ms = (): number => Date.now() - since;
-                const kept: KeptResult[] = [];
+                kept = [];
                 let isSilent = true;
                 const tell = (entry: (SessionReport & { is: "entry" })["entry"]): void => {
                     isSilent = false;
