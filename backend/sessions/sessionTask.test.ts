@@ -9,6 +9,9 @@ afterAll(() => {
     vi.useRealTimers();
 });
 
+/** As when the computer has slept. */
+const sleep = (): void => void vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
+
 test.runIf(server)("nothing is sent into a connection that has died in silence", async () => {
     vi.spyOn(process, "exit").mockImplementation((() => {}) as never);
     let isSilent = false;
@@ -32,8 +35,6 @@ test.runIf(server)("nothing is sent into a connection that has died in silence",
     const connection = { id: "a", name: "A", engine: "pgsql", host: "127.0.0.1", port, user: "postgres", tls: "off" } as const;
     order({ do: "open", target: { connection, secrets: {} } });
     await expect.poll(last).toBe("opened");
-    // As when the computer has slept.
-    const sleep = (): void => void vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
     sleep();
     order(query);
     await expect.poll(last).toBe("answered");
