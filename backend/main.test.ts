@@ -95,16 +95,15 @@ describe.concurrent("a start", () => {
             return start(join(folder, name));
         });
         await Promise.all([readDeadFile(join(folder, "once"), once!), readDeadFile(join(folder, "twice"), twice!)]);
-        const told = Date.now();
-        const lasted = async ({ ended }: App): Promise<number> => {
-            await ended;
-            return Date.now() - told;
-        };
+        const ends: string[] = [];
+        void once!.ended.then(() => ends.push("once"));
+        void twice!.ended.then(() => ends.push("twice"));
         once!.process.kill("SIGTERM");
-        twice!.process.kill("SIGTERM");
-        setTimeout(() => twice!.process.kill("SIGTERM"), 100);
-        expect(await lasted(twice!)).toBeLessThan(1000);
-        expect(await lasted(once!)).toBeLessThan(5500);
+        // Two signals that come before the first is seen are one.
+        const telling = setInterval(() => twice!.process.kill("SIGTERM"), 200);
+        await Promise.all([once!.ended, twice!.ended]);
+        clearInterval(telling);
+        expect(ends).toEqual(["twice", "once"]);
         await start(join(folder, "once")).address;
     });
 });

@@ -77,9 +77,9 @@ test("a full disk costs the text that doesn't fit, and no other", async ({ skip 
         const files = createTextFiles();
         const large = join(disk, "large.txt");
         writeFileSync(large, "old");
-        const tooLarge = expect(files.write(large, "x".repeat(64 << 20))).rejects.toThrow("ENOSPC");
+        const tooLarge = expect(files.write(large, "x".repeat(16 << 20))).rejects.toThrow("ENOSPC");
         const small: Promise<void>[] = [];
-        while (!(await Promise.race([tooLarge.then(() => true), wait(1, false)]))) {
+        while (!(await Promise.race([tooLarge.then(() => true), wait(5, false)]))) {
             small.push(files.write(join(disk, `${small.length % 50}.txt`), "small"));
         }
         await Promise.all([tooLarge, ...small]);

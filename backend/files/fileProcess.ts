@@ -57,6 +57,11 @@ export function createFileProcess(processes: Processes): FileProcess {
         const worker: Worker = {
             asked,
             process: processes.start("files", (report: FileReport) => {
+                if (report === "ready") {
+                    // Its own start is no silence of a disk.
+                    asked.forEach(({ silent }) => silent.refresh());
+                    return;
+                }
                 const one = settle(worker, report.id);
                 if ("failure" in report) {
                     one?.reject(Object.assign(new Error(report.failure.message), report.failure));

@@ -17,11 +17,11 @@ export interface FileOrder {
     given: unknown[];
 }
 
-export type FileReport = { id: number } & ({ answer: unknown } | { failure: Failure });
+export type FileReport = "ready" | ({ id: number } & ({ answer: unknown } | { failure: Failure }));
 
-const task: Task<FileOrder, FileReport> =
-    (report) =>
-    async ({ id, work, given }) => {
+const task: Task<FileOrder, FileReport> = (report) => {
+    void report("ready");
+    return async ({ id, work, given }) => {
         try {
             const answer = await explained(String(given[0]), () => (works[work] as (...given: unknown[]) => Promise<unknown>)(...given));
             await report({ id, answer });
@@ -30,4 +30,5 @@ const task: Task<FileOrder, FileReport> =
             await report({ id, failure: { message, kind, code } });
         }
     };
+};
 export default task;
