@@ -5,6 +5,7 @@ import { Guard } from "../pieces/Guard.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu } from "../pieces/menus.tsx";
 import { EngineSign, Mark } from "../pieces/Signs.tsx";
+import { restartAsNewer, useUpdateReady } from "../shell/index.ts";
 import { activateTab, moveTab, titleOf, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
@@ -84,6 +85,7 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
 
 export function TabStrip(): ReactNode {
     const { tabs, activeId } = useWorkspaceStore();
+    const isUpdateReady = useUpdateReady();
     const strip = useRef<HTMLDivElement>(null);
     useEffect(() => {
         // React's own listener may not keep the wheel from doing anything else.
@@ -113,6 +115,17 @@ export function TabStrip(): ReactNode {
             </MenuButton>
             <div className="strip-space" />
             {tabs.length > 1 && <IconButton icon="choose" label={hintOf("tabs")} onClick={() => openList("tabs")} />}
+            {isUpdateReady && (
+                <button
+                    type="button"
+                    className="plain-button"
+                    data-hint="A new version is ready. All tabs come back in it."
+                    onClick={() => void restartAsNewer()}
+                >
+                    <Icon name="refresh" />
+                    Restart
+                </button>
+            )}
             <ThemeMenu />
         </header>
     );
