@@ -22,8 +22,8 @@ export interface WindowUnderTest {
     chooseLanguage: (name: string) => Promise<void>;
 }
 
-/** Gives every test of the file a window of its own. A test fails when the window complains in its console. */
-export function windowForEachTest(): WindowUnderTest {
+/** Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts what it needs among the user data. */
+export function windowForEachTest(prepare: (userData: string) => void = () => {}): WindowUnderTest {
     let browser: Browser;
     let complaints: string[];
 
@@ -56,6 +56,7 @@ export function windowForEachTest(): WindowUnderTest {
     afterAll(() => browser.close());
     beforeEach(async () => {
         window.userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+        prepare(window.userData);
         window.context = await browser.newContext({ colorScheme: "light" });
         await window.start();
         await window.open();

@@ -3,6 +3,8 @@ import type { Filter, Order, RowWindow, Selection } from "../../backend/sessions
 
 /** Rows in one order. They and their columns count from 0. */
 export interface GridRows {
+    /** Names them to the back end, which can write them into a file. */
+    id?: string;
     /** `endColumn` itself isn't wanted. */
     rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow>;
     /** The whole of a value that `rows` may have cut; bytes for a binary one. */

@@ -17,6 +17,7 @@ async function until<Part, Answer>(signal: AbortSignal, pending: Pending<Part, A
 }
 
 const rowsOf = (id: string): GridRows => ({
+    id,
     rows: (first, count, firstColumn, endColumn) => requests.rows(id, first, count, firstColumn, endColumn - 1),
     value: (row, column) => requests.value(id, row, column),
     text: (selection, withNames, onPart, signal) => until(signal, requests.text(id, selection, "tabs", withNames).onPart(onPart)),

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { create } from "zustand";
 import { Icon } from "./Icon.tsx";
+import { Track } from "./Signs.tsx";
 
 interface Toast {
     id: number;
@@ -9,10 +10,14 @@ interface Toast {
     failed?: boolean;
     /** A way back, or a way on. */
     action?: { label: string; run: () => void };
+    /** How far something under way is, from 0 to 1. It stays until its work takes it away. */
+    share?: number;
 }
 
 const useToasts = create<{ toasts: Toast[] }>(() => ({ toasts: [] }));
 const mostToasts = 5;
+/** In milliseconds. */
+const quickWork = 300;
 let lastId = 0;
 
 const dismiss = (id: number): void => useToasts.setState(({ toasts }) => ({ toasts: toasts.filter((toast) => toast.id !== id) }));
@@ -24,12 +29,43 @@ export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}):
     return () => dismiss(id);
 }
 
-function ToastView({ toast: { id, text, failed, action } }: { toast: Toast }): ReactNode {
+export interface ShownWork {
+    update: (text: string, share: number) => void;
+    end: () => void;
+}
+
+/** Shows work that lasts, with a way to end it. Quick work is over before anything shows. */
+export function tellWork(text: string, cancel: () => void): ShownWork {
+    const id = ++lastId;
+    let shown: Toast = { id, text, share: 0, action: { label: "Cancel", run: cancel } };
+    const put = (): void => useToasts.setState(({ toasts }) => ({ toasts: [...toasts.filter((toast) => toast.id !== id), shown] }));
+    let timer: ReturnType<typeof setTimeout> | undefined = setTimeout(() => {
+        timer = undefined;
+        put();
+    }, quickWork);
+    return {
+        update(text, share) {
+            shown = { ...shown, text, share };
+            if (timer === undefined) {
+                useToasts.setState(({ toasts }) => ({ toasts: toasts.map((toast) => (toast.id === id ? shown : toast)) }));
+            }
+        },
+        end() {
+            clearTimeout(timer);
+            dismiss(id);
+        },
+    };
+}
+
+function ToastView({ toast: { id, text, failed, action, share } }: { toast: Toast }): ReactNode {
     return (
         // Its time is an animation, which stands still while the pointer or the focus is on any of them.
-        <li className="toast" data-failed={failed} onAnimationEnd={() => dismiss(id)}>
+        <li className="toast" data-stays={failed || share !== undefined} onAnimationEnd={() => dismiss(id)}>
             {failed && <Icon name="failed" label="Failed" />}
-            <span>{text}</span>
+            <span>
+                {text}
+                {share !== undefined && <Track share={share} label={text} />}
+            </span>
             {action && (
                 <button
                     type="button"

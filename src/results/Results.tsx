@@ -4,8 +4,10 @@ import { Grid } from "../grid/Grid.tsx";
 import { useGrid } from "../grid/useGrid.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { isRunning, useSession } from "../sessions/sessionStore.ts";
+import { exportEntries } from "./exportResult.ts";
 import { resultModel, type ResultEntry } from "./resultModels.ts";
 import { counted, shownDuration } from "./shownTimes.ts";
 import "./results.css";
@@ -21,6 +23,8 @@ interface ResultProps extends Places {
     entry: ResultEntry;
     /** It has the whole area; else it is as high as its rows, up to a third of the area. */
     isAlone: boolean;
+    /** Of the files that are made of it. */
+    name: string;
     /** Nothing where it has the area anyway. */
     toggleLarge?: () => void;
 }
@@ -50,7 +54,7 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
     );
 }
 
-const Result = memo(function Result({ entry, isAlone, toggleLarge, ...places }: ResultProps): ReactNode {
+const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...places }: ResultProps): ReactNode {
     const { rows, state, ms, columns, statement } = entry;
     const model = resultModel(entry);
     useGrid(model);
@@ -74,6 +78,11 @@ const Result = memo(function Result({ entry, isAlone, toggleLarge, ...places }: 
                             model.changed();
                         }}
                     />
+                )}
+                {columns.length > 0 && (
+                    <MenuButton entries={() => exportEntries(entry, name)} align="end">
+                        <IconButton icon="export" label="Export all rows" disabled={state === "arriving"} />
+                    </MenuButton>
                 )}
                 {toggleLarge && (
                     <IconButton
@@ -139,7 +148,7 @@ function Running({ started, statement, ...places }: Places & { started: number; 
 }
 
 /** What the run of a session has left, as a log: results and messages in their order. */
-export function Results({ owner, ...places }: Places & { owner: string }): ReactNode {
+export function Results({ owner, name, ...places }: Places & { owner: string; name: string }): ReactNode {
     const entries = useSession(owner, (session) => session.entries);
     const state = useSession(owner, (session) => session.state);
     const [large, setLarge] = useState<string>();
@@ -162,13 +171,14 @@ export function Results({ owner, ...places }: Places & { owner: string }): React
             }}
         >
             {large !== undefined && alone ? (
-                <Result entry={alone} isAlone toggleLarge={() => setLarge(undefined)} {...places} />
+                <Result entry={alone} isAlone name={name} toggleLarge={() => setLarge(undefined)} {...places} />
             ) : (
                 entries.map((entry, at) =>
                     entry.kind === "result" ? (
                         <Result
                             key={entry.id}
                             entry={entry}
+                            name={name}
                             isAlone={alone === entry}
                             toggleLarge={results.length > 1 && hasMore ? () => setLarge(entry.id) : undefined}
                             {...places}

@@ -3,6 +3,7 @@ import { Split } from "../../pieces/Split.tsx";
 import { Results } from "../../results/Results.tsx";
 import { useSession } from "../../sessions/sessionStore.ts";
 import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
+import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
 import { goToStatement, lineOf } from "./runMarks.ts";
 import { ScriptBar } from "./ScriptBar.tsx";
@@ -12,6 +13,10 @@ import type { ScriptState } from "./scriptTab.tsx";
 
 export default function Script(props: TabProps<ScriptState>): ReactNode {
     const { id, state, setState } = props;
+    const title = useWorkspaceStore(({ getTab }) => {
+        const tab = getTab(id);
+        return tab ? titleOf(tab) : "";
+    });
     const hasRun = useSession(id, (session) => session.state.run !== undefined);
     useEmbedAutoConnect(id, state.connectsAtOnce ? state.connection : undefined, state.database);
     useEffect(() => {
@@ -25,7 +30,12 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
             <Split name="results" direction="column" sized="last" size={360} least={100} leastRest={80} label="Height of the results">
                 <ScriptText {...props} />
                 {hasRun && (
-                    <Results owner={id} lineOf={(statement) => lineOf(id, statement)} goTo={(statement) => goToStatement(id, statement)} />
+                    <Results
+                        owner={id}
+                        name={title}
+                        lineOf={(statement) => lineOf(id, statement)}
+                        goTo={(statement) => goToStatement(id, statement)}
+                    />
                 )}
             </Split>
             <ScriptStatus {...props} />

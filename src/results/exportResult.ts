@@ -1,0 +1,58 @@
+import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../../backend/results-export/requests.ts";
+import { backend } from "../backend/index.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { askValues } from "../pieces/questions.tsx";
+import { tell, tellWork } from "../pieces/toasts.tsx";
+import { resultModel, type ResultEntry } from "./resultModels.ts";
+import { counted } from "./shownTimes.ts";
+
+const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
+
+/** Writes all rows, filtered and in the order in which they are shown, into a file among the user's downloads. */
+async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
+    try {
+        const file = await requests.suggestFile(name, extension);
+        const writing = requests.write(resultModel(entry).shownRows.id ?? entry.id, file, form, false);
+        const shown = tellWork(`Writing ${file}`, () => writing.cancel());
+        try {
+            const { rows, notes } = await writing.onPart(({ rows, of }) =>
+                shown.update(`${counted(rows)} of ${counted(of)} in ${file}`, rows / Math.max(1, of)),
+            );
+            tell(`${counted(rows)} in ${file}`, {
+                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+            });
+            notes.forEach((note) => tell(note, { failed: true }));
+        } finally {
+            shown.end();
+        }
+    } catch (error) {
+        if ((error as Error).message !== "This was cancelled.") {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}
+
+async function exportStatements(entry: ResultEntry, name: string): Promise<void> {
+    const answers = await askValues({
+        title: "Which table do the statements insert into?",
+        text: "Its name stands in them as you write it.",
+        stay: "Don't export",
+        next: "Export",
+        fields: [{ name: "table", label: "Table", value: name }],
+    });
+    const table = answers?.get("table")?.trim();
+    if (table) {
+        await exportResult(entry, name, "sql", { form: "sql", table });
+    }
+}
+
+/** People who write 1,5 have an Excel that reads it so. */
+const decimalComma = (1.5).toLocaleString().includes(",");
+
+export const exportEntries = (entry: ResultEntry, name: string): MenuEntries => [
+    { label: "CSV", run: () => void exportResult(entry, name, "csv", { form: "csv", withNames: true }) },
+    { label: "CSV for Excel", run: () => void exportResult(entry, name, "csv", { form: "excelCsv", decimalComma }) },
+    { label: "Excel workbook", run: () => void exportResult(entry, name, "xlsx", { form: "xlsx" }) },
+    { label: "JSON", run: () => void exportResult(entry, name, "json", { form: "json" }) },
+    { label: "SQL statements…", run: () => void exportStatements(entry, name) },
+];

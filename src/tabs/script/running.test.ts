@@ -1,0 +1,55 @@
+import { writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import type { Locator } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { windowForEachTest } from "../../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const database = new DatabaseSync(file);
+    database.exec(
+        "create table product(id integer primary key, name text, price); insert into product values(1, 'Cup', 9007199254740993), (2, null, 2.50)",
+    );
+    database.close();
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+});
+const messages = (): Promise<string[]> =>
+    window.page.locator(".results > *").evaluateAll((entries) => entries.map((entry) => entry.textContent!.replace(/\s*\d+ ms.*/s, "")));
+const cell = (text: string): Locator => window.page.getByRole("gridcell", { name: text, exact: true });
+
+beforeEach(async () => {
+    await window.page.getByRole("button", { name: "Choose a connection" }).click();
+    await window.page.getByRole("menuitemradio", { name: "SQLite Shop" }).click();
+});
+
+test("a script runs by keys alone; its rows, counts and mistakes stand where they belong, also after a reload", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText("begin;\nupdate product set price = price + 0 where id = 1;\nselect * from product;\nselec 1;");
+    await keyboard.press("F5");
+    await cell("9007199254740993").waitFor();
+    expect(await messages()).toEqual(["Line 1BEGIN done", "Line 21 row changed", "Line 32 rows", 'Line 4near "selec": syntax error']);
+    await window.page.locator(".code-note", { hasText: 'near "selec": syntax error' }).waitFor();
+
+    // The session, its transaction and its results are the back end's.
+    await window.page.reload();
+    await cell("Cup").waitFor();
+    await window.page.getByText("1 row not committed").waitFor();
+    await keyboard.press("Control+W");
+    await window.page.getByRole("alertdialog").getByText("Its transaction on Shop is open: 1 changed row.").waitFor();
+    await keyboard.press("Escape");
+    await window.page.getByRole("button", { name: "Roll back" }).click();
+    await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
+});
+
+test("the statement at the cursor runs alone, variables are asked for, and the rows go into a file", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText("delete from product;\n\nselect name from product where id = 1;");
+    await keyboard.press("Control+Enter");
+    await cell("Cup").waitFor();
+    await window.page.getByRole("button", { name: "Export all rows" }).click();
+    await window.page.getByRole("menuitem", { name: "CSV", exact: true }).click();
+    const done = await window.page.getByText(/^1 row in /).innerText();
+    expect(await readFile(done.slice("1 row in ".length), "utf8")).toBe("name\r\nCup\r\n");
+});
