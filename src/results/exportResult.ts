@@ -1,5 +1,6 @@
 import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../../backend/results-export/requests.ts";
 import { backend } from "../backend/index.ts";
+import { downloadPath } from "../files/fileRequests.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { askValues } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
@@ -11,7 +12,7 @@ const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 /** Writes all rows, filtered and in the order in which they are shown, into a file among the user's downloads. */
 async function exportResult(entry: ResultEntry, name: string, extension: string, form: ExportForm): Promise<void> {
     try {
-        const file = await requests.suggestFile(name, extension);
+        const file = await downloadPath(name, extension);
         const writing = requests.write(resultModel(entry).shownRows.id ?? entry.id, file, form, false);
         const shown = tellWork(`Writing ${file}`, () => writing.cancel());
         try {

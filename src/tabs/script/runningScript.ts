@@ -1,19 +1,16 @@
-import { FILE_CHANNELS, type FileRequests } from "../../../backend/files/requests.ts";
 import { planRun, type AskedVariable } from "../../../language/console/consoleRun.ts";
 import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
-import { backend } from "../../backend/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import { openModelOf } from "../../editor/scriptModels.ts";
 import { selectionOf } from "../../editor/shownScripts.ts";
 import { followPart } from "../../editor/stretches.ts";
+import { fileRequests } from "../../files/fileRequests.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
 import type { ScriptState } from "./scriptTab.tsx";
-
-const fileRequests = backend.client<FileRequests>(FILE_CHANNELS);
 
 /** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
 const variables = new Map<string, Map<string, string>>();
