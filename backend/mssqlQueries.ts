@@ -1,0 +1,125 @@
+// What SQL Server tells of the structure of the session's database, from version 2016 on. A login sees only what it has some
+// right to: rows are missing then, and definitions are empty, without an error.
+import { catalogQuery } from "./catalogQuery.ts";
+
+/** The questions about tables and what belongs to them, for those that the condition on `o`, the object, allows. */
+const tableQueries = (condition: string) =>
+    ({
+        tables: catalogQuery(
+            "id isMemoryOptimized durability temporalType historyTable isExternal isFileTable rows compression",
+            `SELECT o.object_id, o.is_memory_optimized, o.durability_desc, o.temporal_type, OBJECT_SCHEMA_NAME(o.history_table_id) + '.' + OBJECT_NAME(o.history_table_id),
+                o.is_external, o.is_filetable, SUM(p.rows), MAX(p.data_compression_desc)
+            FROM sys.tables AS o LEFT JOIN sys.partitions AS p ON p.object_id = o.object_id AND p.index_id IN (0, 1) WHERE ${condition}
+            GROUP BY o.object_id, o.is_memory_optimized, o.durability_desc, o.temporal_type, o.history_table_id, o.is_external, o.is_filetable`,
+        ),
+        /** Of views, functions and table types, too. */
+        columns: catalogQuery(
+            "object number name typeSchema type isUserType length precision scale collation isNullable isRowGuid isFileStream isSparse isHidden generated seed increment computed isPersisted defaultName default isDefaultNamed mask",
+            `SELECT c.object_id, c.column_id, c.name, ts.name, ty.name, ty.is_user_defined, c.max_length, c.precision, c.scale, c.collation_name, c.is_nullable,
+                c.is_rowguidcol, c.is_filestream, c.is_sparse, c.is_hidden, c.generated_always_type, CAST(ic.seed_value AS nvarchar(40)),
+                CAST(ic.increment_value AS nvarchar(40)), cc.definition, cc.is_persisted, dc.name, dc.definition, 1 - dc.is_system_named, mc.masking_function
+            FROM sys.columns AS c JOIN sys.objects AS o ON o.object_id = c.object_id
+            JOIN sys.types AS ty ON ty.user_type_id = c.user_type_id JOIN sys.schemas AS ts ON ts.schema_id = ty.schema_id
+            LEFT JOIN sys.identity_columns AS ic ON ic.object_id = c.object_id AND ic.column_id = c.column_id
+            LEFT JOIN sys.computed_columns AS cc ON cc.object_id = c.object_id AND cc.column_id = c.column_id
+            LEFT JOIN sys.default_constraints AS dc ON dc.object_id = c.default_object_id
+            LEFT JOIN sys.masked_columns AS mc ON mc.object_id = c.object_id AND mc.column_id = c.column_id
+            WHERE ${condition} ORDER BY c.object_id, c.column_id`,
+        ),
+        /** Without heaps, which have no name. */
+        indexes: catalogQuery(
+            "object number name type isUnique isPrimaryKey isUniqueKey isMadeUp ignoresDuplicates fillFactor isPadded isDisabled condition dataSpace",
+            `SELECT i.object_id, i.index_id, i.name, i.type_desc, i.is_unique, i.is_primary_key, i.is_unique_constraint, k.is_system_named, i.ignore_dup_key,
+                i.fill_factor, i.is_padded, i.is_disabled, i.filter_definition, CASE WHEN ds.is_default = 0 THEN ds.name END
+            FROM sys.indexes AS i JOIN sys.objects AS o ON o.object_id = i.object_id
+            LEFT JOIN sys.key_constraints AS k ON k.parent_object_id = i.object_id AND k.unique_index_id = i.index_id
+            LEFT JOIN sys.data_spaces AS ds ON ds.data_space_id = i.data_space_id
+            WHERE ${condition} AND i.is_hypothetical = 0 AND i.type > 0 ORDER BY i.object_id, i.index_id`,
+        ),
+        indexColumns: catalogQuery(
+            "object index column isDescending isIncluded",
+            `SELECT ic.object_id, ic.index_id, ic.column_id, ic.is_descending_key, ic.is_included_column
+            FROM sys.index_columns AS ic JOIN sys.objects AS o ON o.object_id = ic.object_id
+            WHERE ${condition} AND (ic.key_ordinal > 0 OR ic.is_included_column = 1)
+            ORDER BY ic.object_id, ic.index_id, ic.is_included_column, ic.key_ordinal, ic.index_column_id`,
+        ),
+        foreignKeys: catalogQuery(
+            "object name target column targetColumn onDelete onUpdate isDisabled isNotTrusted isMadeUp",
+            `SELECT f.parent_object_id, f.name, f.referenced_object_id, k.parent_column_id, k.referenced_column_id, f.delete_referential_action_desc,
+                f.update_referential_action_desc, f.is_disabled, f.is_not_trusted, f.is_system_named
+            FROM sys.foreign_keys AS f JOIN sys.foreign_key_columns AS k ON k.constraint_object_id = f.object_id
+            JOIN sys.objects AS o ON o.object_id = f.parent_object_id WHERE ${condition} ORDER BY f.parent_object_id, f.name, k.constraint_column_id`,
+        ),
+        checks: catalogQuery(
+            "object name definition isDisabled isNotTrusted isMadeUp",
+            `SELECT c.parent_object_id, c.name, c.definition, c.is_disabled, c.is_not_trusted, c.is_system_named
+            FROM sys.check_constraints AS c JOIN sys.objects AS o ON o.object_id = c.parent_object_id WHERE ${condition} ORDER BY c.parent_object_id, c.name`,
+        ),
+    }) as const;
+
+/** Whatever the number of tables, each is one question. */
+export const mssqlBulkTableQueries = tableQueries("(o.is_ms_shipped = 0 OR o.type = 'TT')");
+
+/** The same for one table, whose name with its schema is the parameter. */
+export const perTableQuery = tableQueries("o.object_id = OBJECT_ID(@p1)");
+
+export const mssqlQueries = {
+    database: catalogQuery(
+        "name version collation",
+        "SELECT DB_NAME(), CAST(SERVERPROPERTY('ProductVersion') AS nvarchar(128)), CAST(DATABASEPROPERTYEX(DB_NAME(), 'Collation') AS nvarchar(128))",
+    ),
+    /** In Azure a database lists only itself and `master`. */
+    databases: catalogQuery(
+        "name state mayOpen",
+        "SELECT d.name, d.state_desc, HAS_DBACCESS(d.name) FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name",
+    ),
+    schemas: catalogQuery(
+        "id name",
+        `SELECT s.schema_id, s.name FROM sys.schemas AS s
+        WHERE s.schema_id < 16384 AND s.name NOT IN ('sys', 'INFORMATION_SCHEMA', 'guest') ORDER BY s.name`,
+    ),
+    /** Everything with a name: enough for a tree to open. */
+    names: catalogQuery(
+        "id schema name type parent",
+        `SELECT o.object_id, s.name, o.name, RTRIM(o.type), o.parent_object_id FROM sys.objects AS o JOIN sys.schemas AS s ON s.schema_id = o.schema_id
+        WHERE o.is_ms_shipped = 0 AND o.type IN ('U', 'V', 'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT', 'AF', 'SN', 'SO', 'SQ', 'TR', 'TA', 'ET')
+        ORDER BY s.name, o.name`,
+    ),
+    /** Texts that the server has kept, with the settings that they were made under. */
+    modules: catalogQuery(
+        "id definition usesAnsiNulls usesQuotedIdentifier",
+        "SELECT m.object_id, m.definition, m.uses_ansi_nulls, m.uses_quoted_identifier FROM sys.sql_modules AS m",
+    ),
+    /** A function's result has the number 0. */
+    parameters: catalogQuery(
+        "object number name type length precision scale isOutput",
+        `SELECT p.object_id, p.parameter_id, p.name, TYPE_NAME(p.user_type_id), p.max_length, p.precision, p.scale, p.is_output
+        FROM sys.parameters AS p ORDER BY p.object_id, p.parameter_id`,
+    ),
+    triggers: catalogQuery("id isDisabled", "SELECT t.object_id, t.is_disabled FROM sys.triggers AS t WHERE t.is_ms_shipped = 0"),
+    sequences: catalogQuery(
+        "id type start increment smallest largest isCycling isCached cache",
+        `SELECT q.object_id, TYPE_NAME(q.user_type_id), CAST(q.start_value AS nvarchar(40)), CAST(q.increment AS nvarchar(40)),
+            CAST(q.minimum_value AS nvarchar(40)), CAST(q.maximum_value AS nvarchar(40)), q.is_cycling, q.is_cached, q.cache_size FROM sys.sequences AS q`,
+    ),
+    userTypes: catalogQuery(
+        "schema name base length precision scale isNullable table",
+        `SELECT s.name, y.name, TYPE_NAME(y.system_type_id), y.max_length, y.precision, y.scale, y.is_nullable, tt.type_table_object_id
+        FROM sys.types AS y JOIN sys.schemas AS s ON s.schema_id = y.schema_id LEFT JOIN sys.table_types AS tt ON tt.user_type_id = y.user_type_id
+        WHERE y.is_user_defined = 1 AND y.is_assembly_type = 0 ORDER BY s.name, y.name`,
+    ),
+    synonyms: catalogQuery("id target", "SELECT n.object_id, n.base_object_name FROM sys.synonyms AS n"),
+    /** What people wrote about objects and their columns. */
+    comments: catalogQuery(
+        "object column text",
+        `SELECT e.major_id, e.minor_id, CAST(e.value AS nvarchar(4000)) FROM sys.extended_properties AS e
+        WHERE e.class = 1 AND e.name = 'MS_Description'`,
+    ),
+    /** By names only, as the server found them when the referring object was made. It needs more rights than the others. */
+    needs: catalogQuery(
+        "from to",
+        `SELECT d.referencing_id, d.referenced_id FROM sys.sql_expression_dependencies AS d
+        WHERE d.referencing_class = 1 AND d.referenced_class = 1 AND d.referenced_id IS NOT NULL AND d.referenced_id <> d.referencing_id
+        GROUP BY d.referencing_id, d.referenced_id`,
+    ),
+} as const;

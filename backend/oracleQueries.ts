@@ -1,0 +1,123 @@
+// What Oracle tells of the structure of the session's current schema, from version 12.1 on. A login sees what it may reach and
+// never gets an error for the rest. LONG columns stand in questions of their own, as SQL can't filter or join them, and each
+// question asks one view: joins between these are slow.
+import { catalogQuery } from "./catalogQuery.ts";
+
+const here = "sys_context('USERENV', 'CURRENT_SCHEMA')";
+
+export const oracleQueries = {
+    database: catalogQuery("schema service", `select ${here}, sys_context('USERENV', 'SERVICE_NAME') from dual`),
+    /** The owners of objects; those that the server brings are marked. */
+    schemas: catalogQuery("name isOfOracle", "select u.username, u.oracle_maintained from all_users u order by u.username"),
+    /** Enough for a tree to open. A materialized view also stands there as the table that holds its rows. */
+    names: catalogQuery(
+        "type name status",
+        `select o.object_type, o.object_name, o.status from all_objects o
+        where o.owner = ${here} and o.generated = 'N' and o.secondary = 'N' and o.subobject_name is null
+            and o.object_type in ('TABLE', 'VIEW', 'MATERIALIZED VIEW', 'SEQUENCE', 'PROCEDURE', 'FUNCTION', 'PACKAGE', 'TRIGGER', 'TYPE', 'SYNONYM')
+        order by o.object_name`,
+    ),
+    tables: catalogQuery(
+        "name isPartitioned isTemporary duration organization isReadOnly tablespace",
+        `select t.table_name, t.partitioned, t.temporary, t.duration, t.iot_type, t.read_only, t.tablespace_name from all_tables t
+        where t.owner = ${here} and t.nested = 'NO' and t.secondary = 'N' and nvl(t.dropped, 'NO') = 'NO' and t.iot_name is null order by t.table_name`,
+    ),
+    /** Of tables and views. A hidden column that a user made is an invisible one. */
+    columns: catalogQuery(
+        "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity",
+        `select c.table_name, c.column_name, c.data_type, c.data_type_owner, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
+            c.nullable, c.virtual_column, c.hidden_column, c.identity_column
+        from all_tab_cols c where c.owner = ${here} and (c.hidden_column = 'NO' or c.user_generated = 'YES') order by c.table_name, c.internal_column_id`,
+    ),
+    /** Those of virtual columns are their expressions. */
+    defaults: catalogQuery(
+        "table column expression",
+        `select c.table_name, c.column_name, c.data_default from all_tab_cols c where c.owner = ${here} and c.default_length > 0`,
+    ),
+    identities: catalogQuery(
+        "table column generation sequence",
+        `select i.table_name, i.column_name, i.generation_type, i.sequence_name from all_tab_identity_cols i where i.owner = ${here}`,
+    ),
+    constraints: catalogQuery(
+        "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index",
+        `select c.table_name, c.constraint_name, c.constraint_type, c.r_owner, c.r_constraint_name, c.delete_rule, c.status, c.deferrable, c.deferred,
+            c.generated, c.index_name
+        from all_constraints c where c.owner = ${here} and c.constraint_type in ('P', 'U', 'R', 'C') order by c.table_name, c.constraint_name`,
+    ),
+    checks: catalogQuery(
+        "constraint expression",
+        `select c.constraint_name, c.search_condition from all_constraints c where c.owner = ${here} and c.constraint_type = 'C'`,
+    ),
+    constraintColumns: catalogQuery(
+        "constraint column",
+        `select k.constraint_name, k.column_name from all_cons_columns k where k.owner = ${here} order by k.constraint_name, k.position`,
+    ),
+    /** What the foreign keys into other schemas point to. */
+    foreignTargets: catalogQuery(
+        "owner constraint table column",
+        `select k.owner, k.constraint_name, k.table_name, k.column_name from all_cons_columns k where (k.owner, k.constraint_name) in
+            (select c.r_owner, c.r_constraint_name from all_constraints c where c.owner = ${here} and c.constraint_type = 'R')
+        order by k.owner, k.constraint_name, k.position`,
+    ),
+    indexes: catalogQuery(
+        "name table type uniqueness visibility isPartitioned",
+        `select x.index_name, x.table_name, x.index_type, x.uniqueness, x.visibility, x.partitioned from all_indexes x
+        where x.owner = ${here} and x.table_owner = ${here} and x.index_type <> 'LOB' and nvl(x.dropped, 'NO') = 'NO' order by x.table_name, x.index_name`,
+    ),
+    indexColumns: catalogQuery(
+        "index position column direction",
+        `select i.index_name, i.column_position, i.column_name, i.descend from all_ind_columns i
+        where i.index_owner = ${here} order by i.index_name, i.column_position`,
+    ),
+    /** They take the place of the column with the same position. */
+    indexExpressions: catalogQuery(
+        "index position expression",
+        `select e.index_name, e.column_position, e.column_expression from all_ind_expressions e where e.index_owner = ${here}`,
+    ),
+    views: catalogQuery("name text", `select v.view_name, v.text from all_views v where v.owner = ${here}`),
+    materializedViews: catalogQuery(
+        "name container query",
+        `select m.mview_name, m.container_name, m.query from all_mviews m where m.owner = ${here}`,
+    ),
+    /** Every program's text, line by line; without the words "create or replace". */
+    source: catalogQuery(
+        "name type text",
+        `select s.name, s.type, s.text from all_source s where s.owner = ${here} order by s.name, s.type, s.line`,
+    ),
+    /** Those of standing routines; a function's result has the position 0. */
+    parameters: catalogQuery(
+        "routine position name mode type isOptional",
+        `select a.object_name, a.position, a.argument_name, a.in_out, a.data_type, a.defaulted from all_arguments a
+        where a.owner = ${here} and a.data_level = 0 and a.package_name is null order by a.object_name, a.sequence`,
+    ),
+    triggers: catalogQuery(
+        "name table status",
+        `select g.trigger_name, g.table_name, g.status from all_triggers g where g.owner = ${here}`,
+    ),
+    sequences: catalogQuery(
+        "name smallest largest increment isCycling isOrdered cache",
+        `select q.sequence_name, q.min_value, q.max_value, q.increment_by, q.cycle_flag, q.order_flag, q.cache_size from all_sequences q
+        where q.sequence_owner = ${here}`,
+    ),
+    synonyms: catalogQuery(
+        "name targetOwner target link",
+        `select s.synonym_name, s.table_owner, s.table_name, s.db_link from all_synonyms s where s.owner = ${here}`,
+    ),
+    comments: catalogQuery(
+        "table column text",
+        `select m.table_name, null, m.comments from all_tab_comments m where m.owner = ${here} and m.comments is not null
+        union all select m.table_name, m.column_name, m.comments from all_col_comments m where m.owner = ${here} and m.comments is not null`,
+    ),
+    /** By object; nothing that a program puts together as text. */
+    needs: catalogQuery(
+        "type name targetType target",
+        `select d.type, d.name, d.referenced_type, d.referenced_name from all_dependencies d
+        where d.owner = ${here} and d.referenced_owner = ${here} and d.referenced_link_name is null`,
+    ),
+} as const;
+
+/** The indexes of one table of the current schema, by its name. */
+export const oracleTableIndexesSql = `select x.index_name, x.index_type, x.uniqueness, x.status, i.column_position, i.column_name, i.descend, e.column_expression
+from all_indexes x join all_ind_columns i on i.index_owner = x.owner and i.index_name = x.index_name
+left join all_ind_expressions e on e.index_owner = i.index_owner and e.index_name = i.index_name and e.column_position = i.column_position
+where x.table_owner = ${here} and x.table_name = :1 order by x.index_name, i.column_position`;

@@ -1,0 +1,14 @@
+import type { AskRows, CatalogQuery } from "../backend/catalogQuery.ts";
+
+/** Answers each question of a set by rows that the test has written; the values of a row are parted by bars, NULL is empty. */
+export function answerCatalog<Queries extends Record<string, CatalogQuery>>(
+    queries: Queries,
+    answers: Partial<Record<keyof Queries, string>>,
+): AskRows {
+    const byText = new Map(Object.entries(queries).map(([name, { text }]) => [text, answers[name as keyof Queries] ?? ""]));
+    return async ({ text }) =>
+        (byText.get(text) ?? "")
+            .split("\n")
+            .filter((line) => line.trim())
+            .map((line) => line.split("|").map((value) => value.trim() || null));
+}
