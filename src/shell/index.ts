@@ -2,6 +2,8 @@ import { create } from "zustand";
 import { SHELL_CHANNELS, type DockBadge, type ShellRequests } from "../../desktop/shellRequests.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
+import { useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { restoredTab } from "../tabs/restoredTab.ts";
 import { comeBackWithBackEnd } from "./comeBack.ts";
 import { showWindowBadge } from "./windowBadge.ts";
 
@@ -12,8 +14,22 @@ const useDockBadge = create<{ badge: DockBadge }>(() => ({ badge: null }));
 /** Whether a newer Pelquin waits to take the place of this one. */
 export const useUpdateReady = (): boolean => useDockBadge(({ badge }) => badge === "updateReady");
 
+/** Tabs come back, but a transaction ends with its session. */
+async function mayEnd(): Promise<boolean> {
+    for (const tab of useWorkspaceStore.getState().tabs) {
+        const restored = restoredTab(tab);
+        if (restored.kind?.mayClose && !(await restored.kind.mayClose(tab.id, restored.state))) {
+            return false;
+        }
+    }
+    return true;
+}
+
 /** Ends this Pelquin; the newer one opens the next window, with all tabs in their places. */
 export async function restartAsNewer(): Promise<void> {
+    if (!(await mayEnd())) {
+        return;
+    }
     try {
         await shell.restart();
     } catch (error) {
