@@ -49,8 +49,16 @@ async function main(): Promise<void> {
     const processes = createProcesses(join(import.meta.dirname, "process.js"));
     registerFileIpcHandlers(ipc, userData, processes);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
-    registerSampleShopIpcHandlers(ipc, connections, processes, userData);
-    const sessions = createSessions({ processes, home: resultsHome(), targetOf: connections.target, refused: connections.refused });
+    const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
+    const sessions = createSessions({
+        processes,
+        home: resultsHome(),
+        targetOf: async (id) => {
+            await sampleIsThere;
+            return connections.target(id);
+        },
+        refused: connections.refused,
+    });
     registerSessionIpcHandlers(ipc, sessions);
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 

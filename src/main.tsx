@@ -4,8 +4,9 @@ import { followConnections } from "./connections/connectionStore.ts";
 import { answerSecretQuestions } from "./connections/secretQuestions.ts";
 import { followShell } from "./shell/index.ts";
 import { startTooltips } from "./pieces/tooltips.ts";
+import { openFirstTab } from "./sample-shop/firstLook.ts";
 import { followSessions } from "./sessions/sessionStore.ts";
-import { loadWorkspace, openTab, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
+import { loadWorkspace, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
 import { App } from "./workspace/App.tsx";
@@ -45,7 +46,7 @@ try {
     performance.mark("workspace");
     const { tabs, closed } = useWorkspaceStore.getState();
     if (tabs.length === 0 && closed.length === 0) {
-        openTab("script", "Script", null);
+        await openFirstTab();
     }
     root.render(<App />);
 } catch (error) {

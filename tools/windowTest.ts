@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, BrowserContext, Page } from "playwright-core";
@@ -22,8 +22,14 @@ export interface WindowUnderTest {
     chooseLanguage: (name: string) => Promise<void>;
 }
 
-/** Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts what it needs among the user data. */
-export function windowForEachTest(prepare: (userData: string) => void = () => {}): WindowUnderTest {
+/** Without it the program greets with its sample shop. */
+const noConnections = (userData: string): void => writeFileSync(join(userData, "connections.json"), "[]");
+
+/**
+ * Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts
+ * what it needs among the user data.
+ */
+export function windowForEachTest(prepare: (userData: string) => void = noConnections): WindowUnderTest {
     let browser: Browser;
     let complaints: string[];
 

@@ -5,21 +5,30 @@ import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import { SAMPLE_SHOP_CHANNELS, sampleShopId, type SampleShopRequests } from "./requests.ts";
 
-/** The first start of the program makes the sample, so that there is something to query before any connection is. */
-export function registerSampleShopIpcHandlers(ipc: Ipc, connections: ConnectionStore, processes: Processes, userData: string): void {
+/**
+ * The first start of the program makes the sample, so that there is something to query before any connection is. Settles
+ * when it is there, or can't be.
+ */
+export async function registerSampleShopIpcHandlers(
+    ipc: Ipc,
+    connections: ConnectionStore,
+    processes: Processes,
+    userData: string,
+): Promise<void> {
     const file = join(userData, "sample-shop.db");
+    const isFirstStart = connections.isUntouched();
 
     async function make(signal: AbortSignal): Promise<void> {
         await doJob(processes, "sampleShop", { path: file, now: Date.now() }, signal);
         await connections.save({ id: sampleShopId, engine: "sqlite", name: "Sample shop", file }, {});
     }
-
-    async function makeAtFirstStart(): Promise<void> {
-        if (await connections.isUntouched()) {
-            await make(new AbortController().signal);
-        }
+    ipc.handle<SampleShopRequests>(SAMPLE_SHOP_CHANNELS, {
+        isFirstStart: () => isFirstStart,
+        renew: { lasting: ({ signal }) => make(signal) },
+    });
+    if (await isFirstStart) {
+        await make(new AbortController().signal).catch((error: Error) =>
+            console.error(`The sample database could not be made: ${error.message}`),
+        );
     }
-    makeAtFirstStart().catch((error: Error) => console.error(`The sample database could not be made: ${error.message}`));
-
-    ipc.handle<SampleShopRequests>(SAMPLE_SHOP_CHANNELS, { renew: { lasting: ({ signal }) => make(signal) } });
 }

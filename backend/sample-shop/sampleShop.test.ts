@@ -3,12 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
+import { firstQuery, moreQueries } from "../../src/sample-shop/queries.ts";
 import { makeSampleShop } from "./sampleShop.ts";
 
 test("the sample's figures agree with one another, and its last sales are recent", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const path = join(folder, "shop.db");
-    const now = Date.parse("2027-02-28T12:00:00Z");
+    const now = Date.now();
     await makeSampleShop(path, now);
     await makeSampleShop(path, now);
     const database = new DatabaseSync(path);
@@ -23,8 +24,11 @@ test("the sample's figures agree with one another, and its last sales are recent
     expect(
         count("invoice i WHERE paid <> coalesce((SELECT sum(amount) FROM payment p WHERE p.invoice_id = i.invoice_id), 0) OR paid > total"),
     ).toBe(0);
-    expect(count("sale WHERE sold_at BETWEEN '2027-02-21' AND '2027-02-28 12:00:00'")).toBeGreaterThan(10);
-    expect(count("sale WHERE sold_at > '2027-02-28 12:00:00'")).toBe(0);
+    expect(count("sale WHERE sold_at > datetime('now', '-7 days')")).toBeGreaterThan(10);
+    expect(count("sale WHERE sold_at > datetime('now', '1 second')")).toBe(0);
+    for (const query of [firstQuery, ...moreQueries.split(/(?<=;)\s+/)]) {
+        expect(database.prepare(query).all().length, query).toBeGreaterThan(2);
+    }
     database.close();
     rmSync(folder, { recursive: true });
 });

@@ -84,7 +84,7 @@ function fill(database: DatabaseSyncInstance, now: number): void {
             endedOn,
         );
         for (const warehouse of ["Köln", "Łódź"]) {
-            const quantity = endedOn || chance(0.1) ? 0 : between(1, 400);
+            const quantity = endedOn ? 0 : Math.floor(roll() ** 3 * 300);
             addStock(id, warehouse, quantity, chance(0.85) ? momentOf(now - between(1, 90 * 24) * 3_600_000) : null);
         }
     }

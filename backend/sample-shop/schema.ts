@@ -1,4 +1,4 @@
-/** Amounts are in euros. */
+/** Amounts are in euros. SQLite has no decimal numbers, and a NUMERIC column would mix whole ones with others. */
 export const schema = `
 CREATE TABLE supplier (
     supplier_id INTEGER PRIMARY KEY,
@@ -13,8 +13,8 @@ CREATE TABLE product (
     name        TEXT NOT NULL UNIQUE,
     category    TEXT NOT NULL,
     supplier_id INTEGER NOT NULL REFERENCES supplier,
-    price       NUMERIC(10, 2) NOT NULL CHECK (price > 0),
-    cost        NUMERIC(10, 2) NOT NULL,
+    price       REAL NOT NULL CHECK (price > 0),
+    cost        REAL NOT NULL,
     weight_g    INTEGER,
     details     JSON,
     ended_on    DATE
@@ -58,8 +58,8 @@ CREATE TABLE invoice (
     customer_id INTEGER NOT NULL REFERENCES customer,
     issued_on   DATE NOT NULL,
     due_on      DATE NOT NULL,
-    total       NUMERIC(10, 2) NOT NULL,
-    paid        NUMERIC(10, 2) NOT NULL DEFAULT 0
+    total       REAL NOT NULL,
+    paid        REAL NOT NULL DEFAULT 0
 );
 CREATE INDEX invoice_customer ON invoice (customer_id);
 
@@ -68,8 +68,8 @@ CREATE TABLE invoice_line (
     line       INTEGER NOT NULL,
     product_id INTEGER NOT NULL REFERENCES product,
     quantity   INTEGER NOT NULL CHECK (quantity > 0),
-    price      NUMERIC(10, 2) NOT NULL,
-    discount   NUMERIC(10, 2),
+    price      REAL NOT NULL,
+    discount   REAL,
     PRIMARY KEY (invoice_id, line)
 ) WITHOUT ROWID;
 CREATE INDEX invoice_line_product ON invoice_line (product_id);
@@ -78,7 +78,7 @@ CREATE TABLE payment (
     payment_id INTEGER PRIMARY KEY,
     invoice_id INTEGER NOT NULL REFERENCES invoice,
     paid_on    DATE NOT NULL,
-    amount     NUMERIC(10, 2) NOT NULL,
+    amount     REAL NOT NULL,
     method     TEXT NOT NULL
 );
 CREATE INDEX payment_invoice ON payment (invoice_id);

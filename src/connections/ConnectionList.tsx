@@ -1,21 +1,19 @@
 import { useState, type KeyboardEvent, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import { SAMPLE_SHOP_CHANNELS, sampleShopId, type SampleShopRequests } from "../../backend/sample-shop/requests.ts";
-import { backend } from "../backend/index.ts";
+import { sampleShopId } from "../../backend/sample-shop/requests.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { sampleShop } from "../sample-shop/firstLook.ts";
 import { useSessionStore } from "../sessions/sessionStore.ts";
 import { openTab } from "../stores/workspaceStore.ts";
 import { newDraft, type ConnectionDraft } from "./connectionDraft.ts";
 import { openScriptOn } from "./connectionForms.ts";
 import { connectionRequests, useConnectionStore } from "./connectionStore.ts";
 import "./connectionList.css";
-
-const sampleShop = backend.client<SampleShopRequests>(SAMPLE_SHOP_CHANNELS);
 
 export const openForm = (draft: ConnectionDraft = newDraft("pgsql")): string => openTab("connection", "Connection", { draft });
 

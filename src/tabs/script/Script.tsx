@@ -1,6 +1,7 @@
 import { useEffect, type ReactNode } from "react";
 import { Split } from "../../pieces/Split.tsx";
 import { Results } from "../../results/Results.tsx";
+import { Welcome } from "../../sample-shop/Welcome.tsx";
 import { useSession } from "../../sessions/sessionStore.ts";
 import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
 import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
@@ -29,13 +30,15 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
             <ScriptBar {...props} />
             <Split name="results" direction="column" sized="last" size={360} least={100} leastRest={80} label="Height of the results">
                 <ScriptText {...props} />
-                {hasRun && (
+                {hasRun ? (
                     <Results
                         owner={id}
                         name={title}
                         lineOf={(statement) => lineOf(id, statement)}
                         goTo={(statement) => goToStatement(id, statement)}
                     />
+                ) : (
+                    state.isFirstLook && <Welcome />
                 )}
             </Split>
             <ScriptStatus {...props} />

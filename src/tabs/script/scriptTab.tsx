@@ -15,6 +15,8 @@ export interface ScriptState {
     database?: string;
     /** The user has just chosen the connection, by opening the tab from it. */
     connectsAtOnce?: boolean;
+    /** The first tab of all, which greets until something has run. */
+    isFirstLook?: boolean;
 }
 
 function useScriptSigns(id: string, { language, connection }: ScriptState): TabSigns {
@@ -36,12 +38,13 @@ export const scriptTab: TabKind<ScriptState> = {
         state: { language: language as LanguageId },
     })),
     restore(stored) {
-        const { language, connection, database, connectsAtOnce } = (stored ?? {}) as Record<keyof ScriptState, unknown>;
+        const { language, connection, database, connectsAtOnce, isFirstLook } = (stored ?? {}) as Record<keyof ScriptState, unknown>;
         return {
             language: isLanguageId(language) ? language : "tsql",
             connection: typeof connection === "string" ? connection : undefined,
             database: typeof database === "string" ? database : undefined,
             connectsAtOnce: connectsAtOnce === true,
+            isFirstLook: isFirstLook === true,
         };
     },
     useSigns: useScriptSigns,

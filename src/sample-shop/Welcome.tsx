@@ -1,0 +1,32 @@
+import type { ReactNode } from "react";
+import { openForm } from "../connections/ConnectionList.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { shownKeys } from "../workspace/keys.ts";
+import { openMoreQueries } from "./firstLook.ts";
+import "./welcome.css";
+
+/** Stands where results will be, until there are some. */
+export function Welcome(): ReactNode {
+    return (
+        <section className="welcome" data-region="panel" aria-label="Welcome">
+            <p className="welcome-line">
+                Press <kbd className="key">{shownKeys("Ctrl+Enter")}</kbd> to run this query on the sample shop.
+            </p>
+            <p className="muted">It is a small database on this computer. Change whatever you like; its menu makes it new again.</p>
+            <ul>
+                <li>
+                    <button type="button" className="choice" onClick={() => void openForm()}>
+                        <Icon name="connection" />
+                        Connect to your database…
+                    </button>
+                </li>
+                <li>
+                    <button type="button" className="choice" onClick={openMoreQueries}>
+                        <Icon name="script" />
+                        More questions for the sample shop
+                    </button>
+                </li>
+            </ul>
+        </section>
+    );
+}

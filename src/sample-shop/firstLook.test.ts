@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest(() => {});
+
+test("the first window answers a first query by one press of keys", async () => {
+    const { page } = window;
+    expect(await page.locator(".tab-words").textContent()).toBe("First lookSLSample shop");
+    await page.getByText("to run this query on the sample shop").waitFor();
+    await page.keyboard.press("Control+Enter");
+    await page.getByText("20 rows").waitFor();
+    await page.getByRole("treeitem", { name: "Sample shop" }).waitFor();
+});
