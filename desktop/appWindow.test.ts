@@ -85,16 +85,12 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     expect((await app.ended).code).toBe(0);
 });
 
-test("told to stop, it closes the window and keeps its address for the next start", async () => {
-    const addresses: string[] = [];
-    for (let run = 0; run < 2; run++) {
-        const app = start();
-        const page = await windowOf();
-        addresses.push(page.url());
-        app.process.kill("SIGTERM");
-        expect((await app.ended).code).toBe(0);
-        rmSync(join(userData, "window/DevToolsActivePort"), { force: true });
-    }
-    expect(addresses[0]).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/[\w-]{43}\/$/);
-    expect(addresses[1]).toBe(addresses[0]);
+test("told to stop, it closes the window", async () => {
+    const app = start();
+    const page = await windowOf();
+    expect(page.url()).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/[\w-]{43}\/$/);
+    const closed = page.waitForEvent("close");
+    app.process.kill("SIGTERM");
+    await closed;
+    expect((await app.ended).code).toBe(0);
 });

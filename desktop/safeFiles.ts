@@ -36,10 +36,10 @@ function cleanOnce(folder: string): Promise<void> {
 }
 
 /** Windows refuses while a virus scanner or an indexer looks at one of the two. */
-async function takePlace(fresh: string, path: string): Promise<void> {
+export async function moveFile(from: string, to: string): Promise<void> {
     for (let triesLeft = platform === "win32" ? 20 : 0; ; triesLeft--) {
         try {
-            await rename(fresh, path);
+            await rename(from, to);
             return;
         } catch (error) {
             if (triesLeft === 0 || !["EACCES", "EBUSY", "EPERM"].includes(codeOf(error))) {
@@ -70,7 +70,7 @@ export async function replaceFile(
     path: string,
     content: string | Uint8Array | ((file: FileHandle) => Promise<void>),
     mode = ownerOnly,
-    put = takePlace,
+    put = moveFile,
 ): Promise<void> {
     const folder = dirname(path);
     await cleanOnce(folder);

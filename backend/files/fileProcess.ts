@@ -84,9 +84,15 @@ export function createFileProcess(processes: Processes): FileProcess {
                 const worker = (current ??= start());
                 const id = ++lastId;
                 const silent = setTimeout(() => {
-                    settle(worker, id);
+                    const isWrite = work === "writeText";
+                    if (!isWrite) {
+                        settle(worker, id);
+                    }
+                    // A process that writes isn't killed half-way: it goes when the disk has answered after all.
                     retire(worker);
-                    const message = `${String(given[0] ?? "A disk")} has not answered for ${patience / 1000} s. If it lies on a network disk, see whether that can be reached.`;
+                    const message =
+                        `${String(given[0] ?? "A disk")} has not answered for ${patience / 1000} s. If it lies on a network disk, see whether that can be reached.`
+                        + (isWrite ? " What was to be written may still arrive there." : "");
                     reject(Object.assign(new Error(message), { code: "ETIMEDOUT" }));
                 }, patience);
                 worker.asked.set(id, { resolve, reject, silent });

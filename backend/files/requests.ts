@@ -80,6 +80,7 @@ export interface FileRequests {
     /**
      * `known` is the stamp of the file that the user has last seen there, or null for none. Any other is never overwritten;
      * when the user wants that, ask again with the stamp that was found. Lines that haven't changed keep their line ends.
+     * Of several saves of one file the next waits for the answer: that has the stamp that it needs.
      */
     writeText: (path: string, text: string, format: TextFormat, known: string | null) => SaveOutcome;
     /** Tells how each of these files is, then within seconds when one has another content or is gone (null), until it is cancelled. What `writeText` writes is told, too: compare the stamps. */

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Stats } from "node:fs";
-import { access, chmod, constants, link, open, readFile, realpath, rename, rm, stat } from "node:fs/promises";
+import { access, chmod, constants, link, open, readFile, realpath, rm, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { replaceFile } from "../../desktop/safeFiles.ts";
+import { moveFile, replaceFile } from "../../desktop/safeFiles.ts";
 import { codeOf, explained, ifThere } from "./problems.ts";
 import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
 import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
@@ -85,7 +85,7 @@ async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> 
             return false;
         }
     }
-    await rename(fresh, path);
+    await moveFile(fresh, path);
     return true;
 }
 
@@ -96,16 +96,19 @@ async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> 
 export async function putInPlaceOf(known: string, fresh: string, path: string): Promise<boolean> {
     // The user finds it by this name, should the machine stop just then.
     const aside = join(dirname(path), `before-saving-${randomBytes(4).toString("hex")}${extname(path)}`);
-    await rename(path, aside);
+    if ((await ifThere(moveFile(path, aside).then(() => true))) === undefined) {
+        await rm(fresh);
+        return false;
+    }
     const isPut = await putWhereNothingIs(fresh, path).catch(async (error: unknown) => {
-        await rename(aside, path);
+        await moveFile(aside, path);
         throw error;
     });
     const wasKnown = stampOf(await readFile(aside)) === known;
     if (wasKnown) {
         await rm(aside);
     } else if (isPut) {
-        await rename(aside, path);
+        await moveFile(aside, path);
     }
     return isPut && wasKnown;
 }
