@@ -9,8 +9,11 @@ import { StartProblem, userDataFolder } from "../desktop/userData.ts";
 import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnostics/ipcHandlers.ts";
 import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
+import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
+import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
+import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { createProcesses } from "./processes/processes.ts";
@@ -50,16 +53,20 @@ async function main(): Promise<void> {
     registerFileIpcHandlers(ipc, userData, processes);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
+    const targetOf = async (id: string): Promise<Target> => {
+        await sampleIsThere;
+        return connections.target(id);
+    };
+    const metaInfo = createMetaInfoStore(join(userData, "metaInfo"), processes, targetOf);
     const sessions = createSessions({
         processes,
         home: resultsHome(),
-        targetOf: async (id) => {
-            await sampleIsThere;
-            return connections.target(id);
-        },
+        targetOf,
         refused: connections.refused,
+        restructured: metaInfo.restructured,
     });
     registerSessionIpcHandlers(ipc, sessions);
+    registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 
     const openWindow = !process.argv.includes("--no-window");

@@ -70,8 +70,8 @@ export const mssqlQueries = {
     ),
     /** In Azure a database lists only itself and `master`. */
     databases: catalogQuery(
-        "name state mayOpen",
-        "SELECT d.name, d.state_desc, HAS_DBACCESS(d.name) FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name",
+        "name mayOpen",
+        "SELECT d.name, HAS_DBACCESS(d.name) FROM sys.databases AS d WHERE d.source_database_id IS NULL ORDER BY d.name",
     ),
     schemas: catalogQuery(
         "id name",
@@ -80,7 +80,7 @@ export const mssqlQueries = {
     ),
     /** Everything with a name: enough for a tree to open. */
     names: catalogQuery(
-        "id schema name type parent",
+        "id schema name kind parent",
         `SELECT o.object_id, s.name, o.name, RTRIM(o.type), o.parent_object_id FROM sys.objects AS o JOIN sys.schemas AS s ON s.schema_id = o.schema_id
         WHERE o.is_ms_shipped = 0 AND o.type IN ('U', 'V', 'P', 'PC', 'FN', 'IF', 'TF', 'FS', 'FT', 'AF', 'SN', 'SO', 'SQ', 'TR', 'TA', 'ET')
         ORDER BY s.name, o.name`,

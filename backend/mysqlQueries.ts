@@ -14,15 +14,15 @@ const checkColumns = "table name expression level";
 export const mysqlQueries = {
     database: catalogQuery("name version collation", "select database(), version(), @@collation_database"),
     databases: catalogQuery(
-        "name",
-        `select schema_name from information_schema.schemata
+        "name mayOpen",
+        `select schema_name, 1 from information_schema.schemata
         where schema_name not in ('information_schema', 'performance_schema', 'mysql', 'sys') order by schema_name`,
     ),
     /** Enough for a tree to open. */
     names: catalogQuery(
-        "kind name",
-        `select table_type, table_name from information_schema.tables where table_schema = database()
-        union all select routine_type, routine_name from information_schema.routines where routine_schema = database() order by 2`,
+        "kind schema name",
+        `select table_type, '', table_name from information_schema.tables where table_schema = database()
+        union all select routine_type, '', routine_name from information_schema.routines where routine_schema = database() order by 3`,
     ),
     tables: catalogQuery(
         "name type engine collation options comment",

@@ -6,13 +6,17 @@ import { catalogQuery } from "./catalogQuery.ts";
 const here = "sys_context('USERENV', 'CURRENT_SCHEMA')";
 
 export const oracleQueries = {
-    database: catalogQuery("schema service", `select ${here}, sys_context('USERENV', 'SERVICE_NAME') from dual`),
+    database: catalogQuery(
+        "schema service version",
+        `select ${here}, sys_context('USERENV', 'SERVICE_NAME'),
+            (select max(p.version) from product_component_version p) from dual`,
+    ),
     /** The owners of objects; those that the server brings are marked. */
     schemas: catalogQuery("name isOfOracle", "select u.username, u.oracle_maintained from all_users u order by u.username"),
     /** Enough for a tree to open. A materialized view also stands there as the table that holds its rows. */
     names: catalogQuery(
-        "type name status",
-        `select o.object_type, o.object_name, o.status from all_objects o
+        "kind schema name status",
+        `select o.object_type, o.owner, o.object_name, o.status from all_objects o
         where o.owner = ${here} and o.generated = 'N' and o.secondary = 'N' and o.subobject_name is null
             and o.object_type in ('TABLE', 'VIEW', 'MATERIALIZED VIEW', 'SEQUENCE', 'PROCEDURE', 'FUNCTION', 'PACKAGE', 'TRIGGER', 'TYPE', 'SYNONYM')
         order by o.object_name`,

@@ -10,14 +10,17 @@ const isOwn = (catalog: string, id: string): string =>
         and e.deptype in ('e'${catalog === "pg_proc" ? ", 'i'" : ""}))`;
 
 export const pgsqlQueries = {
-    /** Before all others. */
-    session: catalogQuery("", "select set_config('search_path', '', false), set_config('quote_all_identifiers', 'off', false)"),
+    /** Before all others. Who waits for somebody's open change of a table for so long gives up. */
+    session: catalogQuery(
+        "",
+        `select set_config('search_path', '', false), set_config('quote_all_identifiers', 'off', false), set_config('lock_timeout', '5s', false)`,
+    ),
     database: catalogQuery(
         "version encoding collation",
         "select current_setting('server_version'), pg_encoding_to_char(encoding), datcollate from pg_database where datname = current_database()",
     ),
     databases: catalogQuery(
-        "name mayConnect",
+        "name mayOpen",
         "select datname, has_database_privilege(oid, 'connect') from pg_database where not datistemplate and datallowconn order by datname",
     ),
     /** Enough for a tree to open; kinds as `relkind` and `prokind` tell them. */

@@ -28,16 +28,3 @@ export async function recordRun(
     });
     return { worked, told };
 }
-
-/** The first result of each statement, as areas of the back end get it from a session of their own. */
-export const rowsWith =
-    (session: EngineSession) =>
-    async (statement: Statement): Promise<Cell[][]> => {
-        const { told } = await recordRun(session, statement);
-        const failure = told.find((entry) => "severity" in entry && entry.severity === "error");
-        if (failure) {
-            throw new Error(`${JSON.stringify(failure)} in ${statement.text}`);
-        }
-        const result = told.find((entry) => "rows" in entry);
-        return result && "rows" in result ? result.rows : [];
-    };

@@ -21,6 +21,8 @@ interface Watched {
 /** The sessions of a back end as the window sees them. */
 export interface WatchedSessions {
     handlers: Handlers<SessionRequests>;
+    /** Connections whose databases' structure has changed, each time. */
+    restructured: string[];
     open: Sessions["open"];
     /** As after a reload of the window. */
     watchAnew: () => void;
@@ -41,10 +43,12 @@ export interface WatchedSessions {
 /** Opens sessions of these connections; their results lie in the folder's `results`. */
 export function openWatchedSessions(folder: string, connections: Record<string, Partial<Target["connection"]>>): WatchedSessions {
     const processes = createProcesses(processProgram);
+    const restructured: string[] = [];
     const sessions = createSessions({
         processes,
         home: join(folder, "results"),
         targetOf: async (id) => ({ connection: { id, engine: "sqlite", name: id, tls: "off", ...connections[id] }, secrets: {} }),
+        restructured: (connection) => restructured.push(connection),
     });
     const { handlers } = sessions;
     const exports = createResultsExport(processes, sessions.results);
@@ -78,6 +82,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
         });
     return {
         handlers,
+        restructured,
         open: sessions.open,
         watchAnew,
         seen,

@@ -56,6 +56,8 @@ const routineKinds: Record<string, "function" | "procedure" | "aggregate"> = {
 
 /** All that the server tells of the session's database. */
 export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
+    // In milliseconds: somebody's open change of a table would keep us waiting as long as it stands.
+    await ask({ text: "SET LOCK_TIMEOUT 5000" });
     const { databases: _databases, needs, ...queries } = mssqlQueries;
     const rows = await askCatalogAll(ask, { ...queries, ...mssqlBulkTableQueries });
     // Only the owners of a database may ask who needs whom.
@@ -112,7 +114,7 @@ export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
             add(`schema ${name}`, { ...describe("schema", "", name), definition: `CREATE SCHEMA ${quote(name)}` });
         }
     }
-    for (const { id, schema, name, type, parent } of rows.names) {
+    for (const { id, schema, name, kind, parent } of rows.names) {
         const comment = comments.get(`${id} 0`) ?? "";
         const module = modules.get(id);
         const definition = module?.definition ?? "";
@@ -120,11 +122,11 @@ export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
             "ansi_nulls off": when(module !== undefined && !isTrue(module.usesAnsiNulls)),
             "quoted_identifier off": when(module !== undefined && !isTrue(module.usesQuotedIdentifier)),
         };
-        const routineKind = routineKinds[type];
-        if (type === "U" || type === "ET") {
+        const routineKind = routineKinds[kind];
+        if (kind === "U" || kind === "ET") {
             const table = tables.get(id);
             const options = optionsOf({
-                external: when(type === "ET"),
+                external: when(kind === "ET"),
                 "memory_optimized durability": when(isTrue(table?.isMemoryOptimized ?? ""), table?.durability),
                 "system_versioning history_table": table?.historyTable || undefined,
                 data_compression: when((table?.compression || "NONE") !== "NONE", table?.compression),
@@ -137,7 +139,7 @@ export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 checks: [],
             };
             add(id, object);
-        } else if (type === "V") {
+        } else if (kind === "V") {
             const view: View = {
                 ...describe("view", schema, name, { comment, options: optionsOf(settings) }),
                 columns: columnsOf(id),
@@ -159,11 +161,11 @@ export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 }));
             const returns = result ? typeText(result) : routineKind === "function" ? "table" : "";
             add(id, { ...describe(routineKind, schema, name, { comment, options: optionsOf(settings) }), parameters, returns, definition });
-        } else if (type === "TR" || type === "TA") {
+        } else if (kind === "TR" || kind === "TA") {
             const table = names.get(parent)?.name ?? "";
             const options = optionsOf({ ...settings, enabled: when(disabledTriggers.has(id), "disable") });
             add(id, { ...describe("trigger", schema, name, { comment, options, signature: table }), table, definition });
-        } else if (type === "SO") {
+        } else if (kind === "SO") {
             const sequence = sequences.get(id);
             const options = optionsOf({
                 "start with": sequence?.start,
@@ -175,7 +177,7 @@ export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 cache: sequence?.cache || undefined,
             });
             add(id, { ...describe("sequence", schema, name, { comment, options }), type: sequence?.type ?? "" });
-        } else if (type === "SN") {
+        } else if (kind === "SN") {
             const text = `CREATE SYNONYM ${quote(schema)}.${quote(name)} FOR ${synonyms.get(id)}`;
             add(id, { ...describe("synonym", schema, name, { comment }), definition: text });
         } else {

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
-import { rowsWith } from "../../tools/recordRun.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries, mysqlTableIndexesSql } from "../mysqlQueries.ts";
 import { openMysqlSession } from "../query-engine-adapters/mysqlSession.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
+import { askSession } from "./askSession.ts";
 import { readMysqlSchema } from "./mysqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 
@@ -42,7 +42,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             tls: "off",
         } as const;
         session = await openMysqlSession({ connection, secrets: {} }, () => {});
-        ask = rowsWith(session);
+        ask = askSession(session);
         for (const text of script.trim().split("\n")) {
             await ask({ text });
         }
@@ -117,7 +117,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
     });
 
     test("names alone, one table's indexes, and what a login with few rights sees", async () => {
-        expect(await askCatalog(ask, mysqlQueries.names)).toContainEqual({ kind: "BASE TABLE", name: "orders" });
+        expect(await askCatalog(ask, mysqlQueries.names)).toContainEqual({ kind: "BASE TABLE", schema: "", name: "orders" });
         expect((await askCatalog(ask, mysqlQueries.databases)).map(({ name }) => name)).toContain("structures");
         const indexes = await ask({ text: mysqlTableIndexesSql, parameters: ["orders"] });
         expect(indexes.map(([name, , , columns]) => [name, columns])).toEqual([
@@ -138,7 +138,7 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             tls: "off",
         } as const;
         const few = await openMysqlSession({ connection, secrets: { password: "few" } }, () => {});
-        const { objects } = await readMysqlSchema(rowsWith(few));
+        const { objects } = await readMysqlSchema(askSession(few));
         expect(objects).toMatchObject([{ kind: "view", name: "z_first", definition: "" }]);
         await few.close();
     });

@@ -50,6 +50,8 @@ function defaultOf({ default: text, extra, plainType }: Rows["columns"][number],
 
 /** All that the server tells of the session's database. Without definitions it takes no question for each view and routine. */
 export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Promise<DatabaseSchema> {
+    // In seconds: somebody's open change of a table would keep us waiting as long as it stands.
+    await ask({ text: "set session lock_wait_timeout = 5" });
     const [[, version = ""] = []] = (await ask({ text: mysqlQueries.database.text })) as string[][];
     const isMariadb = /mariadb/i.test(version);
     const { mariadbChecks, mariadbIndexes, databases: _databases, names: _names, ...queries } = mysqlQueries;

@@ -5,13 +5,13 @@ import { readOracleSchema } from "./oracleSchemaReader.ts";
 
 // The rows follow the server's documentation: they test how we read it, not the server.
 const ask = answerCatalog(oracleQueries, {
-    database: "HR | shop",
-    names: `TABLE | EMPLOYEES | VALID
-        VIEW | PEOPLE | VALID
-        FUNCTION | TAX | VALID
-        PACKAGE | EMP_PKG | INVALID
-        TRIGGER | EMP_BI | VALID
-        SYNONYM | STAFF | VALID`,
+    database: "HR | shop | 19.21.0.0.0",
+    names: `TABLE | HR | EMPLOYEES | VALID
+        VIEW | HR | PEOPLE | VALID
+        FUNCTION | HR | TAX | VALID
+        PACKAGE | HR | EMP_PKG | INVALID
+        TRIGGER | HR | EMP_BI | VALID
+        SYNONYM | HR | STAFF | VALID`,
     tables: "EMPLOYEES | NO | N | | | NO | USERS\nSUMS | NO | N | | | NO | USERS",
     columns: `EMPLOYEES | ID | NUMBER | | 22 | 0 | | 10 | 0 | N | NO | NO | YES
         EMPLOYEES | NAME | VARCHAR2 | | 400 | 100 | C | | | N | NO | NO | NO
@@ -44,7 +44,7 @@ const ask = answerCatalog(oracleQueries, {
 });
 
 test("the structure of an Oracle schema", async () => {
-    const { objects } = await readOracleSchema(ask, "19.21.0.0.0");
+    const { objects } = await readOracleSchema(ask);
     const find = (name: string) => objects.find((object) => object.name === name);
     expect(find("EMPLOYEES")).toMatchObject({
         comment: "who works here",

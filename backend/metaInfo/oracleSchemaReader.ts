@@ -66,10 +66,10 @@ const kinds: Record<string, SchemaObject["kind"]> = {
 };
 
 /** All that the server tells of the session's current schema. */
-export async function readOracleSchema(ask: AskRows, version: string): Promise<DatabaseSchema> {
+export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
     const { schemas: _schemas, ...queries } = oracleQueries;
     const rows = await askCatalogAll(ask, queries);
-    const [{ schema = "", service = "" } = {}] = rows.database;
+    const [{ schema = "", service = "", version = "" } = {}] = rows.database;
 
     const objects: SchemaObject[] = [];
     const add = <Kind extends SchemaObject>(object: Kind): Kind => {
@@ -227,14 +227,14 @@ export async function readOracleSchema(ask: AskRows, version: string): Promise<D
     const parameters = grouped(rows.parameters, ({ routine }) => routine);
     const synonyms = new Map(rows.synonyms.map((synonym) => [synonym.name, synonym]));
     const triggers = new Map(rows.triggers.map((trigger) => [trigger.name, trigger]));
-    for (const { type, name, status } of rows.names) {
+    for (const { kind, name, status } of rows.names) {
         const options = optionsOf({ invalid: when(status === "INVALID") });
-        switch (type) {
+        switch (kind) {
             case "PROCEDURE":
             case "FUNCTION": {
                 const own = parameters.get(name) ?? [];
                 add({
-                    ...describe(type === "FUNCTION" ? "function" : "procedure", schema, name, { options }),
+                    ...describe(kind === "FUNCTION" ? "function" : "procedure", schema, name, { options }),
                     parameters: own
                         .filter(({ position }) => position !== "0")
                         .map((parameter): Parameter => ({
@@ -244,7 +244,7 @@ export async function readOracleSchema(ask: AskRows, version: string): Promise<D
                             optional: parameter.isOptional === "Y",
                         })),
                     returns: own.find(({ position }) => position === "0")?.type ?? "",
-                    definition: programText(type, name),
+                    definition: programText(kind, name),
                 });
                 break;
             }

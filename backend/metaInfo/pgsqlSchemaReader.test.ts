@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
-import { rowsWith } from "../../tools/recordRun.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries, pgsqlTableIndexesSql } from "../pgsqlQueries.ts";
 import { openPgsqlSession } from "../query-engine-adapters/pgsqlSession.ts";
 import type { EngineSession } from "../sessions/engineSession.ts";
+import { askSession } from "./askSession.ts";
 import { readPgsqlSchema } from "./pgsqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
 
@@ -63,10 +63,10 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
     beforeAll(async () => {
         const [create = "", ...statements] = script.trim().split("\n");
         const first = await open("postgres");
-        await rowsWith(first)({ text: create });
+        await askSession(first)({ text: create });
         await first.close();
         session = await open("structures");
-        ask = rowsWith(session);
+        ask = askSession(session);
         for (const text of statements) {
             await ask({ text });
         }

@@ -8,6 +8,7 @@ export const tasks = {
     sampleShop: () => import("../sample-shop/sampleShopTask.ts"),
     arrangement: () => import("../result-cache/arrangement.ts"),
     export: () => import("../results-export/exportTask.ts"),
+    metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 

@@ -8,3 +8,8 @@ const changing = new Set(["insert", "update", "delete", "replace", "merge", "loa
 
 /** Whether people expect to read how many rows a statement changed, even when there were none. */
 export const changesData = (text: string): boolean => changing.has(firstWord(text));
+
+const structural = new Set(["create", "alter", "drop", "rename", "comment"]);
+
+/** Whether a statement may have changed what the database consists of. */
+export const changesStructure = (text: string): boolean => structural.has(firstWord(text));

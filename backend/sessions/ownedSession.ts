@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Processes, TaskProcess } from "../processes/processes.ts";
+import { changesStructure } from "../query-engine-adapters/firstWord.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
@@ -22,6 +23,8 @@ export interface SessionSurroundings {
     targetOf: (connection: string) => Promise<Target>;
     /** Called when a server would not open a session. */
     refused: (connection: string, failure: Failure) => void;
+    /** Called when a script has changed what a database consists of, for others to see. */
+    restructured: (connection: string, database: string | undefined) => void;
     /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
     changed: (from: number, now: boolean) => void;
 }
@@ -47,7 +50,7 @@ export const inDatabase = (target: Target, database: string | undefined): Target
 let runs = 0;
 
 export function createOwnedSession(
-    { processes, results, folder, targetOf, refused, changed }: SessionSurroundings,
+    { processes, results, folder, targetOf, refused, restructured, changed }: SessionSurroundings,
     initialState: SessionState = { connection: null, phase: "none", transaction: "none" },
 ): OwnedSession {
     let state = initialState;
@@ -60,6 +63,7 @@ export function createOwnedSession(
     let attempts = 0;
     let engine: Target["connection"]["engine"] = "sqlite";
     let freed = Promise.resolve();
+    let isRestructuring = false;
 
     const change = (changes: Partial<SessionState>): void => {
         state = { ...state, ...changes };
@@ -169,6 +173,10 @@ export function createOwnedSession(
             }
             case "ran":
                 stand(report.standing);
+                if (isRestructuring && state.transaction === "none") {
+                    isRestructuring = false;
+                    restructured(state.connection!, state.database);
+                }
                 change({ phase: "idle", run: { ...state.run!, ms: Date.now() - state.run!.started, failed: report.failed } });
                 whenFree.forEach((go) => go());
                 whenFree = [];
@@ -254,6 +262,7 @@ export function createOwnedSession(
             if (child) {
                 change({ phase: "running" });
                 changed(0, true);
+                isRestructuring ||= statements.some(({ text }) => changesStructure(text));
                 child.order({ do: "run", run: number, statements, folder: folder() });
             }
         },

@@ -53,6 +53,15 @@ test("a script leaves its results, counts and messages in their order, and its s
     expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 2 }]);
 });
 
+test("others hear of a changed structure once it can be seen", async () => {
+    const { handlers, run, restructured } = watched;
+    await handlers.connect("tab", "shop");
+    await run("tab", "select 1", "begin", "-- new\ncreate table basket(product)");
+    expect(restructured).toEqual([]);
+    await run("tab", "commit");
+    expect(restructured).toEqual(["shop"]);
+});
+
 test("a database is put in order when its session ends", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shop");

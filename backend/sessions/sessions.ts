@@ -32,11 +32,13 @@ export function createSessions({
     home,
     targetOf,
     refused = () => {},
+    restructured = () => {},
 }: {
     processes: Processes;
     home: string;
     targetOf: SessionSurroundings["targetOf"];
     refused?: SessionSurroundings["refused"];
+    restructured?: SessionSurroundings["restructured"];
 }): Sessions {
     const sessions = new Map<string, OwnedSession>();
     const watchers = new Set<(change: SessionChange) => void>();
@@ -106,7 +108,10 @@ export function createSessions({
                     telling ??= setTimeout(tell, gathering);
                 }
             };
-            session = createOwnedSession({ processes, results, folder: () => prepare().path, targetOf, refused, changed }, initialState);
+            session = createOwnedSession(
+                { processes, results, folder: () => prepare().path, targetOf, refused, restructured, changed },
+                initialState,
+            );
             sessions.set(owner, session);
         }
         return session;

@@ -1,0 +1,33 @@
+import type { AskRows } from "../catalogQuery.ts";
+import type { Cell, EngineSession } from "../sessions/engineSession.ts";
+
+/** The first result of each statement. An error of the server rejects with its words and its code. */
+export const askSession =
+    (session: EngineSession): AskRows =>
+    async (statement) => {
+        const results: Cell[][][] = [];
+        let failure: Error | undefined;
+        const worked = await session.run(statement, {
+            result() {
+                const rows: Cell[][] = [];
+                results.push(rows);
+                return {
+                    add(row) {
+                        rows.push(row);
+                        return undefined;
+                    },
+                    end() {},
+                };
+            },
+            message({ severity, text, code }) {
+                if (severity === "error") {
+                    failure ??= Object.assign(new Error(text), { code });
+                }
+            },
+            changed() {},
+        });
+        if (!worked) {
+            throw failure ?? new Error("The question was cancelled.");
+        }
+        return results[0] ?? [];
+    };

@@ -1,0 +1,67 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterAll, expect, test } from "vitest";
+import type { Target } from "../connections/savedConnection.ts";
+import { createProcesses } from "../processes/processes.ts";
+import { createMetaInfoStore, type MetaInfoStore } from "./metaInfoStore.ts";
+import type { MetaInfoState } from "./requests.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const processes = createProcesses(join(import.meta.dirname, "../../tools/taskProgram.mjs"));
+afterAll(async () => {
+    await processes.end();
+    rmSync(folder, { recursive: true });
+});
+
+const file = join(folder, "shop.db");
+const database = new DatabaseSync(file);
+database.exec("create table orders (id integer primary key, note text)");
+
+const targetOf = async (id: string): Promise<Target> => {
+    if (id === "gone") {
+        throw new Error("This connection is no longer saved.");
+    }
+    return { connection: { id, engine: "sqlite", name: id, file }, secrets: {} };
+};
+const open = (): MetaInfoStore => createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
+
+/** What a window is told until that is the last for now. */
+const follow = (store: MetaInfoStore, connection: string): Promise<MetaInfoState[]> =>
+    new Promise((resolve) => {
+        const states: MetaInfoState[] = [];
+        const stop = store.watch(connection, undefined, (state) => {
+            states.push(state);
+            if (!state.isReading && states.length > 1) {
+                setImmediate(() => stop());
+                resolve(states);
+            }
+        });
+    });
+const orders = { kind: "table", schema: "", name: "orders", signature: "" } as const;
+
+test("names come first, then everything, and the next start shows at once what the last one knew", async () => {
+    const first = open();
+    const states = await follow(first, "shop");
+    expect(states.map(({ provenance }) => provenance?.source)).toEqual([undefined, undefined, "names", "catalog"]);
+    expect(states[2]!.names).toEqual([orders]);
+    expect(first.objects("shop", undefined, [orders])).toMatchObject([{ columns: [{ name: "id" }, { name: "note" }] }]);
+
+    database.exec("create table more (id integer)");
+    first.restructured("shop", undefined);
+    const renewed = await follow(first, "shop");
+    expect(renewed.at(-1)!.names!.map(({ name }) => name)).toEqual(["more", "orders"]);
+    expect(renewed.at(-1)!.provenance!.stamp).toBeGreaterThan(states.at(-1)!.provenance!.stamp);
+
+    const second = open();
+    const again = await follow(second, "shop");
+    expect(again.map(({ provenance }) => provenance?.source)).toEqual([undefined, undefined, "last start", "catalog"]);
+    await second.keepOnly(["other"]);
+    expect(readdirSync(join(folder, "metaInfo"))).toEqual([]);
+});
+
+test("a failure is told, and what was known stays", async () => {
+    const states = await follow(open(), "gone");
+    expect(states.at(-1)).toMatchObject({ isReading: false, failure: { message: "This connection is no longer saved." } });
+});

@@ -1,0 +1,160 @@
+import { createHash } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Failure } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import type { MetaInfoState, Provenance } from "./requests.ts";
+import { objectKey, type ObjectName, type SchemaObject } from "./schemaModel.ts";
+
+let stamps = 0;
+
+export const nextProvenance = (source: Provenance["source"], at = Date.now()): Provenance => ({ stamp: ++stamps, source, at });
+
+export interface MetaInfoStore {
+    /** Calls back with what is known, at once and after each change, until the returned function is called. */
+    watch(connection: string, database: string | undefined, listener: (state: MetaInfoState) => void): () => void;
+    renew(connection: string, database: string | undefined): void;
+    /** Renews what somebody follows, since its structure has changed. */
+    restructured(connection: string, database: string | undefined): void;
+    objects(connection: string, database: string | undefined, names: ObjectName[]): SchemaObject[];
+    /** Forgets what belongs to other connections than these. */
+    keepOnly(connections: string[]): Promise<void>;
+}
+
+interface Known {
+    connection: string;
+    database: string | undefined;
+    provenance?: Provenance;
+    names: ObjectName[];
+    objects: Map<string, SchemaObject>;
+    failure?: Failure;
+    reading?: AbortController;
+    listeners: Set<(state: MetaInfoState) => void>;
+}
+
+const nameOf = ({ kind, schema, name, signature }: ObjectName): ObjectName => ({ kind, schema, name, signature });
+
+/** What the databases' structures are, as far as somebody wanted to know. `folder` keeps them for the next start. */
+export function createMetaInfoStore(
+    folder: string,
+    processes: Processes,
+    targetOf: (connection: string) => Promise<Target>,
+): MetaInfoStore {
+    const databases = new Map<string, Known>();
+
+    function entryOf(connection: string, database: string | undefined): Known {
+        const key = JSON.stringify([connection, database]);
+        const known = databases.get(key) ?? { connection, database, names: [], objects: new Map(), listeners: new Set() };
+        databases.set(key, known);
+        return known;
+    }
+
+    const fileOf = ({ connection, database = "" }: Known): string => {
+        const hash = createHash("sha256").update(database).digest("hex").slice(0, 16);
+        return join(folder, `${connection}.${hash}.json.gz`);
+    };
+
+    function tell(known: Known, withNames: boolean): void {
+        const { provenance, failure, reading, names, listeners } = known;
+        const state: MetaInfoState = { provenance, isReading: reading !== undefined, failure, ...(withNames && { names }) };
+        listeners.forEach((listener) => listener(state));
+    }
+
+    /** A newer reading takes the place of an older one that is still under way. */
+    async function read(known: Known): Promise<void> {
+        known.reading?.abort();
+        const reading = new AbortController();
+        known.reading = reading;
+        tell(known, false);
+        let arrived = new Map<string, SchemaObject>();
+        const takeAll = (provenance: Provenance): void => {
+            known.provenance = provenance;
+            known.objects = arrived;
+            known.names = [...arrived.values()].map(nameOf);
+            arrived = new Map();
+        };
+        try {
+            mkdirSync(folder, { recursive: true });
+            const target = inDatabase(await targetOf(known.connection), known.database);
+            const order = { target, file: fileOf(known), withLast: known.provenance === undefined };
+            await doJob(processes, "metaInfo", order, reading.signal, (part) => {
+                if (known.reading !== reading) {
+                    return;
+                }
+                if (part.is === "objects") {
+                    part.objects.forEach((object) => arrived.set(objectKey(object), object));
+                } else if (part.is === "last") {
+                    takeAll(nextProvenance("last start", part.at));
+                    tell(known, true);
+                } else if (known.provenance === undefined) {
+                    known.provenance = nextProvenance("names");
+                    known.names = part.names;
+                    tell(known, true);
+                }
+            });
+            if (known.reading === reading) {
+                takeAll(nextProvenance("catalog"));
+                known.failure = undefined;
+            }
+        } catch (error) {
+            const { message, name, code } = error as NodeJS.ErrnoException;
+            if (known.reading === reading) {
+                known.failure = { message, kind: name, code };
+            }
+        }
+        if (known.reading === reading) {
+            known.reading = undefined;
+            tell(known, known.failure === undefined);
+        }
+    }
+
+    return {
+        watch(connection, database, listener) {
+            const known = entryOf(connection, database);
+            known.listeners.add(listener);
+            const isKnown = known.provenance?.source === "catalog" || known.reading;
+            listener({ provenance: known.provenance, isReading: known.reading !== undefined, failure: known.failure, names: known.names });
+            if (!isKnown) {
+                void read(known);
+            }
+            return () => known.listeners.delete(listener);
+        },
+        renew(connection, database) {
+            void read(entryOf(connection, database));
+        },
+        restructured(connection, database) {
+            for (const known of databases.values()) {
+                // The one that a connection begins in is known without its name.
+                const isMeant = known.database === undefined || database === undefined || known.database === database;
+                if (known.connection === connection && isMeant && known.provenance) {
+                    if (known.listeners.size > 0) {
+                        void read(known);
+                    } else {
+                        // Whoever asks next has it read again.
+                        known.provenance = { ...known.provenance, source: "last start" };
+                    }
+                }
+            }
+        },
+        objects(connection, database, names) {
+            const { objects } = entryOf(connection, database);
+            return names.flatMap((name) => objects.get(objectKey(name)) ?? []);
+        },
+        async keepOnly(connections) {
+            const kept = new Set(connections);
+            for (const [key, known] of databases) {
+                if (!kept.has(known.connection)) {
+                    known.reading?.abort();
+                    databases.delete(key);
+                }
+            }
+            const files = await readdir(folder).catch(() => []);
+            const left = files.filter((file) => !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
+            await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
+        },
+    };
+}

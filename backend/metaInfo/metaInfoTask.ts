@@ -1,0 +1,74 @@
+// Reads the structure of a database, in a process of its own: building the whole of a large one takes a second.
+import { readFile } from "node:fs/promises";
+import { promisify } from "node:util";
+import { gunzip, gzip } from "node:zlib";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { job } from "../processes/job.ts";
+import { engineSessions } from "../sessions/engineSessions.ts";
+import { askSession } from "./askSession.ts";
+import type { DatabaseSchema, ObjectName, SchemaObject } from "./schemaModel.ts";
+import { readSchemaNames } from "./schemaNames.ts";
+import { schemaReaders } from "./schemaReaders.ts";
+
+export interface MetaInfoOrder {
+    target: Target;
+    /** Where the structure is kept for the next start. */
+    file: string;
+    /** Whether nothing is known yet, so that what the last start left is wanted first. */
+    withLast: boolean;
+}
+
+export type MetaInfoPart =
+    /** How things were at that time, in milliseconds since 1970. */
+    | { is: "last"; at: number }
+    | { is: "names"; names: ObjectName[] }
+    /** Some of the objects of a whole structure: either the last time's or the one that is now read. */
+    | { is: "objects"; objects: SchemaObject[] };
+
+/** The form of the files. Others are passed over. */
+const form = 1;
+interface Kept {
+    form: number;
+    at: number;
+    schema: DatabaseSchema;
+}
+
+/** The back end takes them apart again, and must not be busy with that for long. */
+const objectsAtOnce = 250;
+
+async function readLast(file: string): Promise<Kept | undefined> {
+    try {
+        const kept = JSON.parse((await promisify(gunzip)(await readFile(file))).toString()) as Kept;
+        return kept.form === form ? kept : undefined;
+    } catch {
+        return undefined;
+    }
+}
+
+export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part: MetaInfoPart) => Promise<void>, signal) => {
+    const sendObjects = async (objects: SchemaObject[]): Promise<void> => {
+        for (let at = 0; at < objects.length; at += objectsAtOnce) {
+            await send({ is: "objects", objects: objects.slice(at, at + objectsAtOnce) });
+        }
+    };
+    const last = withLast ? await readLast(file) : undefined;
+    if (last) {
+        await sendObjects(last.schema.objects);
+        await send({ is: "last", at: last.at });
+    }
+    const { engine } = target.connection;
+    const openSession = await engineSessions[engine]();
+    const session = await openSession(target, () => {});
+    signal.addEventListener("abort", () => session.cancel());
+    const ask = askSession(session);
+    if (!last) {
+        await send({ is: "names", names: await readSchemaNames(engine, ask) });
+    }
+    const schema = await schemaReaders[engine](ask);
+    await session.close();
+    await sendObjects(schema.objects);
+    const kept: Kept = { form, at: Date.now(), schema };
+    await replaceFile(file, await promisify(gzip)(JSON.stringify(kept)));
+    return { version: schema.version, options: schema.options };
+});

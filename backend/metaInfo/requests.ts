@@ -1,0 +1,43 @@
+import type { Channels, Failure, Lasting } from "../../desktop/requests.ts";
+import type { ObjectName, SchemaObject } from "./schemaModel.ts";
+
+/** Where knowledge comes from. Of two readings the one with the higher stamp is newer. */
+export interface Provenance {
+    stamp: number;
+    /** What an earlier start left, the names alone, or everything. */
+    source: "last start" | "names" | "catalog";
+    /** When the server said so, in milliseconds since 1970. */
+    at: number;
+}
+
+/** What is known of a database. */
+export interface MetaInfoState {
+    /** Absent before anything is known. */
+    provenance?: Provenance;
+    isReading: boolean;
+    /** Why the last reading failed. What was known stays. */
+    failure?: Failure;
+    /** Only sent when they have changed. */
+    names?: ObjectName[];
+}
+
+export interface MetaInfoRequests {
+    /** The databases on the connection's server that its login may open. */
+    databases: (connection: string) => Lasting<never, string[]>;
+    /**
+     * Tells what is known of a database, first as it is, then as it changes, until the window ends. The first who watches has
+     * the database read; nothing else connects.
+     */
+    watch: (connection: string, database?: string) => Lasting<MetaInfoState>;
+    /** Has it read anew. */
+    renew: (connection: string, database?: string) => void;
+    /** Objects whole, as far as they are known, in the order of the names. */
+    objects: (connection: string, database: string | undefined, names: ObjectName[]) => SchemaObject[];
+}
+
+export const META_INFO_CHANNELS = {
+    databases: "metaInfo:databases",
+    watch: "metaInfo:watch",
+    renew: "metaInfo:renew",
+    objects: "metaInfo:objects",
+} as const satisfies Channels<MetaInfoRequests>;

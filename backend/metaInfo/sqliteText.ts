@@ -1,0 +1,136 @@
+// Takes SQLite's stored CREATE texts apart, as far as no pragma tells what is in them.
+
+interface Token {
+    text: string;
+    from: number;
+    to: number;
+}
+
+const token =
+    /--[^\n]*|\/\*[^]*?(?:\*\/|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|[\p{L}_$][\p{L}\p{N}_$]*|\d[\w.]*|\s+|./gsu;
+
+const tokensOf = (text: string): Token[] =>
+    [...text.matchAll(token)]
+        .map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }))
+        .filter((found) => !/^(?:--|\/\*|\s)/.test(found.text));
+
+function unquote(name: string): string {
+    const quote = name[0]!;
+    if (quote === "[") {
+        return name.slice(1, -1);
+    }
+    return /["'`]/.test(quote) ? name.slice(1, -1).replaceAll(quote + quote, quote) : name;
+}
+
+/** The pieces between the commas of the parentheses that open at `from` or later, and where those end. */
+function inParentheses(tokens: Token[], from: number): { pieces: Token[][]; end: number } {
+    const pieces: Token[][] = [[]];
+    let depth = 0;
+    let at = from;
+    for (; at < tokens.length; at++) {
+        const { text } = tokens[at]!;
+        depth -= Number(text === ")");
+        if (text === ")" && depth === 0) {
+            break;
+        }
+        if (depth === 1 && text === ",") {
+            pieces.push([]);
+        } else if (depth > 0) {
+            pieces.at(-1)!.push(tokens[at]!);
+        }
+        depth += Number(text === "(");
+    }
+    return { pieces, end: at };
+}
+
+const textOf = (text: string, piece: Token[]): string => (piece.length > 0 ? text.slice(piece[0]!.from, piece.at(-1)!.to) : "");
+
+/** The definitions of a table's columns and constraints. */
+export function tableDefinitions(text: string): string[] {
+    const tokens = tokensOf(text);
+    const open = tokens.findIndex((found) => found.text === "(");
+    return open < 0 ? [] : inParentheses(tokens, open).pieces.map((piece) => textOf(text, piece));
+}
+
+export interface TableClauses {
+    /** Absent for a constraint of the table. */
+    column?: string;
+    checks: { name: string; expression: string }[];
+    /** Of a generated column. */
+    expression?: string;
+    collation?: string;
+    isAutoincrement: boolean;
+    /** Absent where a foreign key is not deferrable. */
+    deferrable?: string;
+    /** What `ON CONFLICT` says. */
+    conflict?: string;
+    /** Of a constraint, parted by commas. */
+    keyColumns: string;
+}
+
+export function tableClauses(definition: string): TableClauses {
+    const tokens = tokensOf(definition);
+    const word = (at: number): string => tokens[at]?.text.toLowerCase() ?? "";
+    const isConstraint = /^(?:constraint|primary|unique|check|foreign)$/.test(word(0));
+    const clauses: TableClauses = { checks: [], isAutoincrement: false, keyColumns: "" };
+    if (!isConstraint) {
+        clauses.column = unquote(tokens[0]!.text);
+    }
+    let name = "";
+    for (let at = isConstraint ? 0 : 1; at < tokens.length; at++) {
+        switch (word(at)) {
+            case "constraint":
+                name = unquote(tokens[++at]!.text);
+                break;
+            case "collate":
+                clauses.collation = unquote(tokens[++at]!.text);
+                break;
+            case "autoincrement":
+                clauses.isAutoincrement = true;
+                break;
+            case "conflict":
+                clauses.conflict = word(++at);
+                break;
+            case "deferrable":
+                if (word(at - 1) !== "not") {
+                    clauses.deferrable = word(at + 2) === "deferred" ? "initially deferred" : "";
+                }
+                break;
+            case "(": {
+                const { pieces, end } = inParentheses(tokens, at);
+                const inside = definition.slice(tokens[at]!.to, tokens[end]?.from).trim();
+                if (word(at - 1) === "check") {
+                    clauses.checks.push({ name, expression: inside });
+                    name = "";
+                } else if (word(at - 1) === "as") {
+                    clauses.expression = inside;
+                } else if (isConstraint && !clauses.keyColumns) {
+                    clauses.keyColumns = pieces.map(([first]) => (first ? unquote(first.text) : "")).join();
+                }
+                at = end;
+                break;
+            }
+            default:
+        }
+    }
+    return clauses;
+}
+
+/** The expressions that an index orders by, and its condition. */
+export function indexDefinition(text: string): { parts: string[]; condition?: string } {
+    const tokens = tokensOf(text);
+    const open = tokens.findIndex((found) => found.text === "(");
+    const { pieces, end } = inParentheses(tokens, open);
+    const parts = pieces.map((piece) => {
+        let last = piece.length;
+        if (/^(?:asc|desc)$/i.test(piece[last - 1]?.text ?? "")) {
+            last--;
+        }
+        if (/^collate$/i.test(piece[last - 2]?.text ?? "")) {
+            last -= 2;
+        }
+        return textOf(text, piece.slice(0, last));
+    });
+    const where = tokens[end + 1];
+    return { parts, ...(where && /^where$/i.test(where.text) && { condition: text.slice(where.to).trim() }) };
+}
