@@ -84,7 +84,10 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
             case "number":
                 return hasDoubleDigits(text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
             case "date":
+            case "boolean":
                 return text;
+            case "time":
+                return /^[012]\d:\d\d:\d\d$/.test(text) ? text : untouched(text);
             case "timestamp":
                 return /^\d{4}-\d\d-\d\d \d\d:\d\d(?::\d\d)?$/.test(text) ? text : untouched(text);
             default:

@@ -13,12 +13,17 @@ const escapes: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;"
 /** XML has no place for these characters; a text that looks like their escape needs one for its own underscore. */
 const special = /[&<>\p{Cc}\p{Surrogate}\ufffe\uffff]|_(?=x[\da-f]{4}_)/giu;
 
+/** Most texts have none of these, which is seen in a tenth of the time. */
+const maybeSpecial = /[^ -%'-;=?-^`-~\u00a0-\ud7ff\ue000-\ufffd]/;
+
 export const escapeXml = (text: string): string =>
-    text.replace(special, (found) =>
-        found === "\t" || found === "\n"
-            ? found
-            : (escapes[found] ?? `_x${found.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}_`),
-    );
+    maybeSpecial.test(text)
+        ? text.replace(special, (found) =>
+              found === "\t" || found === "\n"
+                  ? found
+                  : (escapes[found] ?? `_x${found.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}_`),
+          )
+        : text;
 
 const textCell = (text: string): string =>
     `t="inlineStr"><is><t xml:space="preserve">${escapeXml(text.length > longestText ? `${text.slice(0, longestText - 1)}…` : text)}</t></is>`;

@@ -1,0 +1,78 @@
+import { expect, test } from "vitest";
+import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
+import { csvText, excelCsvText, tabbedText } from "./delimitedText.ts";
+import { insertStatements } from "./insertStatements.ts";
+import { jsonText } from "./jsonText.ts";
+import type { TextWriter } from "./textWriter.ts";
+
+const columnsOf = (names: string, kinds: ValueKind[] = []): ResultColumn[] =>
+    names.split(" ").map((name, at) => ({ name, type: "", kind: kinds[at] ?? "text" }));
+
+const written = (writer: TextWriter, rows: Cell[][]): string =>
+    writer.begin + rows.map((row, before) => writer.row(row, before)).join("") + writer.end(rows.length);
+
+test("each form tells NULL from an empty text as far as it can, and ends its values where they end", () => {
+    const result = { columns: columnsOf("a b"), engine: "pgsql", withNames: true } as const;
+    const rows = [
+        [null, ""],
+        ["1\t2", 'say "hi",\nthen go'],
+    ];
+    expect(written(tabbedText(result), rows)).toBe('a\tb\n\t\n"1\t2"\t"say ""hi"",\nthen go"');
+    expect(written(tabbedText({ ...result, withNames: false }), [["x", "y"]])).toBe("x\ty");
+    expect(written(csvText(result), rows)).toBe('a,b\r\n,""\r\n1\t2,"say ""hi"",\nthen go"\r\n');
+    expect(JSON.parse(written(jsonText(result), rows))).toEqual([
+        { a: null, b: "" },
+        { a: "1\t2", b: 'say "hi",\nthen go' },
+    ]);
+    expect(JSON.parse(written(jsonText(result), []))).toEqual([]);
+});
+
+test("Excel finds nothing in a CSV file that it would change or carry out", () => {
+    const untouched = (text: string): string => `"=""${text}"""`;
+    const texts: Record<string, string> = {
+        "Zoë 7": "Zoë 7",
+        "SKU-100": "SKU-100",
+        "007": untouched("007"),
+        "1/2": untouched("1/2"),
+        "MAR 1": untouched("MAR 1"),
+        "1e5": untouched("1e5"),
+        "=cmd|' /C calc'!A0": untouched("=cmd|' /C calc'!A0"),
+        "@SUM(1)": untouched("@SUM(1)"),
+        "-1+1": untouched("-1+1"),
+        "12345678901234567890": untouched("12345678901234567890"),
+        "a;b": '"a;b"',
+        [`=${"x".repeat(300)}`]: `'=${"x".repeat(300)}`,
+    };
+    const writer = excelCsvText({ columns: columnsOf("a"), engine: "pgsql", withNames: false }, true);
+    expect(Object.keys(texts).map((text) => writer.row([text], 0))).toEqual(Object.values(texts).map((cell) => `${cell}\r\n`));
+    const numbers = excelCsvText({ columns: columnsOf("a b c", ["number", "number", "date"]), engine: "pgsql", withNames: true }, true);
+    expect(written(numbers, [["1.5", "1234567890.12345678", "2027-01-31"]])).toBe(
+        `\uFEFFa;b;c\r\n1,5;${untouched("1234567890.12345678")};2027-01-31\r\n`,
+    );
+});
+
+test("columns of one name keep their values in JSON, and shapes are GeoJSON", () => {
+    const point = Buffer.from("0101000000000000000000f03f0000000000000040", "hex");
+    const columns = columnsOf("id id id_2 at", ["integer", "number", "json", "spatial"]);
+    expect(
+        JSON.parse(written(jsonText({ columns, engine: "pgsql", withNames: true }), [["1", "12345678901234567890", "[1.10]", point]])),
+    ).toEqual([{ id: 1, id_3: "12345678901234567890", id_2: [1.1], at: { type: "Point", coordinates: [1, 2] } }]);
+    expect(csvText({ columns, engine: "pgsql", withNames: true }).row([null, null, null, point], 0)).toBe(",,,POINT (1 2)\r\n");
+});
+
+test("values are written as each engine reads them back", () => {
+    const insert = (engine: "mssql" | "mysql" | "oracle" | "sqlite", kinds: ValueKind[], row: Cell[]): string =>
+        written(insertStatements({ columns: columnsOf("a]b`c d e", kinds).slice(0, row.length), engine, withNames: true }, "t"), [row]);
+    expect(insert("mssql", ["timestamp", "text", "boolean"], ["2024-03-01 10:00:00.123", "it's Ω", "true"])).toBe(
+        "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
+    );
+    expect(insert("mysql", ["text", "binary"], ["a\\b", Buffer.from("ff", "hex")])).toBe(
+        "INSERT INTO t (`a]b``c`, `d`) VALUES\n('a\\\\b', X'ff');\n",
+    );
+    expect(insert("oracle", ["timestamp", "date"], ["2024-03-01 10:00:00", "2024-03-01"])).toBe(
+        "SET DEFINE OFF\nINSERT INTO t (\"a]b`c\", \"d\") VALUES\n(timestamp '2024-03-01 10:00:00', date '2024-03-01');\n",
+    );
+    expect(insert("sqlite", ["number", "text"], ["007", "a\0b"])).toBe(
+        "INSERT INTO t (\"a]b`c\", \"d\") VALUES\n('007', cast(X'610062' as text));\n",
+    );
+});
