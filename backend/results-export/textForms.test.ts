@@ -27,8 +27,9 @@ test("each form tells NULL from an empty text as far as it can, and ends its val
     expect(JSON.parse(written(jsonText(result), []))).toEqual([]);
 });
 
+const untouched = (text: string): string => `"=""${text}"""`;
+
 test("Excel finds nothing in a CSV file that it would change or carry out", () => {
-    const untouched = (text: string): string => `"=""${text}"""`;
     const texts: Record<string, string> = {
         "Zoë 7": "Zoë 7",
         "SKU-100": "SKU-100",
@@ -60,9 +61,10 @@ test("columns of one name keep their values in JSON, and shapes are GeoJSON", ()
     expect(csvText({ columns, engine: "pgsql", withNames: true }).row([null, null, null, point], 0)).toBe(",,,POINT (1 2)\r\n");
 });
 
+const insert = (engine: "mssql" | "mysql" | "oracle" | "sqlite", kinds: ValueKind[], row: Cell[]): string =>
+    written(insertStatements({ columns: columnsOf("a]b`c d e", kinds).slice(0, row.length), engine, withNames: true }, "t"), [row]);
+
 test("values are written as each engine reads them back", () => {
-    const insert = (engine: "mssql" | "mysql" | "oracle" | "sqlite", kinds: ValueKind[], row: Cell[]): string =>
-        written(insertStatements({ columns: columnsOf("a]b`c d e", kinds).slice(0, row.length), engine, withNames: true }, "t"), [row]);
     expect(insert("mssql", ["timestamp", "text", "boolean"], ["2024-03-01 10:00:00.123", "it's Ω", "true"])).toBe(
         "INSERT INTO t ([a]]b`c], [d], [e]) VALUES\n('2024-03-01T10:00:00.123', N'it''s Ω', 1);\n",
     );
