@@ -74,6 +74,13 @@ describe.runIf(server)("a server with TLS", () => {
         });
     });
 
+    test("gives its sessions the time zone that is wanted, and says when the server knows none such", async () => {
+        expect(await tryOut({ ...good, timeZone: "+05:30" })).toMatchObject({ server: expect.any(String) as string });
+        for (const timeZone of ["Middle/Earth", "'; drop table x; --"]) {
+            expect((await tryOut({ ...good, timeZone })).problem?.what).toBe(`The server knows no time zone "${timeZone}".`);
+        }
+    });
+
     test("offers what mends a certificate that isn't trusted or is for another name", async () => {
         const otherName = await tryOut({ ...good, host: "localhost" });
         expect(otherName.problem).toMatchObject({

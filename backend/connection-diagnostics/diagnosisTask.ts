@@ -8,7 +8,7 @@ import { openStream } from "../network/openStream.ts";
 import { isReachedDirectly } from "../network/proxy.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import { job } from "../processes/job.ts";
-import { engineSessions } from "../sessions/engineSessions.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { isSshTunnelError } from "../sshTunnelErrors.ts";
 import type { ConnectionProblem, ConnectionStep, Diagnosis, Remedy, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 import { refusalOf } from "./refusals.ts";
@@ -96,12 +96,8 @@ async function signIn(target: Target, tell: Tell): Promise<string> {
     const { engine, user, database, file } = target.connection;
     const isFile = engine === "sqlite";
     tell(isFile ? "database" : "sign-in", "running");
-    const open = await (engineSessions as Partial<typeof engineSessions>)[engine as keyof typeof engineSessions]?.();
-    if (!open) {
-        throw new Error(`Pelquin has no sessions for this kind of server yet.`);
-    }
     const start = performance.now();
-    const session = await open(target, () => {});
+    const session = await openEngineSession(target, () => {});
     if (!isFile) {
         tell("sign-in", "done", `${user ? `${user}, ` : ""}${since(start)}`);
     }
@@ -155,10 +151,11 @@ export async function diagnose(target: Target, report: (report: StepReport) => v
         return { server: await signIn(target, tell) };
     } catch (error) {
         const problem = problemOf(error, target);
-        for (const step of steps.slice(0, Math.max(0, steps.indexOf(problem.step))).filter((step) => !ended.has(step))) {
-            tell(step, "done");
-        }
+        const failed = steps.indexOf(problem.step);
+        steps.slice(0, Math.max(0, failed)).forEach((step) => ended.has(step) || tell(step, "done"));
         tell(problem.step, "failed", problem.what);
+        // The system's ssh only tells of its failure when something is sent.
+        steps.slice(failed + 1).forEach((step) => ended.has(step) && tell(step, "open"));
         return { problem };
     }
 }

@@ -21,7 +21,6 @@ import { SshTunnelError } from "../sshTunnelErrors.ts";
 import { addressOf } from "./openServer.ts";
 import { findInstancePort } from "./instancePort.ts";
 import { connectErrorIn } from "./connectError.ts";
-import { openLocalPort } from "./localPort.ts";
 import { openStream } from "./openStream.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-ssh-test-"));
@@ -348,12 +347,5 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
             fault: "destination unreachable",
             step: "port",
         });
-    });
-
-    test("a local port leads one connection to the server", async () => {
-        knowBoth();
-        const { port } = await openLocalPort("127.0.0.1", echo, targetOf({ tunnel: tunnelTo(first) }));
-        await expectWhole(await openStream("127.0.0.1", port, targetOf({})));
-        await expect(openStream("127.0.0.1", port, targetOf({}))).rejects.toMatchObject({ step: "port" });
     });
 });

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import type { Cell, EngineSession, Sink, Statement } from "./engineSession.ts";
-import { engineSessions } from "./engineSessions.ts";
+import { openEngineSession } from "./openEngineSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
 
@@ -47,8 +47,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function open({ target }: SessionOrder & { do: "open" }): Promise<void> {
         try {
-            const openSession = await engineSessions[target.connection.engine as keyof typeof engineSessions]();
-            session = await openSession(target, (why) => void lose(why));
+            session = await openEngineSession(target, (why) => void lose(why));
         } catch (error) {
             const { message, name, code } = error as NodeJS.ErrnoException;
             await report({ is: "refused", failure: { message, kind: name, code } });

@@ -1,0 +1,37 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { SavedConnection } from "../connections/savedConnection.ts";
+import { ConnectError } from "../network/connectError.ts";
+import type { EngineSession, OpenSession } from "./engineSession.ts";
+import { engineSessions } from "./engineSessions.ts";
+
+const setTimeZone: Partial<Record<EngineId, string>> = {
+    pgsql: "set time zone",
+    mysql: "set time_zone =",
+    oracle: "alter session set time_zone =",
+};
+
+async function apply(session: EngineSession, { engine, timeZone }: SavedConnection): Promise<void> {
+    const statement = setTimeZone[engine];
+    if (!statement || !timeZone) {
+        return;
+    }
+    // "Europe/Berlin", "+02:00", "America/Argentina/Buenos_Aires": nothing that could end the text.
+    const isZone = /^[\w/+: -]{1,64}$/.test(timeZone);
+    const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
+    if (!isZone || !(await session.run({ text: `${statement} '${timeZone}'` }, sink))) {
+        await session.close();
+        throw new ConnectError(
+            "database",
+            `The server knows no time zone "${timeZone}".`,
+            "Give an offset in the connection's form, such as +02:00, or leave the server's own.",
+        );
+    }
+}
+
+/** Opens a session of the connection's engine, with what the connection wants for all its sessions. */
+export const openEngineSession: OpenSession = async (target, onLost) => {
+    const open: OpenSession = await engineSessions[target.connection.engine]();
+    const session = await open(target, onLost);
+    await apply(session, target.connection);
+    return session;
+};
