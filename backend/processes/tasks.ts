@@ -7,6 +7,7 @@ export const tasks = {
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
     sampleShop: () => import("../sample-shop/sampleShopTask.ts"),
     arrangement: () => import("../result-cache/arrangement.ts"),
+    search: () => import("../result-cache/rowSearch.ts"),
     export: () => import("../results-export/exportTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),

@@ -4,6 +4,7 @@ import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import type { Filter, Order } from "../sessions/requests.ts";
+import { anyOf, condition, wholeValues } from "./rowConditions.ts";
 import { addSortKeys, sortKeys } from "./sqliteTypeEncoding.ts";
 import { fromTables, patience } from "./tempSqliteCore.ts";
 
@@ -16,56 +17,13 @@ export interface ArrangementOrder {
     filters: Filter[];
 }
 
-const literal = (text: string): string => `'${text.replaceAll("'", "''")}'`;
-
-/** SQLite takes no expression that is more than 1000 levels deep. */
-function anyOf(conditions: string[]): string {
-    if (conditions.length <= 1) {
-        return conditions[0] ?? "false";
-    }
-    const half = conditions.length >> 1;
-    return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
-}
-
-const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
-
-function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: Filter): string {
-    const { exact } = sortKeys[kind];
-    switch (is) {
-        case "null":
-            return `${value} is null`;
-        case "contained":
-            if (exact === "") {
-                return `instr(hex(${value}), ${literal(wanted.toUpperCase().replace(/^0X/, ""))})`;
-            }
-            return hasPlainLetters(wanted)
-                ? `${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\'`
-                : `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
-        case "equal":
-            return exact === "text_key"
-                ? `text_fold(${value}) = text_fold(${literal(wanted)})`
-                : exact === ""
-                  ? `hex(${value}) = ${literal(wanted.toUpperCase().replace(/^0X/, ""))}`
-                  : `${exact}(${value}) = ${exact}(${literal(wanted)})`;
-        default:
-            return `${exact || "hex"}(${value}) ${is === "less" ? "<" : ">"} ${exact || "hex"}(${literal(wanted)})`;
-    }
-}
-
 /** Answers how many rows there are. */
 export function arrangeRows({ result, arrangement, kinds, order, filters }: ArrangementOrder): number {
     const database = new DatabaseSync(arrangement, { timeout: patience, returnArrays: true });
     addSortKeys(database);
     database.exec("pragma synchronous=off; pragma journal_mode=off; pragma cache_size=-64000; pragma threads=4");
     database.prepare("attach ? as result").run(result);
-    const apart = new Set(
-        (database.prepare("select distinct c from result.apart").all() as unknown as [number][]).map(([column]) => column),
-    );
-    /** The whole value, but of an odd text only what its row has. */
-    const valueOf = (column: number): string =>
-        apart.has(column)
-            ? `coalesce((select stored from result.apart where r = r0.rowid and c = ${column} and (isText = 0 or typeof(stored) = 'text')), c${column})`
-            : `c${column}`;
+    const valueOf = wholeValues(database);
     const all = kinds.map((_, column) => column);
     const conditions = filters.map((filter) => {
         const found = anyOf(

@@ -9,6 +9,7 @@ import type { Cell, ValueKind } from "../sessions/engineSession.ts";
 import type { Filter, Order } from "../sessions/requests.ts";
 import { arrangeRows } from "./arrangement.ts";
 import { createResultStore, type ResultStore } from "./resultStore.ts";
+import { findRow } from "./rowSearch.ts";
 import { createResultWriter, createTempSqliteReadPath } from "./tempSqliteCore.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-store-"));
@@ -56,6 +57,10 @@ test("rows are ordered and filtered by what their values mean", () => {
         const found = [...source.rows(0, rows, [1])].map(([name]) => name as string);
         expect(source.window(0, 10, 1, 1).rows).toEqual(found.map((name) => [name.slice(0, 500)]));
         expect(found.map((_, row) => source.value(row, 1))).toEqual(found);
+        // A text is found at the place that its row has in this order.
+        const first = found.findIndex((name) => name.startsWith(long));
+        const search = { result: join(folder, "people"), arrangement, kinds, text: "ZZ", from: 0, backwards: false };
+        expect(findRow(search)).toEqual(first < 0 ? null : { row: first, columns: [1] });
         source.close();
         rmSync(arrangement);
         return found.map((name) => name.replace(long, ""));
@@ -86,6 +91,32 @@ test("rows are ordered and filtered by what their values mean", () => {
         "anna",
         "Ärne",
     ]);
+});
+
+test("a text is found in any column, on from a row or back from it", () => {
+    const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
+    const find = (text: string, from: number, backwards = false) =>
+        findRow({ result: join(folder, "people"), kinds, text, from, backwards });
+    expect(find("10", 0)).toEqual({ row: 0, columns: [0, 2] });
+    expect(find("10", 1)).toEqual({ row: 3, columns: [1] });
+    expect(find("10", 4)).toBeNull();
+    expect(find("10", 2, true)).toEqual({ row: 0, columns: [0, 2] });
+    expect(find("zzzA", 0)).toEqual({ row: 5, columns: [1] });
+});
+
+test("many long values are ordered and searched in no time", { timeout: 10_000 }, async () => {
+    const kinds: ValueKind[] = ["text"];
+    keep(
+        "long",
+        kinds,
+        Array.from({ length: 20_000 }, (_, row) => [`${long}${row}`]),
+    );
+    const result = join(folder, "long");
+    const arrangement = join(folder, "arrangedLong");
+    expect(arrangeRows({ result, arrangement, kinds, order: [{ column: 0 }], filters: [] })).toBe(20_000);
+    expect(findRow({ result, kinds, text: "z19999", from: 0, backwards: false })).toEqual({ row: 19_999, columns: [0] });
+    rmSync(arrangement);
+    await store.remove(["long"]);
 });
 
 test("only the latest arrangement is kept, and none once the result is gone", async () => {

@@ -4,7 +4,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
-import type { Filter, Order, RowWindow } from "../sessions/requests.ts";
+import type { Filter, FoundRow, Order, RowWindow } from "../sessions/requests.ts";
 import type { ResultSource } from "./resultSource.ts";
 import { createStsResultSource } from "./stsResultSource.ts";
 import { createTempSqliteResultSource } from "./tempSqliteResultSource.ts";
@@ -29,6 +29,7 @@ export interface ResultStore {
     /** Throws when it is no longer kept. */
     get(id: string): KeptResult;
     arrange(id: string, order: Order[], filters: Filter[], signal: AbortSignal): Promise<{ id: string; rows: number }>;
+    find(id: string, text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
     /** Settles when their room on the disk is free. */
     remove(ids: string[]): Promise<void>;
     close(): void;
@@ -118,6 +119,11 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 await removeDatabaseFile(arrangement.path);
                 throw error;
             }
+        },
+        async find(id, text, from, backwards, signal) {
+            const { path, columns, arrangement } = get(id);
+            const kinds = columns.map(({ kind }) => kind);
+            return doJob(processes, "search", { result: path, arrangement: arrangement?.path, kinds, text, from, backwards }, signal);
         },
         async remove(ids) {
             const arranged = arrangementsOf(ids);

@@ -63,7 +63,7 @@ export interface SessionChange {
     entries: Entry[];
 }
 
-/** Long values are cut; `cut` tells which, and how long they are. Binary values come as hexadecimal digits. */
+/** Long values are cut; `cut` tells which, by their places in the result, and how long they are. Binary values come as hexadecimal digits. */
 export interface RowWindow {
     rows: (string | null)[][];
     cut: [row: number, column: number, length: number][];
@@ -83,6 +83,12 @@ export interface Filter {
     value?: string;
     /** Keeps the rows that the filter would leave out. */
     not?: boolean;
+}
+
+/** A row that holds a text, and the columns in which it does. */
+export interface FoundRow {
+    row: number;
+    columns: number[];
 }
 
 /** Cells to be copied, in this order. `to` doesn't count. */
@@ -117,6 +123,8 @@ export interface SessionRequests {
      * arranged, until the result is arranged anew.
      */
     arrange: (result: string, order: Order[], filters: Filter[]) => Lasting<never, { id: string; rows: number }>;
+    /** The nearest row with a text in any column, from a row on or back from it; that row counts. */
+    find: (result: string, text: string, from: number, backwards: boolean) => Lasting<never, FoundRow | null>;
     /** Cells as text for the clipboard, in parts; answers how many rows they have. */
     text: (result: string, selection: Selection, form: TextForm, withNames: boolean) => Lasting<string, number>;
 }
@@ -130,5 +138,6 @@ export const SESSION_CHANNELS = {
     rows: "sessions:rows",
     value: "sessions:value",
     arrange: "sessions:arrange",
+    find: "sessions:find",
     text: "sessions:text",
 } as const satisfies Channels<SessionRequests>;

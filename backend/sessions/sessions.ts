@@ -177,6 +177,7 @@ export function createSessions({
             },
             value: (result, row, column) => results.get(result).source.value(row, column),
             arrange: { lasting: ({ signal }, result, order, filters) => results.arrange(result, order, filters, signal) },
+            find: { lasting: ({ signal }, result, text, from, backwards) => results.find(result, text, from, backwards, signal) },
             text: {
                 lasting: ({ signal, send }, result, selection, form, withNames) =>
                     copyText(results.get(result), selection, form, withNames, send, signal),

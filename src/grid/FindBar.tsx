@@ -1,20 +1,15 @@
 import { useEffect, useRef, useState, type ReactNode } from "react";
 import { IconButton } from "../pieces/buttons.tsx";
+import { findNext } from "./finding.ts";
 import type { GridModel } from "./gridModel.ts";
 
-interface Props {
-    model: GridModel;
-    find: (backwards: boolean) => Promise<boolean>;
-    close: () => void;
-}
-
-export function FindBar({ model, find, close }: Props): ReactNode {
+export function FindBar({ model, close }: { model: GridModel; close: () => void }): ReactNode {
     const field = useRef<HTMLInputElement>(null);
     const [isMissing, setMissing] = useState(false);
     useEffect(() => field.current!.select(), []);
     const go = async (backwards: boolean): Promise<void> => {
         const { search } = model;
-        const isFound = await find(backwards);
+        const isFound = await findNext(model, backwards);
         setMissing(!isFound && search !== "" && model.problem === undefined && model.search === search);
     };
     return (

@@ -9,7 +9,7 @@ import { findNext } from "./finding.ts";
 import { listenToKeys, type GridActions } from "./gridKeys.ts";
 import { cellMenu, columnMenu } from "./gridMenus.ts";
 import type { GridModel } from "./gridModel.ts";
-import { GridNote } from "./GridNote.tsx";
+import { EmptyGrid, GridNote } from "./GridNote.tsx";
 import { listenToPointer } from "./gridPointer.ts";
 import { GridView, ROW_HEIGHT } from "./gridView.ts";
 import { useGrid } from "./useGrid.ts";
@@ -20,7 +20,7 @@ import "./grid.css";
 const wide = 700;
 const high = 300;
 
-function actionsOf(model: GridModel, view: GridView, editor: CellEditor, find: (backwards: boolean) => Promise<boolean>): GridActions {
+function actionsOf(model: GridModel, view: GridView, editor: CellEditor): GridActions {
     const { root } = view;
     const open = (clientX: number, clientY: number, entries: MenuEntries): void =>
         openMenu({ clientX, clientY, currentTarget: root, preventDefault() {} }, entries);
@@ -31,7 +31,7 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, find: (
     };
     const search = (backwards?: boolean): void => {
         if (model.showsSearch && backwards !== undefined) {
-            void find(backwards);
+            void findNext(model, backwards);
             return;
         }
         model.showsSearch = true;
@@ -59,18 +59,10 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
     const view = useRef<GridView>(undefined);
     useGrid(model);
 
-    const find = async (backwards: boolean): Promise<boolean> => {
-        const isFound = await findNext(model, backwards);
-        if (isFound) {
-            view.current?.reveal(model.selection.active);
-        }
-        return isFound;
-    };
-
     useEffect(() => {
         const shown = new GridView(host.current!, model, label);
         const editor = new CellEditor(shown, model);
-        const actions = actionsOf(model, shown, editor, find);
+        const actions = actionsOf(model, shown, editor);
         const { root } = shown;
         view.current = shown;
         shown.onDrawn = editor.follow;
@@ -95,7 +87,6 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
             model.finishEditing = () => {};
             shown.remove();
         };
-        // oxlint-disable-next-line react-hooks/exhaustive-deps -- `find` only looks at the model
     }, [model, label]);
 
     return (
@@ -104,7 +95,6 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
             {model.showsSearch && (
                 <FindBar
                     model={model}
-                    find={find}
                     close={() => {
                         model.showsSearch = false;
                         model.changed(0, 0);
@@ -112,6 +102,7 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
                     }}
                 />
             )}
+            <EmptyGrid model={model} />
             <GridNote model={model} />
         </div>
     );

@@ -7,6 +7,23 @@ import type { GridModel } from "./gridModel.ts";
 /** A shorter wait is not worth a sign (ms). */
 const patience = 200;
 
+/** Why there are no rows, and the way back to them. */
+export function EmptyGrid({ model }: { model: GridModel }): ReactNode {
+    if (model.rowCount > 0 || !model.isComplete || model.busy) {
+        return null;
+    }
+    return (
+        <div className="grid-empty nothing">
+            <p>{model.filters.size > 0 ? "No row matches the filter." : "There are no rows."}</p>
+            {model.filters.size > 0 && (
+                <button type="button" className="plain-button" onClick={() => void model.clearFilters()}>
+                    Show all rows
+                </button>
+            )}
+        </div>
+    );
+}
+
 /** What the grid is doing, what went wrong, and what its order leaves out. */
 export function GridNote({ model }: { model: GridModel }): ReactNode {
     const { busy, problem } = model;

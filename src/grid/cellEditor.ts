@@ -142,6 +142,5 @@ export class CellEditor {
             return;
         }
         event.preventDefault();
-        this.view.reveal(model.selection.active);
     }
 }

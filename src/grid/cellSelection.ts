@@ -56,14 +56,15 @@ export class CellSelection {
     public extent: Extent = "cell";
     private kept: Range[] = [];
     private anchor: Place = this.active;
-    private latest: Range | undefined = rangeBetween(this.active, this.active, "cell");
+    private latest: Range | undefined;
 
     public get ranges(): Range[] {
         return this.latest ? [...this.kept, this.latest] : this.kept;
     }
 
-    public get activeRange(): Range {
-        return rangeBetween(this.active, this.active, "cell");
+    /** What a command is about: what is chosen, or else the active cell. */
+    public get meant(): Range[] {
+        return this.ranges.length > 0 ? this.ranges : [rangeBetween(this.active, this.active, "cell")];
     }
 
     public choose(place: Place, extent: Extent, manner: Manner): void {

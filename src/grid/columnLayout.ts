@@ -14,6 +14,7 @@ export class ColumnLayout {
     /** By the source's numbers. */
     private readonly widths: number[];
     private lefts: number[] = [];
+    private readonly setByHand = new Set<number>();
 
     public constructor(widths: number[]) {
         this.widths = widths;
@@ -34,6 +35,10 @@ export class ColumnLayout {
         return this.widths[this.order[place]!]!;
     }
 
+    public isSetByHand(place: number): boolean {
+        return this.setByHand.has(this.order[place]!);
+    }
+
     public get frozenWidth(): number {
         return this.left(this.frozen);
     }
@@ -52,9 +57,12 @@ export class ColumnLayout {
         return low;
     }
 
-    /** By their places. */
-    public setWidths(widths: ReadonlyMap<number, number>): void {
+    /** By their places. What the user has set stays when the content asks for more. */
+    public setWidths(widths: ReadonlyMap<number, number>, isByHand = false): void {
         for (const [place, width] of widths) {
+            if (isByHand) {
+                this.setByHand.add(this.order[place]!);
+            }
             this.widths[this.order[place]!] = Math.round(Math.max(narrowest, Math.min(widest, width)));
         }
         this.place();

@@ -6,7 +6,7 @@ import { selectedText } from "./selectedText.ts";
 
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
     const { columns, selection, source, rowCount } = model;
-    const table = tableOf(selection.ranges.length > 0 ? selection.ranges : [selection.activeRange], rowCount, columns.count);
+    const table = tableOf(selection.meant, rowCount, columns.count);
     if (!table) {
         throw new Error("The chosen cells don't form a table. Choose the same columns in every row.");
     }

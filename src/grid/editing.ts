@@ -72,7 +72,7 @@ async function setValues(model: GridModel, cells: NewValue[]): Promise<void> {
 /** Gives one value to all chosen cells. */
 export async function fill(model: GridModel, value: Value): Promise<void> {
     await model.work("Changing the chosen cells", async () => {
-        const tables = model.selection.ranges.map((range) => tableOf([range], model.rowCount, model.columns.count)!);
+        const tables = model.selection.meant.map((range) => tableOf([range], model.rowCount, model.columns.count)!);
         const count = tables.reduce(
             (sum, { rows, columns }) => sum + rows.reduce((all, { from, to }) => all + to - from, 0) * columns.length,
             0,
@@ -97,9 +97,9 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         return;
     }
     await model.work(`Pasting ${given.length.toLocaleString("en")} rows`, async () => {
-        const { ranges, active } = model.selection;
-        const row = ranges.reduce((top, range) => Math.min(top, range.top), active.row);
-        const column = ranges.reduce((left, range) => Math.min(left, range.left), active.column);
+        const ranges = model.selection.meant;
+        const row = ranges.reduce((top, range) => Math.min(top, range.top), Infinity);
+        const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
         const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
         checkCount(given.length * width, "cells");
         if (column + width > model.columns.count) {
@@ -118,7 +118,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
 /** Marks the chosen rows as deleted, or takes the mark away if all have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
     await model.work("Marking the chosen rows", async () => {
-        const wholeRows = model.selection.ranges.map((range) => ({ ...range, left: 0, right: 0 }));
+        const wholeRows = model.selection.meant.map((range) => ({ ...range, left: 0, right: 0 }));
         const { rows } = tableOf(wholeRows, model.rowCount, 1)!;
         checkCount(
             rows.reduce((sum, { from, to }) => sum + to - from, 0),

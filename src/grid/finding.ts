@@ -1,65 +1,69 @@
+import type { FoundRow } from "../../backend/sessions/requests.ts";
 import { changedRows } from "./changedRows.ts";
+import type { Place } from "./cellSelection.ts";
 import type { GridModel } from "./gridModel.ts";
+import type { GridRows } from "./gridSource.ts";
 
 const cellsAtOnce = 50_000;
 
-/** Parts of the rows in the order in which they are searched: from one row to the end, and round to that row again. */
-function* partsFrom(row: number, rowCount: number, atOnce: number, backwards: boolean): Generator<{ first: number; count: number }> {
-    const ways = backwards ? [[0, row + 1] as const, [row, rowCount] as const] : [[row, rowCount] as const, [0, row + 1] as const];
-    for (const [from, end] of ways) {
-        for (let done = 0; done < end - from; done += atOnce) {
-            const count = Math.min(atOnce, end - from - done);
-            yield { first: backwards ? end - done - count : from + done, count };
+/** Looks through rows that no back end can search as they are shown. */
+async function readUntilFound(
+    { rows, value }: GridRows,
+    { rowCount, columnCount }: { rowCount: number; columnCount: number },
+    ...[text, from, backwards, signal]: Parameters<NonNullable<GridRows["find"]>>
+): Promise<FoundRow | null> {
+    const wanted = text.toLowerCase();
+    const holds = (cell: unknown): boolean => typeof cell === "string" && cell.toLowerCase().includes(wanted);
+    const atOnce = Math.max(1, Math.floor(cellsAtOnce / columnCount));
+    const total = backwards ? from + 1 : rowCount - from;
+    for (let done = 0; done < total; done += atOnce) {
+        const count = Math.min(atOnce, total - done);
+        const first = backwards ? from + 1 - done - count : from + done;
+        const { rows: read, cut } = await rows(first, count, 0, columnCount);
+        signal.throwIfAborted();
+        for (const at of backwards ? [...read.keys()].toReversed() : read.keys()) {
+            const columns = read[at]!.flatMap((cell, column) => (holds(cell) ? [column] : []));
+            for (const [row, column] of cut) {
+                if (row === at && !columns.includes(column) && holds(await value(first + at, column))) {
+                    columns.push(column);
+                }
+            }
+            if (columns.length > 0) {
+                return { row: first + at, columns };
+            }
         }
     }
+    return null;
 }
 
 /** Goes to the next cell that holds the text looked for, in any column and in all rows; answers whether there is one. */
 export async function findNext(model: GridModel, backwards: boolean): Promise<boolean> {
-    const wanted = model.search.toLowerCase();
-    const { columns, selection, rowCount } = model;
+    const { search, columns, selection, rowCount } = model;
     const { active } = selection;
-    if (wanted === "" || rowCount === 0) {
+    if (search === "" || rowCount === 0) {
         return false;
     }
     const rows = changedRows(model);
-    const places = [...columns.order.keys()];
-    const holds = (value: string | null): boolean => value !== null && value.toLowerCase().includes(wanted);
-    const found = await model.work("Searching", async (signal, say) => {
-        let visits = 0;
-        let searched = 0;
-        const atOnce = Math.max(1, Math.floor(cellsAtOnce / columns.count));
-        for (const { first, count } of partsFrom(active.row, rowCount, atOnce, backwards)) {
-            const { rows: read, cut } = await rows.rows(first, count, 0, columns.count);
-            signal.throwIfAborted();
-            const isCut = new Set(cut.map(([row, column]) => row * columns.count + column));
-            for (let at = 0; at < read.length; at++) {
-                const inPart = backwards ? read.length - 1 - at : at;
-                const row = first + inPart;
-                visits += row === active.row ? 1 : 0;
-                for (const place of backwards ? places.toReversed() : places) {
-                    const isBehind = backwards ? place < active.column : place > active.column;
-                    if (row === active.row && isBehind !== (visits === 1)) {
-                        continue;
-                    }
-                    const column = columns.order[place]!;
-                    const value = read[inPart]![column]!;
-                    if (holds(value)) {
-                        return { row, column: place };
-                    }
-                    if (isCut.has(inPart * columns.count + column)) {
-                        const whole = await rows.value(row, column);
-                        signal.throwIfAborted();
-                        if (typeof whole === "string" && holds(whole)) {
-                            return { row, column: place };
-                        }
-                    }
-                }
+    const size = { rowCount, columnCount: columns.count };
+    const found = await model.work(`Searching ${rowCount.toLocaleString("en")} rows`, async (signal): Promise<Place | undefined> => {
+        const findFrom = (row: number): Promise<FoundRow | null> =>
+            rows.find ? rows.find(search, row, backwards, signal) : readUntilFound(rows, size, search, row, backwards, signal);
+        const placesOf = (row: FoundRow): number[] =>
+            row.columns.map((column) => columns.order.indexOf(column)).toSorted((one, other) => (backwards ? other - one : one - other));
+        const isBeyond = (place: number): boolean => (backwards ? place < active.column : place > active.column);
+
+        let row = await findFrom(active.row);
+        if (row?.row === active.row) {
+            const column = placesOf(row).find(isBeyond);
+            if (column !== undefined) {
+                return { row: active.row, column };
             }
-            searched += count;
-            say(`Searching, ${searched.toLocaleString("en")} of ${rowCount.toLocaleString("en")} rows`);
+            const next = active.row + (backwards ? -1 : 1);
+            row = next >= 0 && next < rowCount ? await findFrom(next) : null;
         }
-        return undefined;
+        // From the other end round to where it began.
+        row ??= await findFrom(backwards ? rowCount - 1 : 0);
+        return row ? { row: row.row, column: placesOf(row)[0]! } : undefined;
     });
     if (found) {
         model.choose(found, "cell", "new");

@@ -170,7 +170,7 @@ test("columns are made wider, moved and kept in sight by the pointer", async () 
     await drag([before.x + before.width - 1, 14], [before.x + before.width + 79, 14]);
     await expect.poll(async () => (await title("name").boundingBox())!.width).toBe(before.width + 80);
     const total = (await title("total").boundingBox())!;
-    await drag([total.x + 10, 14], [before.x + 5, 14]);
+    await drag([total.x + total.width - 20, 14], [before.x + 5, 14]);
     await expect.poll(() => cell(1, 1).textContent()).toBe("104729.01");
 
     await title("total").click({ button: "right" });

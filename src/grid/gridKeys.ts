@@ -58,11 +58,9 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
             || (key === "Enter" && act(() => actions.toggleValue()))
         );
     }
-    const to = target(event, active, view.inSight.count);
+    const to = target(event, active, view.inSight.rowCount);
     if (to) {
-        model.choose(to, shiftKey ? extent : "cell", shiftKey ? "extend" : "new");
-        view.reveal(model.selection.active);
-        return true;
+        return act(() => model.choose(to, shiftKey ? extent : "cell", shiftKey ? "extend" : "new"));
     }
     if (key === " " && (isCommand || shiftKey)) {
         return act(() => model.choose(active, isCommand && shiftKey ? "all" : isCommand ? "column" : "row", "new"));

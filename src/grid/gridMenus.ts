@@ -23,9 +23,8 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
     const move = (to: number) => (): void => {
         columns.move(place, to);
         model.choose({ row: model.selection.active.row, column: to }, "column", "new");
-        view.reveal(model.selection.active);
     };
-    const widen = (by: number): (() => void) => change(() => columns.setWidths(new Map([[place, columns.width(place) + by]])));
+    const widen = (by: number): (() => void) => change(() => columns.setWidths(new Map([[place, columns.width(place) + by]]), true));
     return [
         `${name} ${type}`,
         ...(source.arrange

@@ -29,10 +29,14 @@ export class GridModel {
     public readonly changes = new RowChanges();
     /** What the columns' widths were made for. */
     public fitted: "nothing" | "titles" | "rows" = "nothing";
+    /** Wider than this (pixels) a column of texts gets by hand only. */
+    public widest = 280;
     /** Where the view was left, in pixels. */
     public top = 0;
     public left = 0;
     public busy: Busy | undefined;
+    /** Whether all rows have arrived. */
+    public isComplete = false;
     /** What went wrong last, for the user. */
     public problem: string | undefined;
     public order: Order[] = [];
@@ -51,7 +55,6 @@ export class GridModel {
     private rows: GridRows;
     /** All rows that have arrived, whatever the filters leave of them. */
     private arrivedRows = 0;
-    private isComplete = true;
     private readonly listeners = new Set<Listener>();
 
     public constructor(source: GridSource) {

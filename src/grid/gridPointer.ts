@@ -48,7 +48,7 @@ function drag(view: GridView, event: PointerEvent, moved: (x: number, y: number)
 function dragWidth(view: GridView, { columns }: GridModel, event: PointerEvent, place: number): void {
     const start = columns.width(place) - event.clientX;
     drag(view, event, (x) => {
-        columns.setWidths(new Map([[place, start + x]]));
+        columns.setWidths(new Map([[place, start + x]]), true);
         view.refresh();
     });
 }
@@ -123,16 +123,20 @@ export function listenToPointer(view: GridView, model: GridModel, editor: CellEd
         }
         const isCommand = event.ctrlKey || event.metaKey;
         const extent = extents[hit.area]!;
-        const row = hit.area === "head" ? model.selection.active.row : hit.row;
-        model.choose({ row, column: hit.column }, extent, shiftKey ? "extend" : isCommand ? "add" : "new");
+        // Whole rows and columns leave the keys in a cell that is in sight.
+        const { first } = view.inSight;
+        const row = extent === "column" || extent === "all" ? first.row : hit.row;
+        const column = extent === "row" || extent === "all" ? first.column : hit.column;
+        model.choose({ row, column }, extent, shiftKey ? "extend" : isCommand ? "add" : "new");
         if (hit.area === "head" && !shiftKey && !isCommand) {
             dragColumn(event, hit.column);
         } else if (hit.area === "cell" || hit.area === "row number") {
             drag(view, event, (x, y) => {
-                const { row, column } = view.hit(x, y);
+                const to = view.hit(x, y);
                 const { active } = model.selection;
-                if (row !== active.row || column !== active.column) {
-                    model.choose({ row, column }, extent, "extend");
+                const place = { row: to.row, column: extent === "row" ? column : to.column };
+                if (place.row !== active.row || place.column !== active.column) {
+                    model.choose(place, extent, "extend");
                 }
             });
         }

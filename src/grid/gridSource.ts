@@ -1,16 +1,18 @@
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
-import type { Filter, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
+import type { Filter, FoundRow, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
 
 /** Rows in one order. They and their columns count from 0. */
 export interface GridRows {
     /** Names them to the back end, which can write them into a file. */
     id?: string;
-    /** `endColumn` itself isn't wanted. */
+    /** `endColumn` itself isn't wanted. What was cut is named by its place in the answer. */
     rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow>;
     /** The whole of a value that `rows` may have cut; bytes for a binary one. */
     value(row: number, column: number): Promise<string | Uint8Array | null>;
     /** Cells as the text that spreadsheets exchange, in parts. Without it the grid puts it together from `rows`. */
     text?(selection: Selection, withNames: boolean, onPart: (part: string) => void, signal: AbortSignal): Promise<unknown>;
+    /** The nearest row with a text, from a row on or back from it; that row counts. Without it the grid reads the rows. */
+    find?(text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
 }
 
 export interface ArrangedRows {

@@ -2,7 +2,7 @@
 // other. Sideways the browser scrolls by itself; up and down the lines follow, since no element could be as high as the rows.
 import { shownText } from "./cellText.ts";
 import type { Place } from "./cellSelection.ts";
-import { fitColumns } from "./columnWidths.ts";
+import { fitColumns, isNumeric, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
 import type { Value } from "./copiedText.ts";
 import { FILTER_HINT } from "./filterText.ts";
 import type { GridModel } from "./gridModel.ts";
@@ -14,6 +14,8 @@ const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
 /** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */
 const spare = 300;
+/** As many as arrive at once; behind them there may be any number. */
+const manyRows = 200;
 /** A title needs this width (pixels) for the button of its menu. */
 const narrow = 72;
 /** Lines stand near the body's own top; this many rows further on the top moves after them. */
@@ -90,15 +92,22 @@ export class GridView {
     private headVersion = -1;
     private base = 0;
     private frame = 0;
+    /** The active cell that was brought into sight. Scrolling may leave it. */
+    private revealed: Place;
     private activeCell: HTMLElement | undefined;
     private namedCell: HTMLElement | undefined;
     private readonly found = new Set<Range>();
     private drop: HTMLElement | undefined;
+    private readonly font: string;
+    private readonly digit: number;
+    /** Columns in which a number had no room, with the width that it needs. */
+    private readonly tooNarrow = new Map<number, number>();
     /** Told after each drawing, for what stands above the cells. */
     public onDrawn: () => void = () => {};
 
     public constructor(host: HTMLElement, model: GridModel, label: string) {
         this.model = model;
+        this.revealed = model.selection.active;
         this.root = make("grid", "grid", host);
         this.root.tabIndex = 0;
         this.root.ariaLabel = label;
@@ -111,6 +120,9 @@ export class GridView {
         this.head.setAttribute("aria-rowindex", "1");
         this.filterLine = make("grid-filters", "row", this.pane);
         this.body = make("grid-body", "rowgroup", this.pane);
+        const { fontSize, fontFamily } = getComputedStyle(this.root);
+        this.font = `${fontSize} ${fontFamily}`;
+        this.digit = widthOfDigit(this.font);
         const { scroller, page } = this;
         this.scroll = new TallScroll(
             {
@@ -157,11 +169,17 @@ export class GridView {
         this.root.remove();
     }
 
-    /** The first row that is in sight, and how many fit whole. */
-    public get inSight(): { first: number; count: number } {
+    /** The first cell that is wholly in sight, but for frozen columns, and how many rows are. */
+    public get inSight(): { first: Place; rowCount: number } {
+        const { columns } = this.model;
+        const left = this.scroller.scrollLeft + columns.frozenWidth;
+        const column = columns.at(left);
         return {
-            first: Math.ceil(this.scroll.top / ROW_HEIGHT),
-            count: Math.max(1, Math.floor((this.page.height - this.headHeight) / ROW_HEIGHT)),
+            first: {
+                row: Math.ceil(this.scroll.top / ROW_HEIGHT),
+                column: Math.min(columns.count - 1, columns.left(column) < left ? column + 1 : column),
+            },
+            rowCount: Math.max(1, Math.floor((this.page.height - this.headHeight) / ROW_HEIGHT)),
         };
     }
 
@@ -204,7 +222,8 @@ export class GridView {
         return { left, top, width, isInSight };
     }
 
-    public reveal({ row, column }: Place): void {
+    /** Moves the rows and columns as little as it takes to see the whole cell. */
+    private reveal({ row, column }: Place): void {
         const { columns } = this.model;
         const top = row * ROW_HEIGHT;
         const room = this.page.height - this.headHeight;
@@ -221,7 +240,6 @@ export class GridView {
                 this.scroller.scrollLeft = left;
             }
         }
-        this.refresh(0, 0);
     }
 
     public scrollBy(x: number, y: number): void {
@@ -234,9 +252,8 @@ export class GridView {
     }
 
     /** Makes columns as wide as what is in sight of them. */
-    public async fitColumns(places: readonly number[]): Promise<void> {
-        const { fontSize, fontFamily } = getComputedStyle(this.root);
-        await fitColumns(this.model, places, this.inSight.first, `${fontSize} ${fontFamily}`);
+    public async fitColumns(places: readonly number[], firstRow: number | null = this.inSight.first.row): Promise<void> {
+        await fitColumns(this.model, places, firstRow, this.font);
     }
 
     /** Shows where a column that is being moved would come to stand. */
@@ -253,7 +270,7 @@ export class GridView {
 
     /** Puts the keys into the field above a column. */
     public focusFilter(place: number): void {
-        this.reveal({ row: this.inSight.first, column: place });
+        this.reveal({ row: this.inSight.first.row, column: place });
         this.draw();
         this.fields.get(this.model.columns.order[place]!)?.select();
     }
@@ -276,13 +293,18 @@ export class GridView {
             return;
         }
         const { columns } = model;
-        const { scrollLeft } = this.scroller;
         this.fitFirstRows();
         this.scroll.resize(model.rowCount * ROW_HEIGHT + this.headHeight);
         const rowCount = String(model.rowCount + 1);
         if (this.root.ariaRowCount !== rowCount) {
             this.root.ariaRowCount = rowCount;
         }
+        const { active } = model.selection;
+        if (active !== this.revealed) {
+            this.revealed = active;
+            this.reveal(active);
+        }
+        const { scrollLeft } = this.scroller;
         const { top } = this.scroll;
         Object.assign(model, { top, left: scrollLeft });
 
@@ -310,31 +332,53 @@ export class GridView {
                 this.writeCells(line, row, moved);
             }
         }
+        this.widenNumbers();
         this.nameActive(first, first + lineCount);
         this.markFound();
         this.onDrawn();
     }
 
+    /** A number that lacks its end says something else than it is. */
+    private widenNumbers(): void {
+        const { columns } = this.model;
+        const wider = [...this.tooNarrow].filter(([place, width]) => width > columns.width(place));
+        this.tooNarrow.clear();
+        if (wider.length > 0) {
+            columns.setWidths(new Map(wider));
+            this.refresh();
+        }
+    }
+
     /** The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. */
     private fitFirstRows(): void {
         const { model } = this;
-        const state = model.savedRowCount > 0 ? "rows" : "titles";
-        if (model.fitted !== state && model.fitted !== "rows") {
-            model.fitted = state;
-            this.pane.style.visibility = "hidden";
-            void this.fitColumns(Array.from({ length: model.columns.count }, (_, place) => place))
+        if (model.fitted === "rows") {
+            return;
+        }
+        const places = [...model.columns.order.keys()];
+        if (model.fitted === "nothing") {
+            model.fitted = "titles";
+            void this.fitColumns(places, null);
+        }
+        if (model.savedRowCount > 0) {
+            model.fitted = "rows";
+            this.body.style.visibility = "hidden";
+            void this.fitColumns(places, 0)
+                // The rows themselves will tell that they can't be read.
                 .catch(() => {})
                 .finally(() => {
-                    this.pane.style.visibility = "";
+                    this.body.style.visibility = "";
                 });
         }
     }
 
     /** Gives the columns in sight to the moving cells; answers which cells have another column now. */
     private placeColumns(scrollLeft: number, lineCount: number): number[] {
-        const { columns, rowCount, showsFilters, version } = this.model;
-        const digits = String(Math.max(999, rowCount)).length;
-        columns.margin = 20 + digits * 8;
+        const { columns, rowCount, isComplete, showsFilters, version } = this.model;
+        // Rows that still arrive have room for their numbers from the start, so that the columns stay where they are.
+        const highest = isComplete || rowCount < manyRows ? 999 : 999_999;
+        const digits = String(Math.max(highest, rowCount)).length;
+        columns.margin = Math.max(columns.margin, 20 + digits * 8);
         const from = columns.at(scrollLeft + columns.frozenWidth - spare);
         const to = columns.at(scrollLeft + this.page.width + spare);
         const rest = columns.count - columns.frozen;
@@ -445,7 +489,7 @@ export class GridView {
             const { name: title, type, kind } = source.columns[column]!;
             const at = order.findIndex((by) => by.column === column);
             const direction = at < 0 ? "none" : order[at]!.descending ? "descending" : "ascending";
-            const isNumber = kind === "integer" || kind === "number";
+            const isNumber = isNumeric(kind);
             const isChosen = selection.ranges.some(({ bottom, left, right }) => bottom === Infinity && place >= left && place <= right);
             name.textContent = title;
             element.dataset["hint"] = `${title} ${type}`;
@@ -545,10 +589,13 @@ export class GridView {
         const width = model.columns.width(place);
 
         let text = "";
-        let look = kind === "integer" || kind === "number" ? "grid-cell number" : "grid-cell";
+        let look = isNumeric(kind) ? "grid-cell number" : "grid-cell";
         if (value !== undefined) {
             text = shownText(value, width, !isChanged && model.isCut(row, column));
             look += value === null ? " null" : "";
+            if (value !== null && isNumeric(kind) && value.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
+                this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, widthOfNumber(value, this.digit)));
+            }
         } else if (change?.isNew) {
             text = "by the database";
             look += " null";

@@ -18,8 +18,12 @@ async function until<Part, Answer>(signal: AbortSignal, pending: Pending<Part, A
 
 const rowsOf = (id: string): GridRows => ({
     id,
-    rows: (first, count, firstColumn, endColumn) => requests.rows(id, first, count, firstColumn, endColumn - 1),
+    async rows(first, count, firstColumn, endColumn) {
+        const { rows, cut } = await requests.rows(id, first, count, firstColumn, endColumn - 1);
+        return { rows, cut: cut.map(([row, column, length]) => [row - first, column - firstColumn, length]) };
+    },
     value: (row, column) => requests.value(id, row, column),
+    find: (text, from, backwards, signal) => until(signal, requests.find(id, text, from, backwards)),
     text: (selection, withNames, onPart, signal) => until(signal, requests.text(id, selection, "tabs", withNames).onPart(onPart)),
 });
 

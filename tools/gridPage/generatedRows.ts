@@ -69,7 +69,7 @@ export function generatedRows({ columnCount, delay, rowCount, changed, key }: Ge
             await wait(delay);
             const value = valueOf(numbers?.[row] ?? row, column);
             return columns[column]!.kind === "binary" && value !== null
-                ? Uint8Array.from(value.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
+                ? Uint8Array.from({ length: value.length / 2 }, (_, at) => Number.parseInt(value.slice(at * 2, at * 2 + 2), 16))
                 : value;
         },
     });

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { useEffect, useId, useMemo, useRef, useState, type ReactNode } from "react";
 import { IconButton } from "../../pieces/buttons.tsx";
 import { Ring } from "../../pieces/Signs.tsx";
 import { Grid } from "../Grid.tsx";
@@ -17,24 +17,16 @@ const patience = 200;
 
 const reasonOf = (error: unknown): string => (error as Error).message;
 
-function Waiting(): ReactNode {
-    const [isLong, setLong] = useState(false);
-    useEffect(() => {
-        const timer = setTimeout(setLong, patience, true);
-        return () => clearTimeout(timer);
-    }, []);
-    return (
-        isLong && (
-            <p className="value-note">
-                <Ring /> Reading the value
-            </p>
-        )
-    );
-}
+const Waiting = ({ children }: { children: string }): ReactNode => (
+    <p className="value-note" role="status">
+        <Ring /> {children}
+    </p>
+);
 
 function Text({ text, form }: { text: string; form: "json" | "xml" | "text" }): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const [view, setView] = useState<TextView>();
+    const [isLayingOut, setLayingOut] = useState(false);
     const [problem, setProblem] = useState<string>();
     useEffect(() => {
         let opened: TextView | undefined;
@@ -57,20 +49,33 @@ function Text({ text, form }: { text: string; form: "json" | "xml" | "text" }): 
             return undefined;
         }
         setProblem(undefined);
-        if (form === "text") {
-            view.show(text, form);
+        const controller = new AbortController();
+        const shown = form === "text" ? text : layOut({ form, text }, controller.signal);
+        if (typeof shown === "string") {
+            view.show(shown, form);
             return undefined;
         }
-        const controller = new AbortController();
-        layOut({ form, text }, controller.signal).then(
-            (laidOut) => view.show(laidOut, form),
-            (error: unknown) => controller.signal.aborted || setProblem(reasonOf(error)),
+        view.show("", form);
+        setLayingOut(true);
+        const end = (show: () => void): void => {
+            if (!controller.signal.aborted) {
+                setLayingOut(false);
+                show();
+            }
+        };
+        shown.then(
+            (laidOut) => end(() => view.show(laidOut, form)),
+            (error: unknown) => end(() => setProblem(reasonOf(error))),
         );
-        return () => controller.abort();
+        return () => {
+            controller.abort();
+            setLayingOut(false);
+        };
     }, [view, text, form]);
     return (
         <>
             {problem !== undefined && <p className="value-note failed">{problem}</p>}
+            {isLayingOut && <Waiting>Laying the text out</Waiting>}
             <div className="value-text" ref={host} />
         </>
     );
@@ -96,6 +101,7 @@ function Picture({ bytes }: { bytes: Uint8Array<ArrayBuffer> }): ReactNode {
 function Bytes({ bytes }: { bytes: Uint8Array }): ReactNode {
     const model = useMemo(() => {
         const rows = new GridModel(hexRows(bytes));
+        rows.widest = 600;
         rows.setRowCount(hexRowCount(bytes), true);
         return rows;
     }, [bytes]);
@@ -132,31 +138,36 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
     useGrid(model);
     const { row, column: place } = model.selection.active;
     const column = model.columns.order[place]!;
-    const { name, type, kind } = model.source.columns[column]!;
     /** Changes when the cell or what stands in it does. */
     const shown = model.value(row, column);
-    const [read, setRead] = useState<{ value: Value | null } | { problem: string }>();
+    const [read, setRead] = useState<{ row: number; column: number; value?: Value | null; problem?: string }>();
     const [wanted, setWanted] = useState<ValueForm>();
 
     useEffect(() => {
         let isOver = false;
         const tell = (now: typeof read): void => {
             if (!isOver) {
+                clearTimeout(timer);
                 setRead(now);
             }
         };
+        // The value before stays for a moment, so that nothing flickers while the keys go from cell to cell.
+        const timer = setTimeout(tell, patience, undefined);
         if (row < model.rowCount) {
             model.wholeValue(row, column).then(
-                (value) => tell({ value: value as Value | null }),
-                (error: unknown) => tell({ problem: reasonOf(error) }),
+                (value) => tell({ row, column, value: value as Value | null }),
+                (error: unknown) => tell({ row, column, problem: reasonOf(error) }),
             );
         }
         return () => {
             isOver = true;
+            clearTimeout(timer);
         };
     }, [model, row, column, shown]);
 
-    const value = read && "value" in read ? read.value : undefined;
+    const { value, problem } = read ?? {};
+    const { name, type, kind } = model.source.columns[read?.column ?? column]!;
+    const group = useId();
     const forms = useMemo(() => (value ? formsOf(value, kind) : []), [value, kind]);
     const form = forms.find((form) => form === wanted) ?? forms[0];
     return (
@@ -164,15 +175,14 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
             <header className="panel-head">
                 <h2>{name}</h2>
                 <small>
-                    {type}, row {(row + 1).toLocaleString("en")}
-                    {value && `, ${sizeOf(value)}`}
+                    {[type, `row ${((read?.row ?? row) + 1).toLocaleString("en")}`, value && sizeOf(value)].filter(Boolean).join(", ")}
                 </small>
                 <span className="push" />
                 {forms.length > 1 && (
                     <span className="segments" role="radiogroup" aria-label="Shown as">
                         {forms.map((each) => (
                             <label key={each}>
-                                <input type="radio" name="value-form" checked={each === form} onChange={() => setWanted(each)} />
+                                <input type="radio" name={group} checked={each === form} onChange={() => setWanted(each)} />
                                 {names[each]}
                             </label>
                         ))}
@@ -180,8 +190,8 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
                 )}
                 <IconButton icon="close" label="Close (Alt+Enter)" onClick={close} />
             </header>
-            {read === undefined && <Waiting />}
-            {read && "problem" in read && <p className="value-note failed">{read.problem}</p>}
+            {read === undefined && <Waiting>Reading the value</Waiting>}
+            {problem !== undefined && <p className="value-note failed">{problem}</p>}
             {value === null && <p className="value-note null">NULL</p>}
             {value === "" && <p className="value-note muted">An empty text</p>}
             {value && form && <Shown value={value} form={form} />}

@@ -1,7 +1,13 @@
-import type { LayoutQuestion } from "./layoutWorker.ts";
+import { laidOut, type LayoutQuestion } from "./laidOut.ts";
 
-/** Lays a text out beside the window's own work, however long it is. */
-export function layOut(question: LayoutQuestion, signal: AbortSignal): Promise<string> {
+/** Up to this length (characters) it takes a few milliseconds. */
+const short = 200_000;
+
+/** Lays a short text out at once; a long one takes its time beside the window's own work. */
+export function layOut(question: LayoutQuestion, signal: AbortSignal): string | Promise<string> {
+    if (question.text.length <= short) {
+        return laidOut(question);
+    }
     const worker = new Worker(new URL("./layoutWorker.ts", import.meta.url), { type: "module", name: "layout" });
     const ended = new Promise<string>((resolve, reject) => {
         worker.addEventListener("message", ({ data }: MessageEvent<string>) => resolve(data));

@@ -1,12 +1,6 @@
-import { reindentJson } from "./reindentJson.ts";
-import { reindentXml } from "./reindentXml.ts";
+import { laidOut, type LayoutQuestion } from "./laidOut.ts";
 
-export interface LayoutQuestion {
-    form: "json" | "xml";
-    text: string;
-}
-
-self.addEventListener("message", ({ data: { form, text } }: MessageEvent<LayoutQuestion>) => {
+self.addEventListener("message", ({ data }: MessageEvent<LayoutQuestion>) => {
     // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
-    self.postMessage(form === "json" ? reindentJson(text) : reindentXml(text));
+    self.postMessage(laidOut(data));
 });

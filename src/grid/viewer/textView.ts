@@ -42,6 +42,17 @@ for (const [id, language] of Object.entries(languages)) {
     monaco.languages.setMonarchTokensProvider(id, language);
 }
 
+/** Breaking long lines costs seconds in a text of more than these. */
+const mostWrapped = 20_000;
+
+function hasManyLines(text: string): boolean {
+    let count = 0;
+    for (let at = text.indexOf("\n"); at >= 0 && count <= mostWrapped; at = text.indexOf("\n", at + 1)) {
+        count += 1;
+    }
+    return count > mostWrapped;
+}
+
 export interface TextView {
     show: (text: string, form: "json" | "xml" | "text") => void;
     remove: () => void;
@@ -77,7 +88,9 @@ export function createTextView(host: HTMLElement): TextView {
     });
     return {
         show(text, form) {
+            model.setValue("");
             monaco.editor.setModelLanguage(model, form === "text" ? "plaintext" : form);
+            editor.updateOptions({ wordWrap: hasManyLines(text) ? "off" : "on" });
             model.setValue(text);
             editor.setScrollTop(0);
         },

@@ -1,0 +1,55 @@
+// Conditions on a result's rows, as SQL. The result's file is attached as `result`.
+import type { DatabaseSyncInstance } from "@photostructure/sqlite";
+import type { ValueKind } from "../sessions/engineSession.ts";
+import type { Filter } from "../sessions/requests.ts";
+import { sortKeys } from "./sqliteTypeEncoding.ts";
+
+const literal = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+
+/** SQLite takes no expression that is more than 1000 levels deep. */
+export function anyOf(conditions: string[]): string {
+    if (conditions.length <= 1) {
+        return conditions[0] ?? "false";
+    }
+    const half = conditions.length >> 1;
+    return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
+}
+
+const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
+
+export function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: Filter): string {
+    const { exact } = sortKeys[kind];
+    switch (is) {
+        case "null":
+            return `${value} is null`;
+        case "contained":
+            if (exact === "") {
+                return `instr(hex(${value}), ${literal(wanted.toUpperCase().replace(/^0X/, ""))})`;
+            }
+            return hasPlainLetters(wanted)
+                ? `${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\'`
+                : `instr(text_fold(${value}), text_fold(${literal(wanted)}))`;
+        case "equal":
+            return exact === "text_key"
+                ? `text_fold(${value}) = text_fold(${literal(wanted)})`
+                : exact === ""
+                  ? `hex(${value}) = ${literal(wanted.toUpperCase().replace(/^0X/, ""))}`
+                  : `${exact}(${value}) = ${exact}(${literal(wanted)})`;
+        default:
+            return `${exact || "hex"}(${value}) ${is === "less" ? "<" : ">"} ${exact || "hex"}(${literal(wanted)})`;
+    }
+}
+
+/**
+ * Gives the expression of a column's whole value, but of an odd text only what its row has. The plus sign takes the type from
+ * the row's number: `r` has none, and a comparison of the two would go through all values.
+ */
+export function wholeValues(database: DatabaseSyncInstance): (column: number) => string {
+    const apart = new Set(
+        (database.prepare("select distinct c from result.apart").all() as unknown as [number][]).map(([column]) => column),
+    );
+    return (column) =>
+        apart.has(column)
+            ? `coalesce((select stored from result.apart where r = +r0.rowid and c = ${column} and (isText = 0 or typeof(stored) = 'text')), c${column})`
+            : `c${column}`;
+}
