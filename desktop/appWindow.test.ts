@@ -65,6 +65,7 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     const app = start();
     const page = await windowOf();
     await page.locator(".code-editor").click();
+    await page.keyboard.press("Control+A");
     await page.keyboard.type("SELECT 1");
 
     const second = await start().ended;
