@@ -1,15 +1,21 @@
 import type { Findings } from "./checks/checkedScript.ts";
+import type { Completion, Meaning } from "./completion/index.ts";
 import { engines, type EngineId } from "./engines.ts";
 import type { Answer, Question } from "./parseMessages.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import { createWorkerClient, type ScriptWorker, type WorkerClient } from "./workerClient.ts";
 
 export type { Findings } from "./checks/checkedScript.ts";
+export type { Completion, Meaning, Offer } from "./completion/index.ts";
 export type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
 /** Asks an engine's parser about scripts without keeping the caller's thread busy. Null is the answer about a text that has been overtaken. */
 export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask"> {
     check(document: string): Promise<Findings | null>;
+    /** What may stand at an offset. */
+    completionAt(document: string, offset: number): Promise<Completion | null>;
+    /** What the name at an offset stands for; null also if the script doesn't tell. */
+    meaningAt(document: string, offset: number): Promise<Meaning | null>;
     /** The variables, cursors and table variables in scope at an offset. Only T-SQL scripts are read for them. */
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
@@ -30,6 +36,8 @@ export function createParseClient(engine: EngineId, start = startParseWorker, lo
     return {
         ...client,
         check: (document) => ask(document, { ask: "findings" }) as Promise<Findings | null>,
+        completionAt: (document, offset) => ask(document, { ask: "completion", offset }) as Promise<Completion | null>,
+        meaningAt: (document, offset) => ask(document, { ask: "meaning", offset }) as Promise<Meaning | null>,
         declarationsAt: (document, offset) => ask(document, { ask: "declarations", offset }) as Promise<ScopedDeclarations | null>,
     };
 }

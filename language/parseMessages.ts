@@ -1,9 +1,10 @@
 import type { Findings } from "./checks/checkedScript.ts";
+import type { Completion, Meaning } from "./completion/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import type { WorkerReply, WorkerRequest } from "./workerClient.ts";
 
 /** What the window asks of the parse worker. */
-export type Question = { ask: "findings" } | { ask: "declarations"; offset: number };
-export type Answer = Findings | ScopedDeclarations;
+export type Question = { ask: "findings" } | { ask: "declarations" | "completion" | "meaning"; offset: number };
+export type Answer = Findings | ScopedDeclarations | Completion | Meaning;
 export type ParseRequest = WorkerRequest<Question>;
 export type ParseReply = WorkerReply<Answer>;

@@ -1,6 +1,7 @@
 import type { Findings } from "./checks/checkedScript.ts";
 import type { EngineId } from "./engines.ts";
 import type { ParseReply, ParseRequest } from "./parseMessages.ts";
+import { createLoader } from "./loadTSqlParser.ts";
 import { scriptMakers, type Script } from "./scripts.ts";
 import type { CloseRequest } from "./workerClient.ts";
 
@@ -8,7 +9,8 @@ import type { CloseRequest } from "./workerClient.ts";
 const turn = 30;
 
 /** Each engine has a worker of its own, which bears its name. */
-const loading = scriptMakers[self.name as EngineId]();
+const engine = self.name as EngineId;
+const loading = scriptMakers[engine]();
 const scripts = new Map<string, Script>();
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
@@ -16,6 +18,20 @@ const reply = (message: ParseReply): void => self.postMessage(message);
 
 /** Lets the messages in that have arrived meanwhile. */
 const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
+
+/** It learns more while nobody asks anything. */
+const loadCompleter = createLoader(async () => {
+    const { makeCompleter } = await import("./completion/index.ts");
+    const { completer, practice } = await makeCompleter(engine);
+    void practise(practice);
+    return completer;
+});
+
+async function practise(practice: Generator<undefined, void>): Promise<void> {
+    while (!practice.next().done) {
+        await pause();
+    }
+}
 
 async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     const makeScript = await loading;
@@ -37,6 +53,13 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         reply({ id, answer: isNewest() && script.declarationsAt ? script.declarationsAt(question.offset) : null });
         return;
     }
+    if (question.ask === "completion" || question.ask === "meaning") {
+        const completer = await loadCompleter();
+        const place = [script.reader, question.offset] as const;
+        const answered = question.ask === "completion" ? completer.at(...place) : completer.meaningAt(...place);
+        reply({ id, answer: (isNewest() && answered) || null });
+        return;
+    }
     const reading = script.check();
     let findings: Findings | undefined;
     let turnEnd = performance.now() + turn;
@@ -50,6 +73,8 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         }
     }
     reply({ id, answer: findings ?? null });
+    // Before somebody asks what may stand at a place, who would hear of a failure then.
+    loadCompleter().catch(() => {});
 }
 
 self.addEventListener("message", ({ data }: MessageEvent<ParseRequest | CloseRequest>) => {

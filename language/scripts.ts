@@ -4,11 +4,12 @@ import type { ParserText } from "./checks/parserText.ts";
 import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
-import { unclosedIn } from "./reader/index.ts";
+import { unclosedIn, type ScriptReader } from "./reader/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 
 /** A script at one moment. */
 export interface Script {
+    readonly reader: ScriptReader;
     /** Pauses now and then, since a whole script may take long. */
     check(): Generator<undefined, Findings>;
     /** What is in scope at an offset; only T-SQL knows. */

@@ -1,7 +1,7 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
 import type { EngineId } from "../engines.ts";
 import { placedErrors } from "../placedErrors.ts";
-import { piecesOf, type Statement } from "../reader/index.ts";
+import { ScriptReader, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
@@ -36,6 +36,7 @@ function writtenEnd(text: string, engine: EngineId, { end, endedBy }: Statement)
  * script before the last change, at whatever place, is not read again.
  */
 export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
+    public readonly reader: ScriptReader;
     protected readonly text: string;
     protected readonly statements: KnownStatement<Facts>[];
     private readonly engine: EngineId;
@@ -47,7 +48,8 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         this.engine = engine;
         this.read = read;
         const known = new Map(before?.statements.map((one) => [one.written, one]));
-        this.statements = piecesOf(text, engine)
+        this.reader = new ScriptReader(text, engine);
+        this.statements = this.reader.pieces
             .filter((piece) => piece.kind === "statement")
             .map((statement) => {
                 const written = text.slice(statement.start, writtenEnd(text, engine, statement));

@@ -128,7 +128,7 @@ export class ScriptReader {
 
     /** Whether a place lies in a comment, a string or a quoted name, or in the rows of a COPY. */
     public isQuiet(offset: number): boolean {
-        const index = this.#known.findIndex(({ read, by }) => read.next + by > offset);
+        const index = this.#known.findIndex(({ read, by }) => read.next + by >= offset);
         const before = index < 0 ? this.#known.at(-1) : this.#known[index - 1];
         const rows = this.#known[index] && pieceOf(this.#known[index]).rows;
         const from = before ? before.read.next + before.by : 0;

@@ -25,6 +25,8 @@ export const editorOptions = {
     find: { addExtraSpaceOnTop: false },
     // None is chosen until the arrow keys choose one: Enter ends the line behind `FROM customers c`.
     suggest: { showStatusBar: false, preview: false, selectionMode: "never" },
+    // The languages know better than a list of the words in all scripts.
+    wordBasedSuggestions: "off",
     // Letters of any script may stand in a literal; an invisible one is still worth a mark.
     unicodeHighlight: { ambiguousCharacters: false },
 } as const satisfies editor.IStandaloneEditorConstructionOptions;

@@ -34,13 +34,8 @@ function sql(engine: EngineId): ScriptLanguage {
         async start(languageId) {
             const { showStructure } = await import("./sql/structure.ts");
             showStructure(languageId, structure);
-            if (engine === "mssql") {
-                const { startTsql } = await import("./tsql/index.ts");
-                await startTsql(languageId);
-            } else {
-                const { startParser } = await import("./sql/parser.ts");
-                startParser(languageId, engine);
-            }
+            const { startParser } = await import("./sql/parser.ts");
+            startParser(languageId, engine);
         },
     };
 }

@@ -1,13 +1,18 @@
 import type { EngineId } from "../../../language/engines.ts";
-import { createParseClient, type ParseClient } from "../../../language/parseClient.ts";
+import { createParseClient } from "../../../language/parseClient.ts";
 import { checkScripts } from "../checks.ts";
-import type { Model } from "../monaco.ts";
 import { createTextKeeper } from "../textKeeper.ts";
+import { explainNames } from "./explanations.ts";
+import { offerWords } from "./suggestions.ts";
 
-/** Marks the syntax errors of an engine's scripts. Gives the parser, and what brings a script's newest text to it. */
-export function startParser(languageId: string, engine: EngineId): { parser: ParseClient; bringUpToDate: (model: Model) => string } {
+/** Marks the errors in an engine's scripts, offers what may stand at the cursor, and tells what names stand for. */
+export function startParser(languageId: string, engine: EngineId): void {
     const parser = createParseClient(engine);
     const bringUpToDate = createTextKeeper(parser);
     checkScripts(languageId, (model) => parser.check(bringUpToDate(model)));
-    return { parser, bringUpToDate };
+    offerWords(languageId, (model, offset) => parser.completionAt(bringUpToDate(model), offset));
+    explainNames(languageId, {
+        meaningAt: (model, offset) => parser.meaningAt(bringUpToDate(model), offset),
+        declarationsAt: (model, offset) => parser.declarationsAt(bringUpToDate(model), offset),
+    });
 }

@@ -48,14 +48,30 @@ test("a script is checked in the language that it is in", async () => {
     await window.page.getByRole("button", { name: "Language: SQLite" }).waitFor();
 });
 
-test("what is in scope is offered, in the batch that declares it", async () => {
+test("the columns of the tables in the query are offered first, and behind an alias nothing else", async () => {
     const { keyboard } = window.page;
-    await keyboard.type("DECLARE @total DECIMAL(9, 2) = 1, @tax INT;\nSELECT '🐘', @");
-    await expect.poll(suggestions).toEqual(["@tax INT", "@total DECIMAL(9, 2)"]);
+    await keyboard.type("CREATE TABLE dbo.Invoice (InvoiceId int, Total decimal(9, 2));\nGO\nSELECT i. FROM dbo.Invoice i");
+    for (let key = 0; key < " FROM dbo.Invoice i".length; key++) {
+        await keyboard.press("ArrowLeft");
+    }
+    await keyboard.press("Control+Space");
+    await expect.poll(suggestions).toEqual(["InvoiceId int", "Total decimal(9, 2)"]);
     await keyboard.type("to");
+    await expect.poll(suggestions).toEqual(["Total decimal(9, 2)"]);
+    await keyboard.press("Tab");
+    await keyboard.press("End");
+    await keyboard.type(" whe");
+    await expect.poll(async () => (await suggestions())[0]).toBe("where");
+});
+
+test("variables are offered with their types, in the batch that declares them", async () => {
+    const { keyboard } = window.page;
+    await keyboard.type("CREATE PROC p @tax int AS DECLARE @total DECIMAL(9, 2) = 1;\nSELECT '🐘', @t");
+    await expect.poll(suggestions).toEqual(["@tax int", "@total DECIMAL(9, 2)"]);
+    await keyboard.type("o");
     await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)"]);
     await keyboard.press("Tab");
-    await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @");
+    await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @o");
     await expect.poll(suggestions).toEqual(["@other INT"]);
     expect(await window.scriptText()).toContain("SELECT '🐘', @total;");
 });
@@ -72,7 +88,8 @@ test("Enter ends a line unless a suggestion was chosen", async () => {
     await expect.poll(window.scriptText).toBe("DECLARE @total INT;\nSELECT @t\n+ @total");
 });
 
-test("a table variable brings its columns", async () => {
-    await window.page.keyboard.type("DECLARE @open TABLE (order_id INT PRIMARY KEY, total MONEY);\nSELECT ord");
-    await expect.poll(suggestions).toEqual(["order_id INT @open"]);
+test("the mouse on a name tells its type", async () => {
+    await window.page.keyboard.type("DECLARE @open TABLE (order_id INT PRIMARY KEY, total MONEY);\nSELECT o.total FROM @open o");
+    await window.page.getByText("total", { exact: false }).last().hover();
+    await window.page.locator(".monaco-hover:visible").getByText("MONEY").waitFor();
 });

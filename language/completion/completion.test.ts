@@ -1,0 +1,100 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { EngineId } from "../engines.ts";
+import { ScriptReader } from "../reader/index.ts";
+import { atCursor } from "../testSupport.ts";
+import type { Completion } from "./completion.ts";
+import { makeCompleter } from "./index.ts";
+
+interface Place {
+    marked: string;
+    /** Each of these must be offered; of `INT|INTEGER` one. A colon begins a kind of name. */
+    wanted: string[];
+    unwanted: string[];
+    /** One of these must be among the first three. */
+    best: string[];
+}
+
+/** The places of `places.txt`, by the engine that they are for; the first ones are for all. */
+function placesOf(engine: EngineId): Place[] {
+    const [all, ...others] = readFileSync(join(import.meta.dirname, "places.txt"), "utf8")
+        .split(/^== /m)
+        .slice(1);
+    const own = others.find((section) => section.startsWith(`${engine}\n`)) ?? "";
+    return [all!, own].flatMap((section) =>
+        section
+            .split("\n")
+            .slice(1)
+            .filter(Boolean)
+            .map((line) => {
+                const [marked, ...lists] = line.split(" ~ ");
+                const [wanted = [], unwanted = [], best = []] = lists.map((list) => list.split(" ").filter(Boolean));
+                return { marked: marked!, wanted, unwanted, best };
+            }),
+    );
+}
+
+/** What is offered, kinds of names included, the best first. */
+function offered({ offers, names }: Completion): string[] {
+    const kinds = names.kinds
+        .filter((kind) => !["new", "value", "other"].includes(kind))
+        .map((kind) => ({ text: `:${kind}`, score: names.score }));
+    return [...kinds, ...offers].toSorted((one, other) => other.score - one.score).map(({ text }) => text);
+}
+
+test.each(["mssql", "oracle", "pgsql", "mysql", "sqlite"] as const)(
+    "what people write next in %s is offered, and most often among the first three",
+    async (engine) => {
+        const { completer } = await makeCompleter(engine);
+        const places = placesOf(engine);
+        const faults: string[] = [];
+        let best = 0;
+        for (const place of places) {
+            const { text, offset } = atCursor(place.marked);
+            const found = offered(completer.at(new ScriptReader(text, engine), offset));
+            const has = (one: string): boolean => one.split("|").some((word) => found.includes(word));
+            const missing = place.wanted.filter((one) => one !== "-" && !has(one));
+            // Without a grammar much is offered that is only usual behind such words.
+            const tooMuch = place.wanted.includes("-") ? found : engine === "sqlite" ? [] : place.unwanted.filter(has);
+            if (missing.length > 0 || tooMuch.length > 0) {
+                faults.push(
+                    `${place.marked} lacks ${missing.join(" ") || "nothing"}, has ${tooMuch.slice(0, 5).join(" ") || "nothing"} too much`,
+                );
+            }
+            best += place.best.length === 0 || place.best.some((one) => found.slice(0, 3).includes(one)) ? 1 : 0;
+        }
+        expect(faults).toEqual([]);
+        expect(best / places.length).toBeGreaterThan(0.9);
+    },
+    120_000,
+);
+
+test("names of the script come with their types, the nearest first", async () => {
+    const { completer } = await makeCompleter("sqlite");
+    const tables = 'CREATE TABLE book (id INTEGER, title TEXT, "sold on" TEXT);\n';
+    const offersAt = (marked: string): string[] => {
+        const { text, offset } = atCursor(marked);
+        const { offers, columnsOf } = completer.at(new ScriptReader(text, "sqlite"), offset);
+        const names = offers.filter(({ kind }) => kind === "column" || kind === "table");
+        return [
+            ...names.map(({ text, written = text, detail = "" }) => `${written} ${detail}`.trim()),
+            ...columnsOf.map(({ table }) => `? ${table.join(".")}`),
+        ];
+    };
+    expect(offersAt(`${tables}SELECT b.‸ FROM book b`)).toEqual(["id INTEGER", "title TEXT", '"sold on" TEXT']);
+    expect(offersAt(`${tables}SELECT ti‸`)).toEqual(["id INTEGER book", "title TEXT book", '"sold on" TEXT book']);
+    expect(offersAt(`${tables}WITH c AS (SELECT 1 AS one) SELECT 1 FROM ‸`)).toEqual(["c", "book"]);
+    expect(offersAt(`WITH c AS (SELECT 1 AS one) SELECT ‸ FROM c, other o`)).toEqual(["one", "c", "o", "? other"]);
+    expect(offersAt("SELECT 'b‸' FROM book")).toEqual([]);
+});
+
+test("the text of a routine in PostgreSQL is code, too", async () => {
+    const { completer } = await makeCompleter("pgsql");
+    const { text, offset } = atCursor(
+        "CREATE FUNCTION f(a int) RETURNS int AS $$ DECLARE b text; BEGIN\n  SELECT x FROM t WHERE ‸ END $$ LANGUAGE plpgsql;",
+    );
+    const { offers } = completer.at(new ScriptReader(text, "pgsql"), offset);
+    expect(offers.filter(({ kind }) => kind === "variable").map(({ text, detail }) => `${text} ${detail}`)).toEqual(["a int", "b text"]);
+    expect(offers.some(({ text }) => text === "EXISTS")).toBe(true);
+}, 120_000);

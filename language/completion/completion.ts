@@ -1,0 +1,339 @@
+import type { EngineId } from "../engines.ts";
+import { ScriptReader, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { routineText } from "../checks/routineText.ts";
+import type { ExpectationFinder } from "./expectations.ts";
+import type { Keywords } from "./keywords.ts";
+import type { NameKind } from "./nameKinds.ts";
+import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
+import { types } from "./types.ts";
+import { variablesIn } from "./variables.ts";
+import { aName, aType, type WordOrder } from "./wordOrder.ts";
+
+export interface Offer {
+    text: string;
+    kind: "column" | "function" | "keyword" | "table" | "type" | "variable";
+    /** What to write, where that isn't the name itself. */
+    written?: string;
+    /** The type of a column or a variable, or whose column it is. */
+    detail?: string;
+    /** The best comes first. */
+    score: number;
+}
+
+/** What may stand at a place, and what only a database can add to that. */
+export interface Completion {
+    offers: Offer[];
+    /** What kinds of names fit, and how well they do. */
+    names: { kinds: NameKind[]; score: number };
+    /** Tables whose columns fit, which the script doesn't tell. */
+    columnsOf: { table: readonly string[]; score: number }[];
+}
+
+/** What is known of an engine's SQL. */
+export interface Knowledge {
+    engine: EngineId;
+    keywords: Keywords;
+    order: WordOrder;
+    /** Nothing where no parser knows the engine's SQL. */
+    finder?: ExpectationFinder;
+}
+
+const nothing: Completion = { offers: [], names: { kinds: [], score: 0 }, columnsOf: [] };
+
+/** In characters. Further back, nothing says much about what may follow; a whole package body would take too long. */
+const longestBeginning = 20_000;
+
+const typedName = /[\w@#$\u0080-\uFFFF]*$/;
+const qualifier = /([\w@#$\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
+const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
+/** They begin the statements of a routine in PL/pgSQL, which no grammar here knows. */
+const routineWords = "BEGIN CONTINUE DECLARE ELSE ELSIF END EXCEPTION EXECUTE EXIT FOR FOREACH IF LOOP PERFORM RAISE RETURN WHILE".split(
+    " ",
+);
+
+const leastLikely = 1.5;
+
+/** Of each sample, in places. */
+const mostPractice = 60;
+
+/** The statement that a cursor stands in; behind a whole one, nothing of it. */
+interface Place {
+    text: string;
+    statement: Span;
+    /** Where the word begins that is being typed. */
+    start: number;
+    /** Names that stand around the text. */
+    parameters: Column[];
+    isInRoutine: boolean;
+}
+
+function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place | undefined {
+    const { text } = reader;
+    const typed = typedName.exec(text.slice(Math.max(0, offset - 200), offset))![0];
+    const start = offset - typed.length;
+    const piece = reader.pieceAt(start);
+    const isInside = piece !== undefined && piece.start <= start && start <= piece.end;
+    const isOpen = piece !== undefined && piece.end < start && text.slice(piece.end, start).trim() === "";
+    if ((piece?.kind === "command" && isInside) || /^\d/.test(typed)) {
+        return undefined;
+    }
+    const statement = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
+    if (!reader.isQuiet(start)) {
+        return { text, statement, start, parameters: [], isInRoutine: false };
+    }
+    // The text of a routine is a string, and code all the same.
+    const own = text.slice(statement.start, statement.end);
+    const body = engine === "pgsql" ? routineText(own) : undefined;
+    if (!body || start < statement.start + body.start || start > statement.start + body.end) {
+        return undefined;
+    }
+    const words = wordsIn(own, engine);
+    const opening = /^\$\w*\$|^'/.exec(own.slice(body.start))![0].length;
+    return {
+        text,
+        statement: { start: statement.start + body.start + opening, end: statement.start + body.end - opening },
+        start,
+        parameters: variablesIn(own, engine, words),
+        isInRoutine: true,
+    };
+}
+
+/** Where the words begin that say what may follow. */
+function beginningOf({ text, statement, start, isInRoutine }: Place, engine: EngineId): number {
+    if (!isInRoutine && start - statement.start < longestBeginning) {
+        return statement.start;
+    }
+    if (engine === "mssql") {
+        return statementStarts(text, { start: statement.start, end: start }).at(-1) ?? start;
+    }
+    const words = wordsIn(text, engine, Math.max(statement.start, start - longestBeginning), start);
+    const last = words.findLastIndex(({ key }) => /^(?:;|BEGIN|THEN|ELSE|LOOP|DECLARE)$/.test(key));
+    return words[last + 1]?.start ?? start;
+}
+
+/** What a name of the script stands for. */
+export interface Meaning extends Span {
+    kind: "column" | "table" | "variable";
+    name: string;
+    /** The type of a column or variable, or the name of the table behind an alias. */
+    type: string;
+}
+
+export class Completer {
+    private readonly knowledge: Knowledge;
+    /** The tables that statements create, by the text of those. */
+    private created = new Map<string, Source[]>();
+
+    public constructor(knowledge: Knowledge) {
+        this.knowledge = knowledge;
+    }
+
+    /** What may stand at a place of a script. */
+    public at(reader: ScriptReader, offset: number): Completion {
+        const { engine, finder, order, keywords } = this.knowledge;
+        const place = placeIn(reader, engine, offset);
+        if (!place) {
+            return nothing;
+        }
+        const { text, statement, start, isInRoutine } = place;
+        const words = wordsIn(text, engine, statement.start, statement.end);
+        const names = new QueryNames(text, words);
+        const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
+        const [, owner] = qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? [];
+        if (owner !== undefined) {
+            return columnsBehind(owner.replace(/^["[`]|["\]`]$/g, ""), names.sourcesAt(start), known);
+        }
+
+        const before = words.filter(({ end }) => end <= start);
+        const beginning = beginningOf(place, engine);
+        const expected = finder?.behind(text.slice(beginning, start));
+        const likelihoods = order.likelihoods(
+            before.filter((word) => word.start >= beginning),
+            finder !== undefined,
+        );
+        const nameScore = likelihoods.get(aName) ?? 0;
+        const kinds = expected?.kinds ?? guessedKinds(before);
+        const offers: Offer[] = [];
+        const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
+            for (const word of words) {
+                offers.push({ text: word, kind, score: (likelihoods.get(word) ?? 0) - handicap });
+            }
+        };
+        if (expected) {
+            const isFirstOnLine = /(?:^|[\n;])\s*$/.test(text.slice(Math.max(0, start - 200), start));
+            for (const { word, depth, isFunction, beginsStatement } of expected.words) {
+                if (isFirstOnLine || !beginsStatement) {
+                    add([word], isFunction ? "function" : "keyword", depth / 100 + (isFunction ? 1 : 0));
+                }
+            }
+        } else if (!kinds.has("new")) {
+            // Where no grammar tells, only what was seen in such a place is offered unasked.
+            const isAsked = start < offset;
+            add(
+                [...keywords.keywords].filter((word) => isAsked || likelihoods.has(word)),
+                "keyword",
+            );
+        }
+        if (isInRoutine && beginning === start) {
+            add(routineWords, "keyword");
+        }
+        const typeScore = likelihoods.get(aType) ?? 0;
+        if (kinds.has("type") && (expected || typeScore >= leastLikely || start < offset)) {
+            const scoreOf = (type: string): number => typeScore + (likelihoods.get(type) ?? 0);
+            offers.push(...types[engine].map((type) => ({ text: type, kind: "type" as const, score: scoreOf(type) })));
+        }
+        const takesValue = kinds.has("column") || kinds.has("variable");
+        if (takesValue) {
+            add(keywords.functions, "function", 2);
+        }
+
+        const columnsOf: Completion["columnsOf"] = [];
+        if (takesValue) {
+            const declared = [
+                ...place.parameters,
+                ...variablesIn(
+                    text,
+                    engine,
+                    words.filter(({ start: at }) => at < start),
+                ),
+            ];
+            offers.push(...declared.map((variable) => offerOf(variable, "variable", nameScore - 0.5)));
+            const readable = names.sourcesAt(start);
+            if (readable.length === 0) {
+                // People write what they select before they say from where.
+                for (const { name, columns = [] } of known) {
+                    const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
+                    offers.push(...ofTable.map((column) => offerOf(column, "column", nameScore - 1)));
+                }
+            }
+            for (const [distance, sources] of readable.entries()) {
+                for (const source of sources) {
+                    const score = nameScore - distance;
+                    const columns = columnsOfSource(source, known);
+                    offers.push(...(columns ?? []).map((column) => offerOf(column, "column", score)));
+                    offers.push({ text: source.name, kind: "table", score: score - 0.7 });
+                    if (!columns && source.table) {
+                        columnsOf.push({ table: source.table, score });
+                    }
+                }
+            }
+        }
+        if (kinds.has("table")) {
+            offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
+        }
+        return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf };
+    }
+
+    /** What the name at a place stands for, as far as the script tells its type. */
+    public meaningAt(reader: ScriptReader, offset: number): Meaning | undefined {
+        const { engine } = this.knowledge;
+        const place = placeIn(reader, engine, offset);
+        if (!place) {
+            return undefined;
+        }
+        const { text, statement } = place;
+        const words = wordsIn(text, engine, statement.start, statement.end);
+        const at = words.findIndex(({ start, end, kind }) => start <= offset && offset <= end && (kind === "word" || kind === "name"));
+        const word = words[at];
+        if (!word) {
+            return undefined;
+        }
+        const { start, end, key } = word;
+        const isNamed = ({ name }: Column): boolean => name.toUpperCase() === key;
+        const variable = [...place.parameters, ...variablesIn(text, engine, words)].findLast(isNamed);
+        if (variable) {
+            return { start, end, kind: "variable", name: variable.name, type: variable.type! };
+        }
+        const names = new QueryNames(text, words);
+        const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
+        const sources = names.sourcesAt(start);
+        const isQualified = words[at - 1]?.key === ".";
+        const owner = isQualified ? sourceNamed(sources, words[at - 2]?.key ?? "") : undefined;
+        for (const source of owner ? [owner] : isQualified ? [] : sources.flat()) {
+            const column = columnsOfSource(source, known)?.find(isNamed);
+            if (column?.type) {
+                return { start, end, kind: "column", name: `${source.name}.${column.name}`, type: column.type };
+            }
+        }
+        const source = isQualified ? undefined : sourceNamed(sources, key);
+        return source?.table && source.name.toUpperCase() === key
+            ? { start, end, kind: "table", name: source.name, type: source.table.join(".") }
+            : undefined;
+    }
+
+    /** Asks itself about many places, so that the first answers are quick. Pauses after each. */
+    public *practise(samples: readonly string[]): Generator<undefined, void> {
+        const { engine } = this.knowledge;
+        for (const sample of samples) {
+            const reader = new ScriptReader(sample, engine);
+            const words = wordsIn(sample, engine);
+            const step = Math.ceil(words.length / mostPractice);
+            for (let at = 0; at < words.length; at += step) {
+                this.at(reader, words[at]!.start);
+                yield;
+            }
+        }
+    }
+
+    /** The tables that the script creates. Table variables end with their batch. */
+    private tablesOf(reader: ScriptReader, statement: Span): Source[] {
+        const { engine } = this.knowledge;
+        const created = new Map<string, Source[]>();
+        const known: Source[] = [];
+        for (const { start, end } of reader.pieces) {
+            const own = reader.text.slice(start, end);
+            if (/\bcreate\b[^;]{0,60}\btable\b|\btable\s*\(/i.test(own)) {
+                const tables = this.created.get(own) ?? new QueryNames(own, wordsIn(own, engine)).createdTables();
+                created.set(own, tables);
+                known.push(...tables.filter(({ name }) => !name.startsWith("@") || start === statement.start));
+            }
+        }
+        this.created = created;
+        return known;
+    }
+}
+
+const isNamed = (source: Source, name: string): boolean => source.name.toUpperCase() === name.toUpperCase();
+
+const offerOf = ({ name, type, written }: Column, kind: Offer["kind"], score: number): Offer => ({
+    text: name,
+    kind,
+    score,
+    ...(type && { detail: type }),
+    ...(written && { written }),
+});
+
+const columnsOfSource = ({ table, columns }: Source, known: readonly Source[]): readonly Column[] | undefined =>
+    columns ?? (table && known.findLast((source) => isNamed(source, table.at(-1)!))?.columns);
+
+function columnsBehind(owner: string, sources: Source[][], known: readonly Source[]): Completion {
+    const source = sourceNamed(sources, owner);
+    const columns = source && columnsOfSource(source, known);
+    return {
+        offers: (columns ?? []).map((column, index) => offerOf(column, "column", -index)),
+        names: { kinds: ["column"], score: 0 },
+        columnsOf: !columns && source?.table ? [{ table: source.table, score: 0 }] : [],
+    };
+}
+
+/** What kinds of names fit as far as the words in front tell. */
+function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
+    const [beforeLast, last = ""] = before.slice(-2).map(({ key }) => key);
+    if (wantsTable.test(last)) {
+        return new Set(["table"]);
+    }
+    const isNew = last === "AS" && beforeLast !== ")";
+    return new Set<NameKind>(before.length === 0 ? [] : isNew ? ["new"] : ["column", "type"]);
+}
+
+/** Each word once, the best first. */
+function best(offers: readonly Offer[]): Offer[] {
+    const found = new Map<string, Offer>();
+    for (const offer of offers.toSorted((one, other) => other.score - one.score)) {
+        const key = offer.text.toUpperCase();
+        if (!found.has(key)) {
+            found.set(key, offer);
+        }
+    }
+    return [...found.values()];
+}

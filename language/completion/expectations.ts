@@ -1,0 +1,247 @@
+import {
+    CharStream,
+    Token,
+    Transition,
+    type ATNState,
+    type CommonTokenStream,
+    type Lexer,
+    type PredicateTransition,
+    type RuleTransition,
+} from "antlr4ng";
+import { bottom, type CallStacks } from "../../grammars/common/callStacks.ts";
+import type { ScriptParser } from "../../grammars/common/scriptParser.ts";
+import type { Dialect, DialectId } from "../../grammars/dialects.ts";
+import { nameKinds, type NameKind, type NameKinds } from "./nameKinds.ts";
+
+export interface ExpectedWord {
+    word: string;
+    /** How many rules have to end in front of it; with 0 it goes on with the innermost one. */
+    depth: number;
+    /** Whether it is only the name of a built-in function. */
+    isFunction: boolean;
+    /** Whether it would begin another statement behind a whole one. */
+    beginsStatement: boolean;
+}
+
+export interface Expectations {
+    words: ExpectedWord[];
+    kinds: ReadonlySet<NameKind>;
+}
+
+/** What a state leads to, inside its rule and those that it calls: tokens, each with whether it is only a function's name, and names. */
+interface Reach {
+    tokens: Map<number, boolean>;
+    kinds: Set<NameKind>;
+}
+
+/** Behind so many mistakes nobody gains from a search for the best way on. */
+const mostRepairs = 20;
+/** So many tokens tell whether a mistake was mended well. */
+const mostAhead = 8;
+
+/** What people most often leave out, besides a name. */
+const oftenMissing = new Set(
+    `( ) , . = ; * + AND AS BEGIN BY CASE CREATE DELETE END FROM GROUP IN INSERT INTO IS JOIN NOT NULL ON ORDER SELECT SET TABLE THEN UPDATE
+    VALUES WHEN WHERE`.split(/\s+/),
+);
+
+/** Tells what may follow a text, from what the parser's predictions know of its grammar. */
+export class ExpectationFinder {
+    private readonly parse: Dialect["parse"];
+    private readonly kinds: NameKinds;
+    /** By state, and what the grammar's hooks answer. */
+    private readonly reaches = new Map<string, Reach>();
+    private helpers: readonly number[] | undefined;
+    private hooks: readonly (readonly [rule: number, predicate: number])[] | undefined;
+
+    public constructor(dialect: DialectId, { parse }: Dialect) {
+        this.parse = parse;
+        this.kinds = nameKinds[dialect];
+    }
+
+    /** A parser that stands in front of a text. */
+    private open(text: string): { parser: ScriptParser; start: number } {
+        const { parser, tree } = this.parse("");
+        const tokens = parser.tokenStream as CommonTokenStream;
+        const lexer = tokens.tokenSource as Lexer;
+        lexer.inputStream = CharStream.fromString(text);
+        tokens.setTokenSource(lexer);
+        tokens.fill();
+        return { parser, start: parser.atn.ruleToStartState[tree.ruleIndex]!.stateNumber };
+    }
+
+    /** What may stand behind a text that begins with a statement. */
+    public behind(text: string): Expectations {
+        const { parser, start } = this.open(text);
+        const stacks = this.stacksBehind(parser, start);
+        const answers = this.answersAtEnd(parser);
+        const { grammar } = parser.predictor.foresight;
+        const tokens = new Map<number, Omit<ExpectedWord, "word">>();
+        const kinds = new Set<NameKind>();
+        const seen = new Set([stacks]);
+        let level = [stacks];
+        for (let depth = 0; level.length > 0; depth++) {
+            const below: CallStacks[] = [];
+            const places = level
+                .flatMap(({ frames }) => frames)
+                .flatMap((frame) => (frame.state <= bottom.anyCaller ? grammar.placesBehind(bottom.anyCaller - frame.state) : [frame]))
+                .filter(({ state }) => state >= 0);
+            for (const place of places) {
+                const beginsStatement = depth > 0 && grammar.awaitsStatement(place.state);
+                const reach = this.reachOf(parser, place.state, answers);
+                for (const [type, isFunction] of reach.tokens) {
+                    const known = tokens.get(type);
+                    tokens.set(
+                        type,
+                        known ? { ...known, isFunction: known.isFunction && isFunction } : { depth, isFunction, beginsStatement },
+                    );
+                }
+                if (!beginsStatement) {
+                    reach.kinds.forEach((kind) => kinds.add(kind));
+                }
+                if (grammar.canEnd(place.state) && !seen.has(place.below)) {
+                    seen.add(place.below);
+                    below.push(place.below);
+                }
+            }
+            level = below;
+        }
+        const words = [...tokens].flatMap(([type, expected]) => {
+            const word = this.wordOf(parser, type);
+            return word ? { word, ...expected } : [];
+        });
+        return { words, kinds };
+    }
+
+    /** The word of a keyword; nothing for signs, names and values. */
+    private wordOf({ vocabulary }: ScriptParser, type: number): string | undefined {
+        const name = vocabulary.getSymbolicName(type) ?? "";
+        const literal = vocabulary.getLiteralName(type)?.slice(1, -1);
+        const word = literal ?? name.replace(/(?:_SYMBOL|_P|_KEYWORD|_)$/, "");
+        const isWord = type > Token.EOF && !this.kinds.tokens.has(name) && /^[a-z][\w ]*$/i.test(word) && (literal || /^[A-Z]/.test(word));
+        return isWord ? word.toUpperCase() : undefined;
+    }
+
+    /** The rules that wait for more behind all tokens. Mistakes among those are mended on the way. */
+    private stacksBehind(parser: ScriptParser, start: number): CallStacks {
+        const { predictor, tokenStream } = parser;
+        const { foresight } = predictor;
+        const { grammar } = foresight;
+        const signals: number[] = [];
+        for (let index = 0; index < tokenStream.size; index++) {
+            const { channel, type } = tokenStream.get(index);
+            if (channel === Token.DEFAULT_CHANNEL && type !== Token.EOF) {
+                tokenStream.seek(index);
+                signals.push(grammar.signal(parser));
+            }
+        }
+        let stacks = grammar.stacks.of([{ state: start, below: grammar.stacks.nobody }]);
+        let repairs = 0;
+        for (const [place, signal] of signals.entries()) {
+            const next = foresight.after(stacks, signal);
+            if (next.frames.length > 0) {
+                stacks = next;
+            } else if (repairs < mostRepairs) {
+                repairs++;
+                stacks = this.mended(parser, stacks, signals.slice(place, place + mostAhead + 1));
+            }
+        }
+        return stacks;
+    }
+
+    /** Behind a token that doesn't fit: something lacks in front of it, it is too much, or the wrong one. What lets most of the next ones fit wins. */
+    private mended(parser: ScriptParser, stacks: CallStacks, [token, ...ahead]: readonly number[]): CallStacks {
+        const { foresight } = parser.predictor;
+        this.helpers ??= this.findHelpers(parser);
+        const besides = this.helpers.map((helper) => foresight.after(stacks, helper));
+        const ways = [...besides.map((way) => foresight.after(way, token!)), stacks, ...besides];
+        let best = stacks;
+        let longest = -1;
+        for (const way of ways.filter(({ frames }) => frames.length > 0)) {
+            let length = 0;
+            for (let after = foresight.after(way, ahead[0] ?? 0); length < ahead.length && after.frames.length > 0; length++) {
+                after = length + 1 < ahead.length ? foresight.after(after, ahead[length + 1]!) : after;
+            }
+            if (length > longest) {
+                longest = length;
+                best = way;
+            }
+        }
+        return best;
+    }
+
+    private findHelpers(parser: ScriptParser): number[] {
+        const { vocabulary, atn } = parser;
+        const types = Array.from({ length: atn.maxTokenType }, (_, index) => index + 1);
+        const missing = types.filter((type) =>
+            oftenMissing.has(this.wordOf(parser, type) ?? vocabulary.getLiteralName(type)?.slice(1, -1) ?? ""),
+        );
+        return [parser.getTokenType(this.kinds.plainName), ...missing].map((type) => type - Token.EOF);
+    }
+
+    /** What the grammar's hooks say at the end of the text. */
+    private answersAtEnd(parser: ScriptParser): string {
+        this.hooks ??= parser.atn.states
+            .flatMap((state) => state?.transitions ?? [])
+            .filter((transition): transition is PredicateTransition => transition.transitionType === Transition.PREDICATE)
+            .map(({ ruleIndex, predIndex }) => [ruleIndex, predIndex] as const)
+            .filter(([rule, predicate], index, all) => all.findIndex((other) => other[0] === rule && other[1] === predicate) === index);
+        parser.tokenStream.seek(parser.tokenStream.size - 1);
+        return this.hooks
+            .filter(([rule, predicate]) => parser.sempred(null, rule, predicate))
+            .map((hook) => hook.join(" "))
+            .join();
+    }
+
+    private reachOf(parser: ScriptParser, state: number, answers: string): Reach {
+        const key = `${state} ${answers}`;
+        const reach = this.reaches.get(key) ?? this.findReach(parser, parser.atn.states[state]!, new Set(answers.split(",")));
+        this.reaches.set(key, reach);
+        return reach;
+    }
+
+    private findReach(parser: ScriptParser, from: ATNState, holding: ReadonlySet<string>): Reach {
+        const { atn, ruleNames, vocabulary, predictor } = parser;
+        const { names, rules, tokens } = this.kinds;
+        const reach: Reach = { tokens: new Map(), kinds: new Set() };
+        const seen = new Set<string>();
+        const waiting: [state: ATNState, outer: NameKind | undefined][] = [[from, undefined]];
+        for (let next = waiting.pop(); next; next = waiting.pop()) {
+            const [state, outer] = next;
+            const key = `${state.stateNumber} ${outer ?? ""}`;
+            if (seen.has(key) || state === atn.ruleToStopState[state.ruleIndex]) {
+                continue;
+            }
+            seen.add(key);
+            const own = rules.get(ruleNames[state.ruleIndex]!) ?? outer;
+            for (const transition of state.transitions) {
+                if (transition.transitionType === Transition.RULE) {
+                    const { target, ruleIndex, followState } = transition as RuleTransition;
+                    if (names.has(ruleNames[ruleIndex]!)) {
+                        reach.kinds.add(own ?? "other");
+                    } else {
+                        waiting.push([target, own]);
+                    }
+                    if (predictor.foresight.grammar.canEnd(target.stateNumber)) {
+                        waiting.push([followState, outer]);
+                    }
+                } else if (transition.isEpsilon) {
+                    const { ruleIndex, predIndex } = transition as PredicateTransition;
+                    if (transition.transitionType !== Transition.PREDICATE || holding.has(`${ruleIndex} ${predIndex}`)) {
+                        waiting.push([transition.target, outer]);
+                    }
+                } else {
+                    for (const type of transition.label?.toArray() ?? []) {
+                        const kind = tokens.get(vocabulary.getSymbolicName(type) ?? "");
+                        if (kind) {
+                            reach.kinds.add(kind === "name" ? (own ?? "other") : kind);
+                        } else {
+                            reach.tokens.set(type, (reach.tokens.get(type) ?? true) && own === "function");
+                        }
+                    }
+                }
+            }
+        }
+        return reach;
+    }
+}

@@ -1,0 +1,300 @@
+import type { Word } from "../reader/index.ts";
+
+export interface Column {
+    name: string;
+    type?: string;
+    /** With its quotes, where the script has some. */
+    written?: string;
+}
+
+/** What a query reads: a table, a view, a function or another query, by the name that it has there. */
+export interface Source {
+    /** The alias, or the last part of the table's own name. */
+    name: string;
+    /** The parts of the table's own name; nothing for a query in brackets. */
+    table?: readonly string[];
+    /** As far as the text itself tells them. */
+    columns?: readonly Column[];
+}
+
+const setOf = (list: string): Set<string> => new Set(list.trim().split(/\s+/));
+
+/** Behind these stands what a query reads or changes. */
+const beforeSource = setOf("FROM JOIN UPDATE INTO USING APPLY STRAIGHT_JOIN");
+/** These stand between one of those and the source. */
+const besideSource = setOf("LATERAL ONLY INTO TABLE IGNORE LOW_PRIORITY TOP");
+/** None of these is an alias. */
+const noAlias = setOf(`
+    AND AS BEGIN CONNECT CROSS DECLARE DEFAULT DELETE ELSE END EXCEPT EXEC EXECUTE FETCH FOR FORCE FROM FULL GO GROUP HAVING IF IGNORE
+    INNER INSERT INTERSECT INTO JOIN LATERAL LEFT LIMIT LOOP MINUS MODEL NATURAL OFFSET ON OPTION OR ORDER OUTER OUTPUT PARTITION PIVOT
+    QUALIFY RETURN RETURNING RIGHT SELECT SET START STRAIGHT_JOIN TABLESAMPLE THEN UNION UNPIVOT UPDATE USE USING VALUES WHEN WHERE WHILE
+    WINDOW WITH`);
+const setOperators = setOf("UNION EXCEPT INTERSECT MINUS");
+const endsSources = setOf("WHERE SET GROUP ORDER HAVING VALUES SELECT LIMIT");
+const endsColumns = setOf("FROM INTO UNION EXCEPT INTERSECT MINUS WHERE");
+const beginsQuery = setOf("SELECT WITH VALUES (");
+/** They begin what a table has besides its columns. */
+const noColumn = setOf("CHECK CONSTRAINT EXCLUDE FOREIGN FULLTEXT INDEX KEY LIKE PERIOD PRIMARY SPATIAL UNIQUE");
+
+/** What may stand behind a column in the place of its type. */
+const noType = /^(?:AS|CHECK|COLLATE|CONSTRAINT|DEFAULT|GENERATED|NOT|NULL|PRIMARY|REFERENCES|UNIQUE)$/;
+
+/** A statement's words, which tell the names in it without any grammar. */
+export class QueryNames {
+    private readonly text: string;
+    private readonly words: readonly Word[];
+    /** For each word the opening bracket that it stands behind, or -1. */
+    private readonly outer: number[] = [];
+    /** For each opening bracket its closing one. */
+    private readonly closing = new Map<number, number>();
+
+    public constructor(text: string, words: readonly Word[]) {
+        this.text = text;
+        this.words = words;
+        const open: number[] = [];
+        for (const [index, { key, kind }] of words.entries()) {
+            const isSign = kind === "sign";
+            if (isSign && key === ")" && open.length > 0) {
+                this.closing.set(open.pop()!, index);
+            }
+            this.outer.push(open.at(-1) ?? -1);
+            if (isSign && key === "(") {
+                open.push(index);
+            }
+        }
+    }
+
+    private key(index: number): string {
+        const word = this.words[index];
+        return word && word.kind !== "string" && word.kind !== "name" ? word.key : "";
+    }
+
+    private isName(index: number): boolean {
+        const word = this.words[index];
+        return word?.kind === "name" || (word?.kind === "word" && !/^\d/.test(word.key));
+    }
+
+    private columnAt(index: number): Column {
+        const { start, end, kind } = this.words[index]!;
+        return { name: this.nameAt(index), ...(kind === "name" && { written: this.text.slice(start, end) }) };
+    }
+
+    private nameAt(index: number): string {
+        const { start, end, kind } = this.words[index]!;
+        return kind === "name" ? this.text.slice(start + 1, end - 1) : this.text.slice(start, end);
+    }
+
+    private endOf(bracket: number): number {
+        return this.closing.get(bracket) ?? this.words.length;
+    }
+
+    /** What can be read at a place: by the innermost query first, then by those around it. */
+    public sourcesAt(offset: number): Source[][] {
+        const found: Source[][] = [];
+        let index = this.words.findLastIndex(({ start }) => start < offset);
+        let bracket = this.key(index) === "(" ? index : (this.outer[index] ?? -1);
+        for (;;) {
+            const sources = this.sourcesOf(Math.max(index, bracket + 1), bracket);
+            if (sources.length > 0) {
+                found.push(sources);
+            }
+            if (bracket < 0) {
+                return found;
+            }
+            index = bracket;
+            bracket = this.outer[bracket]!;
+        }
+    }
+
+    /** The sources of the query around a word, which reaches from one set operator to the next. */
+    private sourcesOf(index: number, bracket: number): Source[] {
+        const parts = (at: number): boolean => this.outer[at] === bracket && setOperators.has(this.key(at));
+        let from = index;
+        while (from > bracket + 1 && !parts(from)) {
+            from--;
+        }
+        const end = bracket < 0 ? this.words.length : this.endOf(bracket);
+        let to = index + 1;
+        while (to < end && !parts(to)) {
+            to++;
+        }
+        return this.sourcesBetween(from, to, bracket);
+    }
+
+    private sourcesBetween(from: number, to: number, bracket: number): Source[] {
+        const found: Source[] = [];
+        let isListed = false;
+        for (let index = from; index < to; index++) {
+            const key = this.key(index);
+            // `FROM (a JOIN b ON ...)`: such brackets hold no query of their own.
+            const isOurs = this.outer[index] === bracket || (isListed && this.isJoin(this.outer[index]!));
+            if (!isOurs) {
+                continue;
+            }
+            const deletes = key === "DELETE" && this.isName(index + 1) && this.key(index + 1) !== "FROM";
+            const isSource = beforeSource.has(key) && !(key === "FROM" && this.key(index - 1) === "DISTINCT");
+            if (isSource || deletes || (key === "," && isListed)) {
+                index = this.readSource(index + 1, found);
+                isListed = !deletes;
+            } else if (endsSources.has(key)) {
+                isListed = false;
+            }
+        }
+        return found;
+    }
+
+    private isJoin(bracket: number): boolean {
+        return bracket >= 0 && !beginsQuery.has(this.key(bracket + 1)) && /^(?:FROM|JOIN|,|\()$/.test(this.key(bracket - 1));
+    }
+
+    /** Reads `schema.table AS alias`, `(SELECT ...) alias` or `f(x) alias`. Gives the last word that it took. */
+    private readSource(start: number, found: Source[]): number {
+        let index = start;
+        while (besideSource.has(this.key(index))) {
+            index++;
+        }
+        if (this.key(index) === "(") {
+            if (!beginsQuery.has(this.key(index + 1))) {
+                // USING (a, b) joins by columns.
+                return this.key(start - 1) === "USING" ? start - 1 : this.readSource(index + 1, found);
+            }
+            const end = this.endOf(index);
+            return this.readAlias(end, { name: "", columns: this.outputOf(index) }, found);
+        }
+        if (!this.isName(index) || noAlias.has(this.key(index))) {
+            return start - 1;
+        }
+        const table = [this.nameAt(index)];
+        while (this.key(index + 1) === ".") {
+            // SQL Server writes shop..orders for the schema that the user has there.
+            index += this.key(index + 2) === "." ? 3 : 2;
+            if (!this.isName(index)) {
+                return index - 1;
+            }
+            table.push(this.nameAt(index));
+        }
+        // The columns of INSERT INTO t (a, b), or the arguments of a function.
+        const last = this.key(index + 1) === "(" && this.key(start - 1) !== "INTO" ? this.endOf(index + 1) : index;
+        return this.readAlias(last, { name: table.at(-1)!, table }, found);
+    }
+
+    private readAlias(last: number, source: Source, found: Source[]): number {
+        const at = this.key(last + 1) === "AS" ? last + 2 : last + 1;
+        const hasAlias = this.isName(at) && !noAlias.has(this.key(at));
+        if (hasAlias || source.name) {
+            found.push(hasAlias ? { ...source, name: this.nameAt(at) } : source);
+        }
+        return hasAlias ? at : last;
+    }
+
+    /** The names that the query in a bracket gives its columns: the last one of each. */
+    private outputOf(bracket: number): Column[] {
+        const end = this.endOf(bracket);
+        let index = bracket + 1;
+        while (index < end && !(this.outer[index] === bracket && this.key(index) === "SELECT")) {
+            index++;
+        }
+        const columns: Column[] = [];
+        for (index++; index < end && !endsColumns.has(this.key(index)); index++) {
+            const isLast = index + 1 >= end || this.key(index + 1) === "," || endsColumns.has(this.key(index + 1));
+            if (this.outer[index] === bracket && isLast && this.isName(index) && this.key(index) !== "END") {
+                columns.push(this.columnAt(index));
+            }
+            if (this.key(index) === "(") {
+                index = this.endOf(index) - 1;
+            }
+        }
+        return columns;
+    }
+
+    /** The common table expressions. */
+    public withQueries(): Source[] {
+        const found: Source[] = [];
+        for (let index = 0; index < this.words.length; index++) {
+            const hasList = this.key(index + 1) === "(";
+            const as = hasList ? this.endOf(index + 1) + 1 : index + 1;
+            if (!this.isName(index) || !/^(?:WITH|RECURSIVE|,)$/.test(this.key(index - 1)) || this.key(as) !== "AS") {
+                continue;
+            }
+            let open = as + 1;
+            while (/^(?:NOT|MATERIALIZED)$/.test(this.key(open))) {
+                open++;
+            }
+            if (this.key(open) === "(") {
+                found.push({ name: this.nameAt(index), columns: hasList ? this.listed(index + 1) : this.outputOf(open) });
+            }
+        }
+        return found;
+    }
+
+    /** The names in a bracket. */
+    private listed(bracket: number): Column[] {
+        const columns: Column[] = [];
+        for (let index = bracket + 1; index < this.endOf(bracket); index++) {
+            if (this.isName(index)) {
+                columns.push(this.columnAt(index));
+            }
+        }
+        return columns;
+    }
+
+    /** The tables that the statement creates with their columns: `CREATE TABLE t (...)`, `DECLARE @t TABLE (...)`. */
+    public createdTables(): Source[] {
+        const found: Source[] = [];
+        for (let index = 0; index < this.words.length; index++) {
+            if (this.key(index) !== "TABLE") {
+                continue;
+            }
+            const isVariable = this.key(index + 1) === "(";
+            let open = index + 1;
+            while (open < this.words.length && open < index + 12 && this.key(open) !== "(") {
+                open++;
+            }
+            const name = isVariable ? index - (this.key(index - 1) === "AS" ? 2 : 1) : open - 1;
+            const creates = isVariable ? this.key(name).startsWith("@") : this.words.slice(0, index).some(({ key }) => key === "CREATE");
+            if (creates && this.isName(name) && this.key(open) === "(") {
+                found.push({ name: this.nameAt(name), columns: this.definedColumns(open) });
+            }
+        }
+        return found;
+    }
+
+    private definedColumns(bracket: number): Column[] {
+        const columns: Column[] = [];
+        for (let index = bracket + 1; index < this.endOf(bracket); index++) {
+            const isFirst = index === bracket + 1 || (this.outer[index] === bracket && this.key(index - 1) === ",");
+            if (isFirst && this.isName(index) && !noColumn.has(this.key(index))) {
+                const type = this.typeAt(index + 1);
+                columns.push({ ...this.columnAt(index), ...(type && { type }) });
+            }
+        }
+        return columns;
+    }
+
+    /** The type that begins at a word, with its brackets: `decimal(9, 2)`. */
+    public typeAt(index: number): string {
+        if (!this.isName(index) || noType.test(this.key(index))) {
+            return "";
+        }
+        let last = index;
+        while (/^[.%]$/.test(this.key(last + 1)) && this.isName(last + 2)) {
+            last += 2;
+        }
+        const end = this.key(last + 1) === "(" ? this.endOf(last + 1) : last;
+        return this.text.slice(this.words[index]!.start, this.words[Math.min(end, last + 6, this.words.length - 1)]!.end);
+    }
+}
+
+/** What `x.` at a place stands for: the nearest query that knows the name tells. */
+export function sourceNamed(sources: readonly Source[][], name: string): Source | undefined {
+    const isNamed = (one: string | undefined): boolean => one?.toUpperCase() === name.toUpperCase();
+    for (const own of sources) {
+        const named = own.filter((source) => isNamed(source.name));
+        // `UPDATE x SET ... FROM dbo.t AS x`: the second x says more than the first.
+        const found = named.find(({ table }) => !table || !isNamed(table.at(-1)) || table.length > 1) ?? named[0];
+        if (found) {
+            return found;
+        }
+    }
+    return sources.flat().find(({ table }) => isNamed(table?.at(-1)));
+}

@@ -1,0 +1,118 @@
+import type { EngineId } from "../engines.ts";
+import type { Word } from "../reader/index.ts";
+import { QueryNames, type Column } from "./queryNames.ts";
+
+/** In T-SQL a list of declarations ends where another statement begins. */
+const verb = /^(?:SELECT|SET|INSERT|UPDATE|DELETE|MERGE|EXEC|EXECUTE|IF|WHILE|PRINT|RETURN|BEGIN|WITH|OPEN|FETCH|;)$/;
+const routine = /^(?:PROC|PROCEDURE|FUNCTION|CURSOR)$/;
+const mode = /^(?:IN|OUT|INOUT|NOCOPY|VARIADIC)$/;
+/** What begins a declaration that is none of a variable. */
+const otherDeclaration = /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END)$/;
+
+/** Reads the words in front of a cursor. */
+class VariableScan {
+    public readonly found = new Map<string, Column>();
+    private readonly text: string;
+    private readonly words: readonly Word[];
+    private readonly names: QueryNames;
+
+    public constructor(text: string, words: readonly Word[]) {
+        this.text = text;
+        this.words = words;
+        this.names = new QueryNames(text, words);
+    }
+
+    /** A later variable hides an earlier one of its name. */
+    private add(at: number, type: number): void {
+        const word = this.words[at]!;
+        const typeName = this.names.typeAt(type);
+        if (typeName !== "") {
+            this.found.set(word.key, { name: this.text.slice(word.start, word.end), type: typeName });
+        }
+    }
+
+    /** `DECLARE @a int, @b AS bit`, and the parameters of a routine up to its AS. */
+    public readTSql(): void {
+        let isDeclaring = false;
+        for (const [index, { key }] of this.words.entries()) {
+            const before = this.words[index - 1]?.key ?? "";
+            const beginsRoutine = routine.test(key) && /^(?:CREATE|ALTER)$/.test(before);
+            if (key === "DECLARE" || beginsRoutine) {
+                isDeclaring = true;
+            } else if (verb.test(key) || (key === "AS" && !before.startsWith("@"))) {
+                isDeclaring = false;
+            } else if (key === "CURSOR" && isDeclaring && !before.startsWith("@")) {
+                this.addCursor(index);
+            } else if (isDeclaring && /^@[^@]/.test(key) && before !== "=" && !this.found.has(key)) {
+                this.add(index, this.words[index + 1]?.key === "AS" ? index + 2 : index + 1);
+            }
+        }
+    }
+
+    /** `DECLARE c INSENSITIVE CURSOR` */
+    private addCursor(at: number): void {
+        const { start, end, key } = this.words[/^(?:INSENSITIVE|SCROLL)$/.test(this.words[at - 1]!.key) ? at - 2 : at - 1]!;
+        this.found.set(key, { name: this.text.slice(start, end), type: "CURSOR" });
+    }
+
+    /** `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. */
+    public readBlocks(engine: EngineId): void {
+        let isDeclaring = false;
+        let parameters: number | undefined;
+        for (const [index, { key, kind, depth }] of this.words.entries()) {
+            const before = this.words[index - 1]?.key ?? "";
+            if (routine.test(key)) {
+                parameters = depth + 1;
+            }
+            const beginsPart = key === "DECLARE" || (engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0);
+            if (parameters === depth && kind !== "sign" && /^[(,]$/.test(before)) {
+                this.addParameter(index);
+            } else if (beginsPart) {
+                isDeclaring = true;
+                parameters = undefined;
+            } else if (key === "BEGIN") {
+                isDeclaring = false;
+                parameters = undefined;
+            } else if (isDeclaring && kind !== "sign" && /^(?:DECLARE|IS|AS|;)$/.test(before) && !otherDeclaration.test(key)) {
+                this.addDeclared(index);
+                // There each declaration has its own DECLARE.
+                isDeclaring = engine !== "mysql";
+            }
+        }
+    }
+
+    private addParameter(first: number): void {
+        let at = first;
+        while (mode.test(this.words[at]!.key) && this.words[at + 1]?.kind === "word") {
+            at++;
+        }
+        let type = at + 1;
+        while (mode.test(this.words[type]?.key ?? "")) {
+            type++;
+        }
+        this.add(at, type);
+    }
+
+    /** MySQL declares several at once: `DECLARE a, b int`. */
+    private addDeclared(first: number): void {
+        let last = first;
+        while (this.words[last + 1]?.key === "," && this.words[last + 2]) {
+            last += 2;
+        }
+        const type = this.words[last + 1]?.key === "CONSTANT" ? last + 2 : last + 1;
+        for (let at = first; at <= last; at += 2) {
+            this.add(at, type);
+        }
+    }
+}
+
+/** The variables and parameters that words declare, with their types. */
+export function variablesIn(text: string, engine: EngineId, words: readonly Word[]): Column[] {
+    const scan = new VariableScan(text, words);
+    if (engine === "mssql") {
+        scan.readTSql();
+    } else if (engine !== "sqlite") {
+        scan.readBlocks(engine);
+    }
+    return [...scan.found.values()];
+}

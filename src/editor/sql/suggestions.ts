@@ -1,0 +1,54 @@
+import type { Completion, Offer } from "../../../language/parseClient.ts";
+import { monaco, type Model } from "../monaco.ts";
+
+const { CompletionItemKind } = monaco.languages;
+
+const icons: Record<Offer["kind"], monaco.languages.CompletionItemKind> = {
+    column: CompletionItemKind.Field,
+    function: CompletionItemKind.Function,
+    keyword: CompletionItemKind.Keyword,
+    table: CompletionItemKind.Struct,
+    type: CompletionItemKind.TypeParameter,
+    variable: CompletionItemKind.Variable,
+};
+
+/** The name or word that ends at the cursor. */
+const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
+/** The last word in front of the cursor that people may write in capitals or not. */
+const lastWord = /[a-z]{2,}(?=[^a-z]*$)/i;
+
+/** Words of the language look as those do that were typed last. */
+function isTypedSmall(line: string, typed: string): boolean {
+    const [model = ""] = /[a-z]/i.test(typed) ? [typed] : (lastWord.exec(line) ?? []);
+    return model !== "" && model === model.toLowerCase();
+}
+
+/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. */
+export function offerWords(languageId: string, completionAt: (model: Model, offset: number) => Promise<Completion | null>): void {
+    monaco.languages.registerCompletionItemProvider(languageId, {
+        triggerCharacters: ["@", "."],
+        async provideCompletionItems(model, position) {
+            const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
+            const [typed] = nameBeforeCursor.exec(line)!;
+            const completion = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
+            const range = monaco.Range.fromPositions(position.delta(0, -typed.length), position);
+            const isSmall = isTypedSmall(line, typed);
+            const fitting = (completion?.offers ?? []).filter(({ text }) => text.toUpperCase().includes(typed.toUpperCase()));
+            return {
+                suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
+                    const isWord = kind === "keyword" || kind === "function" || kind === "type";
+                    const insertText = isWord && isSmall ? written.toLowerCase() : written;
+                    return {
+                        label: { label: isWord ? insertText : text, description: detail },
+                        insertText,
+                        kind: icons[kind],
+                        sortText: String(index).padStart(5, "0"),
+                        range,
+                    };
+                }),
+                // Each letter more may bring others to the front.
+                incomplete: true,
+            };
+        },
+    });
+}
