@@ -1,8 +1,11 @@
 import type { Ipc } from "../../desktop/ipc.ts";
-import { askCatalog } from "../catalogQuery.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { QueryResult } from "../sessions/backendSession.ts";
+import type { Statement } from "../sessions/engineSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { databaseQueries } from "./schemaNames.ts";
+import { tableIndexesQuestions } from "./tableIndexes.ts";
 import type { MetaInfoStore } from "./metaInfoStore.ts";
 import { META_INFO_CHANNELS, type MetaInfoRequests } from "./requests.ts";
 
@@ -11,6 +14,23 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
         const { connections: saved } = await connections.state();
         await store.keepOnly(saved.map(({ id }) => id));
     });
+    /** What one question of our own gives. */
+    async function ask(
+        connection: string,
+        database: string | undefined,
+        signal: AbortSignal,
+        questionFor: (engine: EngineId) => Statement,
+    ): Promise<QueryResult> {
+        const { engine } = (await connections.target(connection)).connection;
+        const session = await sessions.open(connection, database, signal);
+        try {
+            const { results } = await session.query(questionFor(engine), { signal });
+            return results[0] ?? { columns: [], rows: [] };
+        } finally {
+            await session.close();
+        }
+    }
+
     ipc.handle<MetaInfoRequests>(META_INFO_CHANNELS, {
         databases: {
             async lasting({ signal }, connection) {
@@ -19,14 +39,13 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
                 if (!query) {
                     return [];
                 }
-                const session = await sessions.open(connection, undefined, signal);
-                try {
-                    const rows = await askCatalog((statement) => session.rows(statement, { signal }), query);
-                    return rows.filter(({ mayOpen }) => mayOpen === "1" || mayOpen === "true").map(({ name }) => name);
-                } finally {
-                    await session.close();
-                }
+                const { rows } = await ask(connection, undefined, signal, () => ({ text: query.text }));
+                return rows.filter(([, mayOpen]) => mayOpen === "1" || mayOpen === "true").map(([name]) => String(name));
             },
+        },
+        indexes: {
+            lasting: ({ signal }, connection, database, table) =>
+                ask(connection, database, signal, (engine) => tableIndexesQuestions[engine](table)),
         },
         watch: {
             lasting: ({ signal, send }, connection, database) =>
@@ -40,5 +59,6 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
         },
         renew: (connection, database) => store.renew(connection, database),
         objects: (connection, database, names) => store.objects(connection, database, names),
+        columnValues: (connection, database, table, column) => store.columnValues(connection, database, table, column),
     });
 }

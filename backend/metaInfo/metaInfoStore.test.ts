@@ -17,7 +17,7 @@ afterAll(async () => {
 
 const file = join(folder, "shop.db");
 const database = new DatabaseSync(file);
-database.exec("create table orders (id integer primary key, note text)");
+database.exec("create table orders (id integer primary key, note text check (note in ('new', 'paid')))");
 
 const targetOf = async (id: string): Promise<Target> => {
     if (id === "gone") {
@@ -47,6 +47,8 @@ test("names come first, then everything, and the next start shows at once what t
     expect(states.map(({ provenance }) => provenance?.source)).toEqual([undefined, undefined, "names", "catalog"]);
     expect(states[2]!.names).toEqual([orders]);
     expect(first.objects("shop", undefined, [orders])).toMatchObject([{ columns: [{ name: "id" }, { name: "note" }] }]);
+
+    expect(first.columnValues("shop", undefined, orders, "note")).toEqual(["new", "paid"]);
 
     database.exec("create table more (id integer)");
     first.restructured("shop", undefined);

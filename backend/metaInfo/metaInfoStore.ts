@@ -3,10 +3,12 @@ import { mkdirSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Failure } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
+import { columnValues } from "./columnValues.ts";
 import type { MetaInfoState, Provenance } from "./requests.ts";
 import { objectKey, type ObjectName, type SchemaObject } from "./schemaModel.ts";
 
@@ -21,6 +23,8 @@ export interface MetaInfoStore {
     /** Renews what somebody follows, since its structure has changed. */
     restructured(connection: string, database: string | undefined): void;
     objects(connection: string, database: string | undefined, names: ObjectName[]): SchemaObject[];
+    /** Of all objects that are known. */
+    columnValues(connection: string, database: string | undefined, table: ObjectName, column: string): string[] | undefined;
     /** Forgets what belongs to other connections than these. */
     keepOnly(connections: string[]): Promise<void>;
 }
@@ -28,6 +32,8 @@ export interface MetaInfoStore {
 interface Known {
     connection: string;
     database: string | undefined;
+    /** Known once its server was asked for. */
+    engine?: EngineId;
     provenance?: Provenance;
     names: ObjectName[];
     objects: Map<string, SchemaObject>;
@@ -80,6 +86,7 @@ export function createMetaInfoStore(
         try {
             mkdirSync(folder, { recursive: true });
             const target = inDatabase(await targetOf(known.connection), known.database);
+            known.engine = target.connection.engine;
             const order = { target, file: fileOf(known), withLast: known.provenance === undefined };
             await doJob(processes, "metaInfo", order, reading.signal, (part) => {
                 if (known.reading !== reading) {
@@ -143,6 +150,11 @@ export function createMetaInfoStore(
         objects(connection, database, names) {
             const { objects } = entryOf(connection, database);
             return names.flatMap((name) => objects.get(objectKey(name)) ?? []);
+        },
+        columnValues(connection, database, name, column) {
+            const { engine, objects } = entryOf(connection, database);
+            const table = objects.get(objectKey(name));
+            return engine && table?.kind === "table" ? columnValues(engine, table, column, objects.values()) : undefined;
         },
         async keepOnly(connections) {
             const kept = new Set(connections);

@@ -1,4 +1,5 @@
 import type { Channels, Failure, Lasting } from "../../desktop/requests.ts";
+import type { QueryResult } from "../sessions/backendSession.ts";
 import type { ObjectName, SchemaObject } from "./schemaModel.ts";
 
 /** Where knowledge comes from. Of two readings the one with the higher stamp is newer. */
@@ -31,6 +32,10 @@ export interface MetaInfoRequests {
     watch: (connection: string, database?: string) => Lasting<MetaInfoState>;
     /** Has it read anew. */
     renew: (connection: string, database?: string) => void;
+    /** The values that a column may hold, where its definition lists them. */
+    columnValues: (connection: string, database: string | undefined, table: ObjectName, column: string) => string[] | undefined;
+    /** A table's indexes as they are just now, with what the engine tells of them. */
+    indexes: (connection: string, database: string | undefined, table: ObjectName) => Lasting<never, QueryResult>;
     /** Objects whole, as far as they are known, in the order of the names. */
     objects: (connection: string, database: string | undefined, names: ObjectName[]) => SchemaObject[];
 }
@@ -40,4 +45,6 @@ export const META_INFO_CHANNELS = {
     watch: "metaInfo:watch",
     renew: "metaInfo:renew",
     objects: "metaInfo:objects",
+    columnValues: "metaInfo:columnValues",
+    indexes: "metaInfo:indexes",
 } as const satisfies Channels<MetaInfoRequests>;

@@ -1,0 +1,19 @@
+import type { EnumValueExtractor } from "./enumValueExtractor.ts";
+import { listedValues, valuesOfChecks } from "./listedValues.ts";
+
+/** The members of a SET count as well: each may stand alone. */
+const listingType = /^(?:enum|set)\(([^]*)\)/i;
+
+export const mysqlEnumExtractor: EnumValueExtractor = {
+    engine: "mysql",
+    enumValues({ name, type = "", checks }) {
+        const [, list] = listingType.exec(type) ?? [];
+        // MySQL's catalog writes the quotes of a condition with backslashes.
+        return list === undefined
+            ? valuesOfChecks(
+                  checks.map((check) => check.replaceAll(String.raw`\'`, "'")),
+                  name,
+              )
+            : listedValues(list);
+    },
+};
