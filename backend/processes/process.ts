@@ -16,8 +16,15 @@ const report = (message: unknown): Promise<void> =>
         }
     });
 
+function faultOf(error: unknown): string {
+    const { message, code } = error instanceof Error ? (error as NodeJS.ErrnoException) : { message: String(error) };
+    return code === "ERR_STRING_TOO_LONG"
+        ? "a value has more than 512 million characters, the most that can be held; ask for a part of it"
+        : message;
+}
+
 async function fail(error: unknown): Promise<void> {
-    await report({ fault: error instanceof Error ? error.message : String(error) } satisfies Fault);
+    await report({ fault: faultOf(error) } satisfies Fault);
     process.exit(1);
 }
 process.on("uncaughtException", fail);
