@@ -311,6 +311,11 @@ export class GridView {
         const first = Math.floor(top / ROW_HEIGHT);
         const lineCount = Math.ceil(page.height / ROW_HEIGHT) + 1;
         const moved = this.placeColumns(scrollLeft, lineCount);
+        // Whoever gives the grid its height leaves room for the bar below.
+        const isWide = columns.totalWidth > page.width;
+        if (this.root.hasAttribute("data-wide") !== isWide) {
+            this.root.toggleAttribute("data-wide", isWide);
+        }
         const frozen = Array.from({ length: columns.frozen }, (_, place) => place);
         model.show(
             first,
@@ -626,6 +631,7 @@ export class GridView {
         if (cell.element.className !== look) {
             cell.element.className = look;
             cell.element.ariaSelected = String(isChosen);
+            cell.element.ariaDescription = value === null ? "no value" : null;
         }
     }
 
@@ -655,6 +661,9 @@ export class GridView {
 
     private markFound(isOver = false): void {
         const { search, showsSearch } = this.model;
+        if (this.found.size === 0 && (!showsSearch || search === "")) {
+            return;
+        }
         const highlight = CSS.highlights.get("grid-found") ?? new Highlight();
         CSS.highlights.set("grid-found", highlight);
         this.found.forEach((range) => highlight.delete(range));
