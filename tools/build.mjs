@@ -90,7 +90,10 @@ function isInUse(build) {
     );
 }
 
-const builds = readdirSync(dirname(target)).map((name) => join(dirname(target), name));
+// Whoever builds into a folder of his own has other things beside it.
+const builds = readdirSync(dirname(target))
+    .filter((name) => /^[\da-f]{16}(?:\.\d+)?$/.test(name))
+    .map((name) => join(dirname(target), name));
 const newestFirst = builds.map((path) => ({ path, time: statSync(path).mtimeMs })).toSorted((one, other) => other.time - one.time);
 for (const { path } of newestFirst.slice(buildsKept)) {
     if (!isInUse(path)) {

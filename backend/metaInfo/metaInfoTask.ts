@@ -5,7 +5,7 @@ import { gunzip, gzip } from "node:zlib";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { job } from "../processes/job.ts";
-import { engineSessions } from "../sessions/engineSessions.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { askSession } from "./askSession.ts";
 import type { DatabaseSchema, ObjectName, SchemaObject } from "./schemaModel.ts";
 import { readSchemaNames } from "./schemaNames.ts";
@@ -58,8 +58,7 @@ export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part
         await send({ is: "last", at: last.at });
     }
     const { engine } = target.connection;
-    const openSession = await engineSessions[engine]();
-    const session = await openSession(target, () => {});
+    const session = await openEngineSession(target, () => {});
     signal.addEventListener("abort", () => session.cancel());
     const ask = askSession(session);
     if (!last) {

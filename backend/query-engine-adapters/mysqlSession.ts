@@ -43,9 +43,11 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     client.on("end", () => lifeline.lose(whyLost(connected.stream)));
     // The server's own collation for this character set, which the sign-in can't ask for.
     await lifeline.whileAlive(ask(client, "set names utf8mb4"));
-    const [[version = "", identity, initialDatabase] = []] = await lifeline.whileAlive(
-        ask(client, `select version(), (${whichServer}), database()`),
-    );
+    const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
+    // Not everything that speaks this protocol knows these names.
+    const identify = async (connection: Connection): Promise<string | undefined> =>
+        (await ask(connection, whichServer).catch(() => []))[0]?.[0];
+    const identity = await lifeline.whileAlive(identify(client));
     const { readOnly = false } = target.connection;
     let database = initialDatabase || undefined;
     let running: Sink | undefined;
@@ -159,7 +161,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         const { client: other } = await connectMysql(target);
         other.on("error", () => {});
         try {
-            const [[found] = []] = await ask(other, whichServer);
+            const found = await identify(other);
             if (found !== identity) {
                 throw new Error(`another server answered (${found}, not ${identity})`);
             }

@@ -288,7 +288,11 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
                 .replace("host 127.0.0.1 port 1521", hostOf(target.connection).host);
             throw problem;
         });
-    await connection.execute("begin dbms_output.enable(null); end;");
+    // A login may lack the right to it.
+    const hasOutput = await connection.execute("begin dbms_output.enable(null); end;").then(
+        () => true,
+        () => false,
+    );
     const { rows } = await connection.execute<string[]>("select sys_context('USERENV', 'SID') from dual");
     const port: OraclePort = {
         version: connection.oracleServerVersionString,
@@ -308,7 +312,7 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         },
         async readOutput() {
             const lines: string[] = [];
-            for (let count = outputLinesAtOnce; count === outputLinesAtOnce;) {
+            for (let count = hasOutput ? outputLinesAtOnce : 0; count === outputLinesAtOnce;) {
                 const { outBinds } = await connection.execute<{ lines: (string | null)[]; count: number }>(
                     "begin dbms_output.get_lines(:lines, :count); end;",
                     {

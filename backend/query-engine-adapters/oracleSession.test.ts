@@ -146,7 +146,19 @@ test("a full store lets the rows wait, and a cancel ends them", async () => {
             return Array.from({ length: count }, () => ["1"]);
         },
     };
-    const session = sessionOf(() => ({ results: [endless] }));
+    let lateStops = 0;
+    const session = sessionOf(() => ({ results: [endless] }), {
+        interrupt: async () => {
+            lateStops++;
+        },
+        readOutput: async () => {
+            if (lateStops > 0) {
+                lateStops--;
+                throw failure("ORA-01013", "user requested cancel of current operation");
+            }
+            return ["printed"];
+        },
+    });
     let free: (() => void) | undefined;
     const running = recordRun(session, "select 1 from t", (row) =>
         row === 200
@@ -159,7 +171,7 @@ test("a full store lets the rows wait, and a cancel ends them", async () => {
     expect(asked).toBe(1);
     session.cancel();
     free!();
-    expect(await running).toMatchObject({ worked: false, told: [{ state: "cut off" }] });
+    expect(await running).toMatchObject({ worked: false, told: [{ state: "cut off" }, { text: "printed" }] });
 });
 
 const connectTo = (server: Server, more: Partial<SavedConnection> = {}) => {

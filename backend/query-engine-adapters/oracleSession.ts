@@ -65,6 +65,18 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Engin
         }
     }
 
+    /** A late request to stop hits this question in place of the statement. */
+    async function readOutput(triesLeft = 1): Promise<string[]> {
+        try {
+            return await lifeline.whileAlive(port.readOutput());
+        } catch (error) {
+            if (lifeline.isLost) {
+                throw error;
+            }
+            return isCancelled && triesLeft > 0 ? readOutput(triesLeft - 1) : [];
+        }
+    }
+
     async function run(statement: Statement, sink: Sink): Promise<boolean> {
         let failure: OracleFailure | undefined;
         try {
@@ -79,7 +91,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Engin
             }
         }
         // What a program wrote before its error explains that.
-        const output = await lifeline.whileAlive(port.readOutput());
+        const output = await readOutput();
         if (output.length > 0) {
             sink.message({ severity: "info", text: output.join("\n") });
         }
