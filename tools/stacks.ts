@@ -16,7 +16,7 @@ let stacks = table.of([{ state: parser.atn.ruleToStartState[tree.ruleIndex]!.sta
 for (const { channel, tokenIndex, type, text: word } of tokens.getTokens()) {
     if (channel === Token.DEFAULT_CHANNEL && type !== Token.EOF && stacks.frames.length > 0) {
         tokens.seek(tokenIndex);
-        stacks = foresight.after(stacks, foresight.grammar.signal(parser, type));
+        stacks = foresight.after(stacks, foresight.grammar.signal(parser));
         if (stacks.frames.length === 0) {
             console.log(`Nothing takes '${word}'.`);
         }

@@ -170,7 +170,7 @@ export class GrammarSteps {
      * The next token and what the grammar's hooks answer in front of it, as one number. A hook may look at nothing but
      * the tokens around it.
      */
-    public signal(parser: Parser, type: number): number {
+    public signal(parser: Parser, type = parser.tokenStream.LA(1)): number {
         const token = type - Token.EOF;
         let answers = 0;
         for (const { ruleIndex, predIndex, worth } of (this.hooksBefore[token] ??= this.findHooksBefore(type))) {
