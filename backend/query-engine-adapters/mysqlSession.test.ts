@@ -106,6 +106,7 @@ describe.runIf(server)("a MySQL session", () => {
     test("the session tells its state, and its texts stay whole whatever the script sets", async () => {
         expect(session.server).toMatch(/^MariaDB \d+\.\d+\.\d+$/);
         expect([session.transaction(), session.database()]).toEqual(["none", "sessions"]);
+        expect((await run("select @@net_write_timeout")).told).toMatchObject([{ rows: [["86400"]] }]);
         await run("start transaction");
         await run("select nope");
         expect(session.transaction()).toBe("open");

@@ -43,6 +43,8 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     client.on("end", () => lifeline.lose(whyLost(connected.stream)));
     // The server's own collation for this character set, which the sign-in can't ask for.
     await lifeline.whileAlive(ask(client, "set names utf8mb4"));
+    // In seconds: a client that lets the server rest for a minute would lose the connection and the rows that are left.
+    await lifeline.whileAlive(ask(client, "set session net_write_timeout = 86400"));
     const [[version = "", initialDatabase] = []] = await lifeline.whileAlive(ask(client, "select version(), database()"));
     // Not everything that speaks this protocol knows these names.
     const identify = async (connection: Connection): Promise<string | undefined> =>
