@@ -1,7 +1,7 @@
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
-import type { QueryResult } from "../sessions/backendSession.ts";
+import type { QueryResult } from "../sessions/engineSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { databaseQueries } from "./schemaNames.ts";
@@ -48,9 +48,9 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
                 ask(connection, database, signal, (engine) => tableIndexesQuestions[engine](table)),
         },
         watch: {
-            lasting: ({ signal, send }, connection, database) =>
+            lasting: ({ signal, send }, connection, database, mayConnect) =>
                 new Promise<void>((resolve) => {
-                    const stop = store.watch(connection, database, (state) => void send(state));
+                    const stop = store.watch(connection, database, mayConnect, (state) => void send(state));
                     signal.addEventListener("abort", () => {
                         stop();
                         resolve();

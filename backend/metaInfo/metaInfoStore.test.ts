@@ -31,7 +31,7 @@ const open = (): MetaInfoStore => createMetaInfoStore(join(folder, "metaInfo"), 
 const follow = (store: MetaInfoStore, connection: string): Promise<MetaInfoState[]> =>
     new Promise((resolve) => {
         const states: MetaInfoState[] = [];
-        const stop = store.watch(connection, undefined, (state) => {
+        const stop = store.watch(connection, undefined, true, (state) => {
             states.push(state);
             if (!state.isReading && states.length > 1) {
                 setImmediate(() => stop());

@@ -18,7 +18,7 @@ export const nextProvenance = (source: Provenance["source"], at = Date.now()): P
 
 export interface MetaInfoStore {
     /** Calls back with what is known, at once and after each change, until the returned function is called. */
-    watch(connection: string, database: string | undefined, listener: (state: MetaInfoState) => void): () => void;
+    watch(connection: string, database: string | undefined, mayConnect: boolean, listener: (state: MetaInfoState) => void): () => void;
     renew(connection: string, database: string | undefined): void;
     /** Renews what somebody follows, since its structure has changed. */
     restructured(connection: string, database: string | undefined): void;
@@ -71,7 +71,7 @@ export function createMetaInfoStore(
     }
 
     /** A newer reading takes the place of an older one that is still under way. */
-    async function read(known: Known): Promise<void> {
+    async function read(known: Known, mayConnect = true): Promise<void> {
         known.reading?.abort();
         const reading = new AbortController();
         known.reading = reading;
@@ -85,8 +85,9 @@ export function createMetaInfoStore(
         };
         try {
             mkdirSync(folder, { recursive: true });
-            const target = inDatabase(await targetOf(known.connection), known.database);
-            known.engine = target.connection.engine;
+            // Without a server no password is needed, and nobody is asked for one.
+            const target = mayConnect ? inDatabase(await targetOf(known.connection), known.database) : undefined;
+            known.engine = target?.connection.engine ?? known.engine;
             const order = { target, file: fileOf(known), withLast: known.provenance === undefined };
             await doJob(processes, "metaInfo", order, reading.signal, (part) => {
                 if (known.reading !== reading) {
@@ -103,7 +104,7 @@ export function createMetaInfoStore(
                     tell(known, true);
                 }
             });
-            if (known.reading === reading) {
+            if (known.reading === reading && mayConnect) {
                 takeAll(nextProvenance("catalog"));
                 known.failure = undefined;
             }
@@ -115,18 +116,18 @@ export function createMetaInfoStore(
         }
         if (known.reading === reading) {
             known.reading = undefined;
-            tell(known, known.failure === undefined);
+            tell(known, known.failure === undefined && mayConnect);
         }
     }
 
     return {
-        watch(connection, database, listener) {
+        watch(connection, database, mayConnect, listener) {
             const known = entryOf(connection, database);
             known.listeners.add(listener);
-            const isKnown = known.provenance?.source === "catalog" || known.reading;
+            const isKnown = known.provenance && (known.provenance.source === "catalog" || !mayConnect);
             listener({ provenance: known.provenance, isReading: known.reading !== undefined, failure: known.failure, names: known.names });
-            if (!isKnown) {
-                void read(known);
+            if (!isKnown && !known.reading) {
+                void read(known, mayConnect);
             }
             return () => known.listeners.delete(listener);
         },

@@ -12,7 +12,8 @@ import { readSchemaNames } from "./schemaNames.ts";
 import { schemaReaders } from "./schemaReaders.ts";
 
 export interface MetaInfoOrder {
-    target: Target;
+    /** Absent when only what the last start left is wanted. */
+    target?: Target;
     /** Where the structure is kept for the next start. */
     file: string;
     /** Whether nothing is known yet, so that what the last start left is wanted first. */
@@ -56,6 +57,9 @@ export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part
     if (last) {
         await sendObjects(last.schema.objects);
         await send({ is: "last", at: last.at });
+    }
+    if (!target) {
+        return undefined;
     }
     const { engine } = target.connection;
     const session = await openEngineSession(target, () => {});

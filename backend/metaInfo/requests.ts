@@ -1,5 +1,5 @@
 import type { Channels, Failure, Lasting } from "../../desktop/requests.ts";
-import type { QueryResult } from "../sessions/backendSession.ts";
+import type { QueryResult } from "../sessions/engineSession.ts";
 import type { ObjectName, SchemaObject } from "./schemaModel.ts";
 
 /** Where knowledge comes from. Of two readings the one with the higher stamp is newer. */
@@ -27,9 +27,9 @@ export interface MetaInfoRequests {
     databases: (connection: string) => Lasting<never, string[]>;
     /**
      * Tells what is known of a database, first as it is, then as it changes, until the window ends. The first who watches has
-     * the database read; nothing else connects.
+     * the database read, unless nobody has asked for a connection yet: then what the last start left is told, and `renew` reads.
      */
-    watch: (connection: string, database?: string) => Lasting<MetaInfoState>;
+    watch: (connection: string, database: string | undefined, mayConnect: boolean) => Lasting<MetaInfoState>;
     /** Has it read anew. */
     renew: (connection: string, database?: string) => void;
     /** The values that a column may hold, where its definition lists them. */

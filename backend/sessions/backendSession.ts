@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { createTurns } from "../../desktop/turns.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
-import type { Cell, Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
+import type { Cell, Message, QueryResult, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
 import type { SessionReport } from "./protocol.ts";
 
 /** How long a cancelled statement may take (ms) before its process is ended, and the leave from the server. */
@@ -26,11 +26,6 @@ export class StatementError extends Error {
         this.detail = detail;
         this.place = place;
     }
-}
-
-export interface QueryResult {
-    columns: ResultColumn[];
-    rows: Cell[][];
 }
 
 export interface QueryAnswer {

@@ -31,6 +31,12 @@ export interface ResultColumn {
     kind: ValueKind;
 }
 
+/** What a query gives, in memory. */
+export interface QueryResult {
+    columns: ResultColumn[];
+    rows: Cell[][];
+}
+
 /** A part of a statement's text, in UTF-16 units from its start; `to` doesn't count. */
 export interface Place {
     from: number;

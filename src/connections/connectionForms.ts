@@ -96,8 +96,8 @@ export async function saveDraft(tabId: string, draft: ConnectionDraft): Promise<
     }
 }
 
-export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engine">): void {
-    openTab("script", "Script", { language: engines[engine].language, connection: id, connectsAtOnce: true });
+export function openScriptOn({ id, engine }: Pick<SavedConnection, "id" | "engine">, database?: string): void {
+    openTab("script", "Script", { language: engines[engine].language, connection: id, database, connectsAtOnce: true });
 }
 
 /** Tests, saves, and goes on to a script on the connection. What fails is told by the form. */

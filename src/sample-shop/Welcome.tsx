@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { openForm } from "../connections/ConnectionList.tsx";
+import { openForm } from "../connections/connectionMenu.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { shownKeys } from "../workspace/keys.ts";
 import { openMoreQueries } from "./firstLook.ts";

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { ConnectionList } from "../connections/ConnectionList.tsx";
+import { ObjectTree } from "../objectTree/ObjectTree.tsx";
 
 /** What stands in the side area, from top to bottom. */
-export const sideParts: readonly ComponentType[] = [ConnectionList];
+export const sideParts: readonly ComponentType[] = [ObjectTree];

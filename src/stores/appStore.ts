@@ -14,6 +14,8 @@ export interface AppState {
     /** The sizes of regions (in pixels) that the user chose, by the names of their splits. */
     splitSizes: Readonly<Record<string, number>>;
     isSideShown: boolean;
+    /** The nodes of the object tree that are open. */
+    openNodes: readonly string[];
     /** Of the type in scripts and other code, in pixels. */
     codeSize: number;
     /** Whether lines of code that are longer than their place go on below. */
@@ -39,6 +41,7 @@ export const useAppStore = create<AppState>()(
                 ownColour: "#b02a6b",
                 splitSizes: {},
                 isSideShown: true,
+                openNodes: [],
                 codeSize: usualCodeSize,
                 isCodeWrapped: false,
                 setThemeMode(themeMode) {
@@ -53,18 +56,19 @@ export const useAppStore = create<AppState>()(
         {
             name: APP_STORE_KEY,
             storage: createJSONStorage(() => localStorage),
-            partialize: ({ themeMode, themePreset, ownColour, splitSizes, isSideShown, codeSize, isCodeWrapped }) => ({
+            partialize: ({ themeMode, themePreset, ownColour, splitSizes, isSideShown, openNodes, codeSize, isCodeWrapped }) => ({
                 themeMode,
                 themePreset,
                 ownColour,
                 splitSizes,
                 isSideShown,
+                openNodes,
                 codeSize,
                 isCodeWrapped,
             }),
             // The theme mode has been read already, the way the start page reads it.
             merge(stored, current) {
-                const { themePreset, ownColour, splitSizes, isSideShown, codeSize, isCodeWrapped } = (stored ?? {}) as Record<
+                const { themePreset, ownColour, splitSizes, isSideShown, openNodes, codeSize, isCodeWrapped } = (stored ?? {}) as Record<
                     string,
                     unknown
                 >;
@@ -74,6 +78,7 @@ export const useAppStore = create<AppState>()(
                     ownColour: isColour(ownColour) ? ownColour : current.ownColour,
                     splitSizes: Object.fromEntries(Object.entries(splitSizes ?? {}).filter(([, size]) => Number.isFinite(size))),
                     isSideShown: isSideShown !== false,
+                    openNodes: Array.isArray(openNodes) ? openNodes.filter((id) => typeof id === "string") : [],
                     codeSize: withinCodeSizes(Number(codeSize) || usualCodeSize),
                     isCodeWrapped: isCodeWrapped === true,
                 };
@@ -84,6 +89,10 @@ export const useAppStore = create<AppState>()(
 
 export function setSplitSize(name: string, size: number): void {
     useAppStore.setState(({ splitSizes }) => ({ splitSizes: { ...splitSizes, [name]: size } }));
+}
+
+export function setNodeOpen(id: string, isOpen: boolean): void {
+    useAppStore.setState(({ openNodes }) => ({ openNodes: isOpen ? [...openNodes, id] : openNodes.filter((other) => other !== id) }));
 }
 
 export function toggleSide(): void {

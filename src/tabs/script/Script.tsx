@@ -7,6 +7,7 @@ import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
 import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
 import { goToStatement, lineOf } from "./runMarks.ts";
+import { runScript } from "./runningScript.ts";
 import { ScriptBar } from "./ScriptBar.tsx";
 import { ScriptStatus } from "./ScriptStatus.tsx";
 import { ScriptText } from "./ScriptText.tsx";
@@ -21,10 +22,13 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
     const hasRun = useSession(id, (session) => session.state.run !== undefined);
     useEmbedAutoConnect(id, state.connectsAtOnce ? state.connection : undefined, state.database);
     useEffect(() => {
-        if (state.connectsAtOnce) {
-            setState({ ...state, connectsAtOnce: false });
+        if (state.connectsAtOnce || state.runsAtOnce) {
+            setState({ ...state, connectsAtOnce: false, runsAtOnce: false });
         }
-    }, [state, setState]);
+        if (state.runsAtOnce) {
+            void runScript(id, state, "script");
+        }
+    }, [id, state, setState]);
     return (
         <div className="script">
             <ScriptBar {...props} />

@@ -15,6 +15,8 @@ export interface ScriptState {
     database?: string;
     /** The user has just chosen the connection, by opening the tab from it. */
     connectsAtOnce?: boolean;
+    /** The user has asked for what it gives, by opening a table. */
+    runsAtOnce?: boolean;
     /** The first tab of all, which greets until something has run. */
     isFirstLook?: boolean;
 }
@@ -38,12 +40,16 @@ export const scriptTab: TabKind<ScriptState> = {
         state: { language: language as LanguageId },
     })),
     restore(stored) {
-        const { language, connection, database, connectsAtOnce, isFirstLook } = (stored ?? {}) as Record<keyof ScriptState, unknown>;
+        const { language, connection, database, connectsAtOnce, runsAtOnce, isFirstLook } = (stored ?? {}) as Record<
+            keyof ScriptState,
+            unknown
+        >;
         return {
             language: isLanguageId(language) ? language : "tsql",
             connection: typeof connection === "string" ? connection : undefined,
             database: typeof database === "string" ? database : undefined,
             connectsAtOnce: connectsAtOnce === true,
+            runsAtOnce: runsAtOnce === true,
             isFirstLook: isFirstLook === true,
         };
     },

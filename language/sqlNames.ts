@@ -1,0 +1,49 @@
+import type { EngineId } from "./engines.ts";
+import { reservedWords } from "./reservedWords.ts";
+
+interface Quoting {
+    open: string;
+    close: string;
+    /** What is understood as it stands, with no quotes. Elsewhere the server would change the letters' case. */
+    plain: RegExp;
+}
+
+const quoting: Record<EngineId, Quoting> = {
+    mssql: { open: "[", close: "]", plain: /^[\p{L}_][\p{L}\p{N}_@#$]*$/u },
+    mysql: { open: "`", close: "`", plain: /^[\w$]*[a-z_$][\w$]*$/i },
+    oracle: { open: '"', close: '"', plain: /^[A-Z][A-Z\d_$#]*$/ },
+    pgsql: { open: '"', close: '"', plain: /^[a-z_][a-z\d_$]*$/ },
+    sqlite: { open: '"', close: '"', plain: /^[a-z_][\w$]*$/i },
+};
+
+const words = (list: string): ReadonlySet<string> => new Set(list.split(/\s+/));
+
+/** Reserved words of other engines that make good names here. */
+const freeWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
+    pgsql: words(`ACCESS BACKUP CHANGE COMMENT CONDITION DATABASE DATE FILE FUNCTION GROUPS INDEX KEY KEYS LEVEL LINES LOCK LOG MODE NUMBER OPEN
+        OPTION PARTITION PERCENT PLAN PUBLIC RANGE RANK READ RELEASE RENAME RESOURCE ROWS RULE SCHEMA SESSION SHARE SIZE START STATISTICS SYSTEM TRIGGER
+        TRANSACTION USE VIEW WRITE`),
+    mysql: words(
+        "ACCESS BACKUP COMMENT DATE FILE LEVEL LOG MODE NUMBER OFFSET PERCENT PLAN PUBLIC RESOURCE SESSION SHARE SIZE START TRANSACTION USER VIEW",
+    ),
+    sqlite: words("ACCESS COMMENT DATE FILE LEVEL LOG MODE NUMBER PERCENT PUBLIC RANK RESOURCE SESSION SHARE SIZE START USER"),
+    mssql: words("ACCESS COMMENT DATE LEVEL LOG MODE NUMBER OFFSET RANK RESOURCE SESSION SHARE SIZE START"),
+};
+
+const isReserved = (engine: EngineId, name: string): boolean => {
+    const word = name.toUpperCase();
+    return reservedWords.has(word) && !freeWords[engine]?.has(word);
+};
+
+/** A name as it stands in the engine's SQL: in quotes only where it would mean something else without. */
+export function nameInSql(engine: EngineId, name: string): string {
+    const { open, close, plain } = quoting[engine];
+    return plain.test(name) && !isReserved(engine, name) ? name : open + name.replaceAll(close, close + close) + close;
+}
+
+/** An object's whole name. Engines without schemas have "" for them. */
+export const pathInSql = (engine: EngineId, ...names: string[]): string =>
+    names
+        .filter((name) => name !== "")
+        .map((name) => nameInSql(engine, name))
+        .join(".");

@@ -1,0 +1,64 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { sampleShopId } from "../../backend/sample-shop/requests.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { sampleShop } from "../sample-shop/firstLook.ts";
+import { openTab } from "../stores/workspaceStore.ts";
+import { newDraft, type ConnectionDraft } from "./connectionDraft.ts";
+import { openScriptOn } from "./connectionForms.ts";
+import { connectionRequests } from "./connectionStore.ts";
+
+export const openForm = (draft: ConnectionDraft = newDraft("pgsql")): string => openTab("connection", "Connection", { draft });
+
+const told = async (work: Promise<unknown>, done: string, failed: string): Promise<void> => {
+    try {
+        await work;
+        tell(done);
+    } catch (error) {
+        tell(`${failed}: ${(error as Error).message}`, { failed: true });
+    }
+};
+
+export async function removeConnection({ id, name, hasPassword }: SavedConnection): Promise<void> {
+    const choice = await ask({
+        title: `Remove ${name} from the list?`,
+        text: `Nothing changes on the server.${hasPassword ? " Its password is forgotten." : ""}`,
+        stay: "Keep it",
+        choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
+    });
+    if (choice) {
+        await told(connectionRequests.remove(id), `${name} is removed.`, `${name} could not be removed`);
+    }
+}
+
+async function renewSample(): Promise<void> {
+    const choice = await ask({
+        title: "Make the sample shop new again?",
+        text: "Whatever you have changed or added there goes.",
+        stay: "Keep it",
+        choices: [{ id: "renew", label: "Make it new again", kind: "danger" }],
+    });
+    if (choice) {
+        await told(sampleShop.renew(), "The sample shop is new again.", "The sample shop could not be made");
+    }
+}
+
+/** A copy begins without a password: secrets never come back to the window. */
+const copyOf = (connection: SavedConnection): ConnectionDraft => ({
+    ...connection,
+    id: crypto.randomUUID(),
+    name: `${connection.name} (copy)`,
+    hasPassword: undefined,
+});
+
+/** What can be done with a saved connection. */
+export const connectionMenu = (connection: SavedConnection): MenuEntries => [
+    { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(connection) },
+    null,
+    { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => void openForm(connection) },
+    { label: "Copy the connection…", icon: "copy", run: () => void openForm(copyOf(connection)) },
+    connection.id === sampleShopId && { label: "Make it new again…", icon: "refresh", run: () => void renewSample() },
+    null,
+    { label: `Remove ${connection.name}…`, icon: "delete", keys: "Del", run: () => void removeConnection(connection) },
+];

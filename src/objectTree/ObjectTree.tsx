@@ -1,0 +1,154 @@
+import { useCallback, useMemo, useState, type KeyboardEvent, type ReactNode } from "react";
+import { pathInSql } from "../../language/sqlNames.ts";
+import { openScriptOn } from "../connections/connectionForms.ts";
+import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
+import { useConnectionStore } from "../connections/connectionStore.ts";
+import { listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { Tree } from "../pieces/Tree.tsx";
+import { useSessionStore } from "../sessions/sessionStore.ts";
+import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
+import { commandNow, hintOf } from "../workspace/commands.ts";
+import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
+import { openDefinition, openRows } from "./openObject.ts";
+import "./objectTree.css";
+
+const hasRows = (kind: string): boolean => kind === "table" || kind === "view" || kind === "materialized view";
+
+function menuOf({ meant }: DatabaseNode): MenuEntries {
+    switch (meant.is) {
+        case "connection":
+            return [
+                ...connectionMenu(meant.connection),
+                null,
+                { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
+            ];
+        case "database":
+            return [
+                { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
+                null,
+                { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
+            ];
+        case "object": {
+            const { connection, object } = meant;
+            const path = pathInSql(connection.engine, object.schema, object.name);
+            return [
+                hasRows(object.kind) && { label: "Show its rows", icon: "table", keys: "Enter", run: () => openRows(meant, object) },
+                object.kind !== "table" && { label: "Show its text", icon: "script", run: () => void openDefinition(meant, object) },
+                { label: "Copy its name", icon: "copy", run: () => void navigator.clipboard.writeText(path) },
+            ];
+        }
+        case "column":
+            return [
+                {
+                    label: "Copy its name",
+                    icon: "copy",
+                    run: () => void navigator.clipboard.writeText(pathInSql(meant.connection.engine, meant.column.name)),
+                },
+            ];
+        case "group":
+            return [];
+    }
+}
+
+/** The cheap thing that a double click does. */
+function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void {
+    if (meant.is === "connection") {
+        openScriptOn(meant.connection);
+    } else if (meant.is === "database") {
+        openScriptOn(meant.connection, meant.database);
+    } else if (meant.is === "object") {
+        if (hasRows(meant.object.kind)) {
+            openRows(meant, meant.object);
+        } else {
+            void openDefinition(meant, meant.object);
+        }
+    } else {
+        toggle(id);
+    }
+}
+
+function press({ meant }: DatabaseNode, { key }: KeyboardEvent): boolean {
+    const act =
+        meant.is === "connection"
+            ? { F2: () => void openForm(meant.connection), Delete: () => void removeConnection(meant.connection) }[key]
+            : undefined;
+    act?.();
+    return act !== undefined;
+}
+
+/** All databases with what is in them. It connects to none by itself. */
+export function ObjectTree(): ReactNode {
+    const { connections } = useConnectionStore();
+    const metaInfo = useMetaInfoStore();
+    const connected = useSessionStore(({ sessions }) =>
+        [...sessions.values()]
+            .filter(({ state }) => state.server !== undefined && state.phase !== "none" && state.phase !== "lost")
+            .map(({ state }) => state.connection)
+            .join(" "),
+    );
+    const openNodes = useAppStore((state) => state.openNodes);
+    const [filter, setFilter] = useState("");
+    const roots = useMemo(
+        () => connections.map((connection) => connectionNode(connection, connected.split(" ").includes(connection.id))),
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- what is known of the databases stands below the roots
+        [connections, connected, metaInfo],
+    );
+    const isOpen = useMemo(() => {
+        const open = new Set(openNodes);
+        return (id: string) => open.has(id);
+    }, [openNodes]);
+    const setOpen = useCallback((node: DatabaseNode, open: boolean) => {
+        if (open) {
+            node.load?.(true);
+        }
+        setNodeOpen(node.id, open);
+    }, []);
+    // What stands open since the last start is shown as it was then.
+    const need = useCallback((node: DatabaseNode) => node.load?.(false), []);
+    return (
+        <section className="object-tree">
+            <header className="side-head">
+                <label className="search">
+                    <Icon name="search" />
+                    <input
+                        type="search"
+                        placeholder="Find an object"
+                        aria-label="Find an object"
+                        value={filter}
+                        onChange={({ target }) => setFilter(target.value)}
+                        onKeyDown={({ key, currentTarget }) => {
+                            if (key === "ArrowDown" || key === "Enter") {
+                                currentTarget.closest("section")!.querySelector<HTMLElement>('[role="tree"]')!.focus();
+                            } else if (key === "Escape") {
+                                setFilter("");
+                            }
+                        }}
+                    />
+                </label>
+                <IconButton icon="fold" label={hintOf("side")} onClick={() => commandNow("side")!.run()} />
+            </header>
+            <header className="tree-head">
+                <h2>Connections</h2>
+                <IconButton icon="add" label="New connection" onClick={() => void openForm()} />
+            </header>
+            {connections.length === 0 ? (
+                <p className="side-hint">Connections that you add stand here.</p>
+            ) : (
+                <Tree
+                    label="Connections"
+                    roots={roots}
+                    isOpen={isOpen}
+                    setOpen={setOpen}
+                    need={need}
+                    filter={filter}
+                    menuOf={menuOf}
+                    choose={(node) => choose(node, (id) => setNodeOpen(id, !isOpen(id)))}
+                    press={press}
+                />
+            )}
+        </section>
+    );
+}

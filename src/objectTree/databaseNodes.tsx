@@ -1,0 +1,241 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import {
+    objectKey,
+    type Column,
+    type ObjectKind,
+    type ObjectName,
+    type SchemaObject,
+    type Table,
+    type View,
+} from "../../backend/metaInfo/schemaModel.ts";
+import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
+import { Icon, type IconName } from "../pieces/Icon.tsx";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import type { Children, TreeNode } from "../pieces/treeRows.ts";
+import { nodeIdOf } from "./nodeIds.ts";
+
+/** What a node of the tree stands for. */
+export type Meant =
+    | { is: "connection"; connection: SavedConnection }
+    | { is: "database"; connection: SavedConnection; database: string | undefined }
+    | { is: "object"; connection: SavedConnection; database: string | undefined; object: ObjectName }
+    | { is: "column"; connection: SavedConnection; database: string | undefined; object: ObjectName; column: Column }
+    | { is: "group" };
+
+export interface DatabaseNode extends TreeNode {
+    meant: Meant;
+    /** Learns what stands below it. A server is only asked when the user has opened the node himself. */
+    load?: (mayConnect: boolean) => void;
+}
+
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+/** In the order in which they are shown. */
+const groups: { label: string; icon: IconName; kinds: ObjectKind[] }[] = [
+    { label: "Tables", icon: "table", kinds: ["table"] },
+    { label: "Views", icon: "view", kinds: ["view", "materialized view"] },
+    { label: "Functions", icon: "function", kinds: ["function", "aggregate"] },
+    { label: "Procedures", icon: "function", kinds: ["procedure"] },
+    { label: "Packages", icon: "function", kinds: ["package"] },
+    { label: "Sequences", icon: "sequence", kinds: ["sequence"] },
+    { label: "Types", icon: "type", kinds: ["type"] },
+    { label: "Synonyms", icon: "relation", kinds: ["synonym"] },
+    { label: "Events", icon: "job", kinds: ["event"] },
+];
+
+const count = (number: number): string => number.toLocaleString("en");
+
+/** Lists of names are long, and the same one is asked for at each key of a filter. */
+const groupNodes = new WeakMap<readonly ObjectName[], DatabaseNode[]>();
+
+const columnNodes = (place: Place, id: string, object: Table | View): DatabaseNode[] => {
+    const keys = new Set(
+        object.indexes.filter(({ role }) => role === "primary key").flatMap(({ parts }) => parts.map(({ column }) => column)),
+    );
+    return object.columns.map((column) => ({
+        id: nodeIdOf(id, "column", column.name),
+        label: column.name,
+        sign: <Icon name={keys.has(column.name) ? "key" : "column"} label={keys.has(column.name) ? "Key" : undefined} />,
+        note: column.type,
+        meant: { is: "column", ...place, object, column },
+    }));
+};
+
+const leaves = (id: string, label: string, icon: IconName, items: { name: string; note?: string; meant?: Meant }[]): DatabaseNode[] =>
+    items.length === 0
+        ? []
+        : [
+              {
+                  id: nodeIdOf(id, label),
+                  label,
+                  sign: <Icon name="folder" />,
+                  note: count(items.length),
+                  meant: { is: "group" },
+                  children: () =>
+                      items.map(({ name, note, meant = { is: "group" } }): DatabaseNode => ({
+                          id: nodeIdOf(id, label, name),
+                          label: name,
+                          sign: <Icon name={icon} />,
+                          note,
+                          meant,
+                      })),
+              },
+          ];
+
+function partsOf(place: Place, id: string, object: SchemaObject, names: readonly ObjectName[]): DatabaseNode[] {
+    if (!("columns" in object)) {
+        return [];
+    }
+    const triggers = names.filter(
+        ({ kind, schema, signature }) => kind === "trigger" && schema === object.schema && signature === object.name,
+    );
+    const foreignKeys = object.kind === "table" ? object.foreignKeys : [];
+    return [
+        ...columnNodes(place, id, object),
+        ...leaves(
+            id,
+            "Indexes",
+            "index",
+            object.indexes.map(({ name, role, parts }) => ({
+                name,
+                note: `${role === "index" ? "" : `${role}, `}${parts.map(({ column }) => column).join(", ")}`,
+            })),
+        ),
+        ...leaves(
+            id,
+            "Foreign keys",
+            "relation",
+            foreignKeys.map(({ name, columns, targetTable }) => ({ name, note: `${columns.join(", ")} to ${targetTable}` })),
+        ),
+        ...leaves(
+            id,
+            "Triggers",
+            "trigger",
+            triggers.map((trigger) => ({ name: trigger.name, meant: { is: "object", ...place, object: trigger } })),
+        ),
+    ];
+}
+
+const hasParts = (kind: ObjectKind): boolean => kind === "table" || kind === "view" || kind === "materialized view";
+
+function objectNode(place: Place, id: string, icon: IconName, object: ObjectName, label: string): DatabaseNode {
+    const { connection, database } = place;
+    const own = nodeIdOf(id, object.schema, object.name, object.signature);
+    return {
+        id: own,
+        label,
+        sign: <Icon name={icon} />,
+        meant: { is: "object", ...place, object },
+        ...(hasParts(object.kind) && {
+            children: (): Children => {
+                const { objects, names } = databaseOf(connection.id, database);
+                const whole = objects.get(objectKey(object));
+                return whole ? partsOf(place, own, whole, names) : "loading";
+            },
+            load: () => void loadObjects(connection.id, database, [object]).catch(() => {}),
+        }),
+    };
+}
+
+function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseNode[] {
+    const known = groupNodes.get(names);
+    if (known) {
+        return known;
+    }
+    // Where all objects stand in one schema its name says nothing.
+    const schemas = new Set(names.filter(({ kind }) => kind === "table" || kind === "view").map(({ schema }) => schema));
+    const labelOf = ({ schema, name, signature }: ObjectName): string =>
+        `${schemas.size > 1 && schema !== "" ? `${schema}.` : ""}${name}${signature === "" ? "" : `(${signature})`}`;
+    const nodes = groups.flatMap(({ label, icon, kinds }): DatabaseNode[] => {
+        const own = names.filter(({ kind }) => kinds.includes(kind));
+        if (own.length === 0) {
+            return [];
+        }
+        const groupId = nodeIdOf(id, label);
+        let children: DatabaseNode[] | undefined;
+        return [
+            {
+                id: groupId,
+                label,
+                sign: <Icon name="folder" />,
+                note: count(own.length),
+                meant: { is: "group" },
+                children: () =>
+                    (children ??= own
+                        .map((object) => objectNode(place, groupId, icon, object, labelOf(object)))
+                        .toSorted((one, other) => (one.label.toLowerCase() < other.label.toLowerCase() ? -1 : 1))),
+            },
+        ];
+    });
+    groupNodes.set(names, nodes);
+    return nodes;
+}
+
+function contentsOf(place: Place, id: string): Children {
+    const known = databaseOf(place.connection.id, place.database);
+    if (known.names.length > 0) {
+        return groupsOf(place, id, known);
+    }
+    if (known.failure) {
+        return { failure: known.failure.message };
+    }
+    return known.provenance ? [] : "loading";
+}
+
+const databaseNode = (connection: SavedConnection, database: string): DatabaseNode => {
+    const place = { connection, database };
+    const id = nodeIdOf(connection.id, database);
+    return {
+        id,
+        label: database,
+        sign: <Icon name="database" />,
+        meant: { is: "database", ...place },
+        children: () => contentsOf(place, id),
+        load: (mayConnect) => followDatabase(connection.id, database, mayConnect),
+    };
+};
+
+/** Engines whose sessions can begin in any of several databases. */
+const hasDatabases: Record<SavedConnection["engine"], boolean> = { mssql: true, mysql: true, pgsql: true, oracle: false, sqlite: false };
+
+function databasesOf(connection: SavedConnection): Children {
+    const list = useMetaInfoStore.getState().lists.get(connection.id);
+    const own = connection.database ? [databaseNode(connection, connection.database)] : [];
+    if (Array.isArray(list)) {
+        // The connection's own comes first.
+        return [...own, ...(list as string[]).filter((name) => name !== connection.database).map((name) => databaseNode(connection, name))];
+    }
+    if (own.length > 0) {
+        return own;
+    }
+    return list === undefined || list === "loading" ? "loading" : { failure: (list as { message: string }).message };
+}
+
+export function connectionNode(connection: SavedConnection, isConnected: boolean): DatabaseNode {
+    const id = nodeIdOf(connection.id);
+    const place = { connection, database: undefined };
+    const isWhole = !hasDatabases[connection.engine];
+    return {
+        id,
+        label: connection.name,
+        sign: <EngineSign engine={connection.engine} isConnected={isConnected} />,
+        marks: (
+            <>
+                {connection.production && <Badge kind="error">Production</Badge>}
+                {connection.readOnly && <Icon name="readOnly" label="Read only" />}
+            </>
+        ),
+        meant: { is: "connection", connection },
+        children: () => (isWhole ? contentsOf(place, id) : databasesOf(connection)),
+        load(mayConnect) {
+            if (isWhole) {
+                followDatabase(connection.id, undefined, mayConnect);
+            } else if (mayConnect) {
+                void listDatabases(connection.id);
+            }
+        },
+    };
+}

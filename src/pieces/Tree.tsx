@@ -1,0 +1,204 @@
+import {
+    useDeferredValue,
+    useEffect,
+    useLayoutEffect,
+    useMemo,
+    useRef,
+    useState,
+    type KeyboardEvent,
+    type MouseEvent,
+    type ReactNode,
+} from "react";
+import { Icon } from "./Icon.tsx";
+import { openMenu, type MenuEntries } from "./menus.tsx";
+import { Ring } from "./Signs.tsx";
+import { treeRows, type TreeNode, type TreeRow } from "./treeRows.ts";
+import "./tree.css";
+
+/** In pixels. */
+const rowHeight = 24;
+/** Rows drawn beyond what is in view. */
+const more = 12;
+/** What is typed within this time (ms) is one word. */
+const typingPause = 700;
+
+interface Props<Item extends TreeNode> {
+    label: string;
+    roots: readonly Item[];
+    isOpen: (id: string) => boolean;
+    setOpen: (node: Item, open: boolean) => void;
+    /** Called for open nodes whose children aren't known yet. */
+    need?: (node: Item) => void;
+    filter: string;
+    maySeek?: (node: Item) => boolean;
+    menuOf: (node: Item) => MenuEntries;
+    /** The cheap thing that a double click and Enter do. */
+    choose: (node: Item) => void;
+    /** Other keys that mean something for a node; answers whether it took the key. */
+    press?: (node: Item, event: KeyboardEvent) => boolean;
+}
+
+/** The focus stays on the tree, which names the chosen row: rows come and go as they are scrolled. */
+export function Tree<Item extends TreeNode>({
+    label,
+    roots,
+    isOpen,
+    setOpen,
+    need,
+    filter,
+    maySeek,
+    menuOf,
+    choose,
+    press,
+}: Props<Item>): ReactNode {
+    const [chosenId, setChosenId] = useState(roots[0]?.id);
+    const [{ top, height }, setView] = useState({ top: 0, height: 600 });
+    const box = useRef<HTMLDivElement>(null);
+    const typed = useRef({ text: "", at: 0 });
+    const wanted = useDeferredValue(filter);
+    const rows = useMemo(() => treeRows(roots, isOpen, wanted, maySeek), [roots, isOpen, wanted, maySeek]);
+    const chosen = Math.max(
+        0,
+        rows.findIndex(({ node }) => node.id === chosenId),
+    );
+
+    useLayoutEffect(() => {
+        const element = box.current!;
+        const observer = new ResizeObserver(
+            () => element.clientHeight > 0 && setView({ top: element.scrollTop, height: element.clientHeight }),
+        );
+        observer.observe(element);
+        return () => observer.disconnect();
+    }, []);
+
+    useEffect(() => rows.forEach(({ node, isOpen, state }) => isOpen && state === "loading" && need?.(node)), [rows, need]);
+
+    function goTo(index: number): void {
+        const at = Math.max(0, Math.min(index, rows.length - 1));
+        const element = box.current!;
+        setChosenId(rows[at]?.node.id);
+        // The row itself may not be drawn yet.
+        element.scrollTop = Math.max((at + 1) * rowHeight - element.clientHeight, Math.min(element.scrollTop, at * rowHeight));
+    }
+
+    function typeAhead(letter: string, now: number): void {
+        const { text, at } = typed.current;
+        const word = now - at > typingPause ? letter : text + letter;
+        typed.current = { text: word, at: now };
+        // The same letter again goes on to the next; a longer word may stay where it is.
+        const isOneLetter = [...word].every((other) => other === word[0]);
+        const sought = isOneLetter ? word[0]! : word;
+        const start = isOneLetter ? chosen + 1 : chosen;
+        const found = rows.findIndex((_, step) => rows[(start + step) % rows.length]!.node.label.toLowerCase().startsWith(sought));
+        if (found >= 0) {
+            goTo((start + found) % rows.length);
+        }
+    }
+
+    const toggle = ({ node, isOpen }: TreeRow<Item>): void => setOpen(node, !isOpen);
+
+    function onKeyDown(event: KeyboardEvent): void {
+        const row = rows[chosen];
+        if (!row || (press?.(row.node, event) ?? false)) {
+            return;
+        }
+        const page = Math.max(1, Math.floor(height / rowHeight) - 1);
+        const isBranch = row.node.children !== undefined;
+        const steps: Record<string, () => void> = {
+            ArrowDown: () => goTo(chosen + 1),
+            ArrowUp: () => goTo(chosen - 1),
+            PageDown: () => goTo(chosen + page),
+            PageUp: () => goTo(chosen - page),
+            Home: () => goTo(0),
+            End: () => goTo(rows.length - 1),
+            ArrowRight: () => (isBranch && !row.isOpen ? toggle(row) : (rows[chosen + 1]?.level ?? 0) > row.level && goTo(chosen + 1)),
+            ArrowLeft: () =>
+                row.isOpen ? toggle(row) : goTo(rows.findLastIndex(({ level }, index) => index < chosen && level < row.level)),
+            Enter: () => choose(row.node),
+        };
+        if (event.ctrlKey || event.metaKey || event.altKey) {
+            return;
+        }
+        if (steps[event.key]) {
+            event.preventDefault();
+            steps[event.key]!();
+        } else if (event.key.length === 1 && (event.key !== " " || typed.current.text !== "")) {
+            event.preventDefault();
+            typeAhead(event.key.toLowerCase(), event.timeStamp);
+        }
+    }
+
+    function onContextMenu(event: MouseEvent<HTMLElement>): void {
+        const row = rows[chosen];
+        if (row) {
+            openMenu(event, menuOf(row.node));
+        }
+    }
+
+    const from = Math.max(0, Math.floor(top / rowHeight) - more);
+    const to = Math.min(rows.length, Math.ceil((top + height) / rowHeight) + more);
+    const shown = Array.from({ length: Math.max(0, to - from) }, (_, index) => from + index);
+    // A screen reader must find the chosen row, wherever the view stands.
+    if (rows.length > 0 && (chosen < from || chosen >= to)) {
+        shown.push(chosen);
+    }
+    return (
+        <div
+            ref={box}
+            className="tree"
+            role="tree"
+            tabIndex={0}
+            data-focus
+            aria-label={label}
+            aria-activedescendant={rows[chosen] && `node-${rows[chosen].node.id}`}
+            onKeyDown={onKeyDown}
+            onContextMenu={onContextMenu}
+            onScroll={({ currentTarget }) => setView({ top: currentTarget.scrollTop, height: currentTarget.clientHeight })}
+        >
+            <div role="presentation" style={{ height: rows.length * rowHeight }}>
+                {shown.map((index) => {
+                    const row = rows[index]!;
+                    const { node, level, position, siblings, state } = row;
+                    const isBranch = node.children !== undefined;
+                    return (
+                        <div
+                            key={node.id}
+                            id={`node-${node.id}`}
+                            role="treeitem"
+                            aria-level={level}
+                            aria-posinset={position}
+                            aria-setsize={siblings}
+                            aria-expanded={isBranch ? row.isOpen : undefined}
+                            aria-selected={index === chosen}
+                            aria-busy={state === "loading" || undefined}
+                            style={{ top: index * rowHeight, "--level": level } as object}
+                            onPointerDown={() => setChosenId(node.id)}
+                            onDoubleClick={() => choose(node)}
+                        >
+                            {isBranch ? (
+                                <b className="twist" onClick={() => toggle(row)} onDoubleClick={(event) => event.stopPropagation()}>
+                                    <Icon name="unfold" />
+                                </b>
+                            ) : (
+                                <b className="twist" />
+                            )}
+                            {node.sign}
+                            <span>{node.label}</span>
+                            {node.marks}
+                            {state === "loading" ? (
+                                <Ring label="Reading" />
+                            ) : state ? (
+                                <small className="failed" data-hint={state.failure}>
+                                    {state.failure}
+                                </small>
+                            ) : (
+                                node.note !== undefined && <small>{node.note}</small>
+                            )}
+                        </div>
+                    );
+                })}
+            </div>
+            {rows.length === 0 && wanted !== "" && <p className="side-hint">Nothing that is known here fits "{wanted}".</p>}
+        </div>
+    );
+}

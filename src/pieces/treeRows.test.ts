@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { treeRows, type Children, type TreeNode } from "./treeRows.ts";
+
+const node = (label: string, children?: Children): TreeNode => ({ id: label, label, ...(children && { children: () => children }) });
+const tree = [
+    node("Shop live", [node("Tables", [node("dbo.Customer", [node("Name")]), node("dbo.Invoice")]), node("Views", [node("dbo.Owed")])]),
+    node("Webshop", "loading"),
+    node("Ledger", { failure: "No such host" }),
+];
+
+/** Each row with its depth, and with a sign when it stands open. */
+const shown = (open: string[], filter = ""): string[] =>
+    treeRows(tree, (id) => open.includes(id), filter).map(
+        ({ node, level, isOpen, state }) =>
+            `${" ".repeat(level - 1)}${node.label}${isOpen ? " -" : ""}${state ? ` ${JSON.stringify(state)}` : ""}`,
+    );
+
+test.each<[string[], string, string[]]>([
+    [["Shop live", "Tables"], "", ["Shop live -", " Tables -", "  dbo.Customer", "  dbo.Invoice", " Views", "Webshop", "Ledger"]],
+    [["Webshop", "Ledger"], "", ["Shop live", 'Webshop - "loading"', 'Ledger - {"failure":"No such host"}']],
+    // What fits is found where it lies, and the way to it stands open.
+    [[], "dbo inv", ["Shop live -", " Tables -", "  dbo.Invoice"]],
+    [["dbo.Customer"], "customer", ["Shop live -", " Tables -", "  dbo.Customer -", "   Name"]],
+    [[], "nowhere", []],
+])("with %j open, %j shows %j", (open, filter, rows) => {
+    expect(shown(open, filter)).toEqual(rows);
+});
+
+test("each key of a filter over 20,000 tables is answered before the next", () => {
+    const tables = Array.from({ length: 20_000 }, (_, at) => node(`dbo.stock_region_${at}`, "loading"));
+    const large = [node("Shop", [node("Tables", tables)])];
+    treeRows(large, () => true, "s");
+    const start = performance.now();
+    expect(treeRows(large, (id) => id === "Shop" || id === "Tables", "region_199")).toHaveLength(2 + 111);
+    expect(performance.now() - start).toBeLessThan(200);
+});

@@ -1,0 +1,92 @@
+import type { ReactNode } from "react";
+
+/** What stands below a node, as far as it is known. */
+export type Children = readonly TreeNode[] | "loading" | { failure: string };
+
+export interface TreeNode {
+    /** Unique in the whole tree, and the same after a restart. */
+    id: string;
+    label: string;
+    /** In front of the label. */
+    sign?: ReactNode;
+    /** Behind it. */
+    marks?: ReactNode;
+    /** At the right end: a count, a column's type. */
+    note?: string;
+    /** Missing for a leaf. Asked for while the node is open, and while a filter is sought. */
+    children?: () => Children;
+}
+
+export interface TreeRow<Item extends TreeNode = TreeNode> {
+    node: Item;
+    /** Counted from 1, as are the positions among the siblings. */
+    level: number;
+    position: number;
+    siblings: number;
+    isOpen: boolean;
+    /** What stands in place of the children. */
+    state?: "loading" | { failure: string };
+}
+
+const wordsOf = (filter: string): string[] =>
+    filter
+        .toLowerCase()
+        .split(/\s+/)
+        .filter((word) => word !== "");
+
+const lowerLabels = new WeakMap<TreeNode, string>();
+
+function fits(node: TreeNode, words: readonly string[]): boolean {
+    let label = lowerLabels.get(node);
+    if (label === undefined) {
+        label = node.label.toLowerCase();
+        lowerLabels.set(node, label);
+    }
+    return words.every((word) => label.includes(word));
+}
+
+/**
+ * The rows from top to bottom. With a filter: what fits, whatever is open below it, and the way to it. `maySeek` tells
+ * of a closed node whether its children are worth a look; others keep what they have to themselves.
+ */
+export function treeRows<Item extends TreeNode>(
+    roots: readonly Item[],
+    isOpen: (id: string) => boolean,
+    filter: string,
+    maySeek: (node: Item) => boolean = () => true,
+): TreeRow<Item>[] {
+    const words = wordsOf(filter);
+    const rows: TreeRow<Item>[] = [];
+
+    function add(nodes: readonly Item[], level: number, isBelowFit: boolean): number {
+        const shown: TreeRow<Item>[] = [];
+        for (const node of nodes) {
+            const isFit = isBelowFit || fits(node, words);
+            const isNodeOpen = isOpen(node.id);
+            const row: TreeRow<Item> = { node, level, position: shown.length + 1, siblings: 0, isOpen: isNodeOpen };
+            const at = rows.push(row);
+            const seeks = !isFit && !isNodeOpen && maySeek(node);
+            const children = isNodeOpen || seeks ? node.children?.() : undefined;
+            let found = 0;
+            if (Array.isArray(children)) {
+                found = add(children as readonly Item[], level + 1, isFit);
+            } else if (children !== undefined && isNodeOpen) {
+                row.state = children as Exclude<Children, readonly TreeNode[]>;
+            }
+            if (isFit || found > 0) {
+                // A node that doesn't fit itself stands open for the sake of what fits below it.
+                row.isOpen = node.children !== undefined && (isNodeOpen || found > 0);
+                shown.push(row);
+            } else {
+                rows.length = at - 1;
+            }
+        }
+        for (const row of shown) {
+            row.siblings = shown.length;
+        }
+        return shown.length;
+    }
+
+    add(roots, 1, words.length === 0);
+    return rows;
+}
