@@ -5,7 +5,7 @@ export interface TaskProcess<Order> {
     order(order: Order): void;
     /** Ends it at once, whatever it does. */
     kill(): void;
-    /** Settles when it has ended, with what it said of a fault or with the signal or number that ended it. */
+    /** Settles when it has ended, with the reason as words behind a colon. */
     ended: Promise<string>;
 }
 
@@ -21,6 +21,18 @@ export interface Processes {
 const untilSpare = 500;
 
 const isFault = (message: unknown): message is Fault => typeof message === "object" && message !== null && "fault" in message;
+
+/** Behind "ended unexpectedly: ". */
+function howItEnded(code: number | null, signal: string | null): string {
+    switch (signal) {
+        case "SIGKILL":
+            return "it was ended from outside";
+        case "SIGABRT":
+            return "it ran out of memory";
+        default:
+            return `it ended with ${signal ?? code}`;
+    }
+}
 
 /** `program` is the built form of `process.ts`. */
 export function createProcesses(program: string): Processes {
@@ -63,7 +75,7 @@ export function createProcesses(program: string): Processes {
             });
             const ended = new Promise<string>((resolve) => {
                 // After "exit" a last report may still be on its way.
-                child.on("close", (code, signal) => resolve(fault ?? String(signal ?? code)));
+                child.on("close", (code, signal) => resolve(fault ?? howItEnded(code, signal)));
                 child.on("error", (error) => resolve(error.message));
             });
             const send = (message: unknown): void => {

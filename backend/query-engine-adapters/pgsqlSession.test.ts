@@ -35,7 +35,7 @@ describe.runIf(server)("sessions of PostgreSQL", () => {
         expect(await told("create temp table t(a int, b text)")).toEqual([]);
         expect(await told({ text: "copy t from stdin", rows: "1\ta\n2\t\\N\n" })).toEqual([{ changed: 2 }]);
         expect(await told("copy t from stdin")).toMatchObject([{ severity: "error", code: "57014" }]);
-        expect(await told("copy t to stdout")).toMatchObject([{ rows: [["1\ta"], ["2\t\\N"]], state: "complete" }, { changed: 2 }]);
+        expect(await told("copy t to stdout")).toMatchObject([{ rows: [["1\ta"], ["2\t\\N"]], state: "complete" }]);
         expect(await told({ text: "select b from t where a = $1", parameters: [1] })).toMatchObject([{ rows: [["a"]] }]);
         expect(await told("do $$begin raise notice 'one'; raise warning 'two'; end$$")).toMatchObject([
             { severity: "info", text: "one" },

@@ -22,6 +22,9 @@ const knownTypes = `
 /** Without it the server goes on with the query of a process that has been killed. Versions before 14 and some systems lack it. */
 const watchClient = "set client_connection_check_interval = '2s'";
 
+/** The server counts the rows of a COPY in both directions. */
+const copiesIn = /\bfrom\s+(?:stdin\b|program\b|')/i;
+
 /** Once a transaction has asked something, its mode can't be changed any more. */
 const fixMode = "select 1";
 
@@ -149,8 +152,8 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                 handleCommandComplete({ text: tag }: { text: string }) {
                     end("complete");
                     command = tag;
-                    const [, rows] = /^(?:INSERT|UPDATE|DELETE|MERGE|COPY) (?:\d+ )?(\d+)$/.exec(tag) ?? [];
-                    if (rows !== undefined) {
+                    const [, verb, rows] = /^(INSERT|UPDATE|DELETE|MERGE|COPY) (?:\d+ )?(\d+)$/.exec(tag) ?? [];
+                    if (rows !== undefined && (verb !== "COPY" || copiesIn.test(text))) {
                         sink.changed(Number(rows));
                     }
                 },

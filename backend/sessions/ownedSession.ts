@@ -55,6 +55,8 @@ export function createOwnedSession(
 ): OwnedSession {
     let state = initialState;
     let entries: Entry[] = [];
+    /** Whether the user knows that messages are left out. */
+    let isFull = false;
     let child: TaskProcess<SessionOrder> | undefined;
     let opening = Promise.resolve();
     let settleOpening: { resolve: () => void; reject: (why: Failure) => void } | undefined;
@@ -121,20 +123,17 @@ export function createOwnedSession(
 
     function addEntry(entry: Entry): void {
         const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
-        if (entries.length === mostEntries && !matters) {
-            entries.push({
-                statement: entry.statement,
-                kind: "message",
-                severity: "warning",
-                text: `This run has left ${mostEntries} messages. From here on only results and errors are shown.`,
-            });
-        } else if (entries.length < mostEntries || matters) {
+        if (matters || entries.length < mostEntries) {
             entries.push(entry);
-            if (entry.kind === "result") {
-                results.add(entry.id, engine, entry.columns);
-            }
-        } else {
+        } else if (isFull) {
             return;
+        } else {
+            isFull = true;
+            const text = `This run has left ${mostEntries} messages. From here on only results and errors are shown.`;
+            entries.push({ statement: entry.statement, kind: "message", severity: "warning", text });
+        }
+        if (entry.kind === "result") {
+            results.add(entry.id, engine, entry.columns);
         }
         changed(entries.length - 1, false);
     }
@@ -152,7 +151,11 @@ export function createOwnedSession(
                 settleOpening?.reject(report.failure);
                 break;
             case "lost":
-                lose(report.why, report.wasIdle);
+                if (state.phase === "opening") {
+                    settleOpening?.reject({ message: report.why });
+                } else {
+                    lose(report.why, report.wasIdle);
+                }
                 break;
             case "statement":
                 stand(report.standing);
@@ -215,6 +218,7 @@ export function createOwnedSession(
     async function forget(): Promise<void> {
         const ids = entries.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
         entries = [];
+        isFull = false;
         freed = results.remove(ids);
         await freed;
     }
