@@ -11,6 +11,7 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
@@ -67,6 +68,7 @@ async function main(): Promise<void> {
     });
     registerSessionIpcHandlers(ipc, sessions);
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
+    registerExecutionPlanIpcHandlers(ipc, sessions);
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 
     const openWindow = !process.argv.includes("--no-window");

@@ -24,6 +24,7 @@ export interface WatchedSessions {
     /** Connections whose databases' structure has changed, each time. */
     restructured: string[];
     open: Sessions["open"];
+    explain: Sessions["explain"];
     /** As after a reload of the window. */
     watchAnew: () => void;
     /** What the window knows of a tab's session. */
@@ -85,6 +86,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
         handlers,
         restructured,
         open: sessions.open,
+        explain: sessions.explain,
         watchAnew,
         seen,
         until,

@@ -62,6 +62,8 @@ export interface Statement {
     parameters?: (string | number | null)[];
     /** Tells how the server did it, too, as a result of its own behind the others, where the engine can. */
     withPlan?: boolean;
+    /** Of a statement with its plan: what it changes is taken back. */
+    takenBack?: boolean;
 }
 
 export type TransactionState = "none" | "open" | "failed";

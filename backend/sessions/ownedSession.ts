@@ -5,6 +5,7 @@ import type { Processes, TaskProcess } from "../processes/processes.ts";
 import { changesStructure } from "../query-engine-adapters/firstWord.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
+import type { Message } from "./engineSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import type { Entry, RunStatement, SessionState } from "./requests.ts";
 
@@ -29,6 +30,11 @@ export interface SessionSurroundings {
     changed: (from: number, now: boolean) => void;
 }
 
+export interface Explained {
+    plans: string[];
+    messages: Message[];
+}
+
 /** The session of one tab, with what its last run left. */
 export interface OwnedSession {
     readonly state: SessionState;
@@ -36,6 +42,8 @@ export interface OwnedSession {
     connect(connection: string, database?: string): Promise<void>;
     run(statements: RunStatement[]): Promise<void>;
     cancel(): Promise<boolean>;
+    /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
+    explain(text: string, signal: AbortSignal): Promise<Explained>;
     end(): Promise<void>;
     /** Removes the results, too. */
     forget(): Promise<void>;
@@ -66,6 +74,7 @@ export function createOwnedSession(
     let engine: Target["connection"]["engine"] = "sqlite";
     let freed = Promise.resolve();
     let isRestructuring = false;
+    let explaining: { resolve: (explained: Explained) => void; reject: (why: Error) => void } | undefined;
 
     const change = (changes: Partial<SessionState>): void => {
         state = { ...state, ...changes };
@@ -73,11 +82,17 @@ export function createOwnedSession(
     const stand = ({ transaction, pendingRows, database }: SessionStanding): void =>
         change({ transaction, pendingRows: pendingRows || undefined, database });
 
+    function stopExplaining(why: string): void {
+        explaining?.reject(new Error(why));
+        explaining = undefined;
+    }
+
     /** Ends the process in good order, or else at once. What it still tells is no longer heard. */
     async function endProcess(): Promise<void> {
         const ended = child;
         attempts++;
         settleOpening?.reject(connectingCancelled);
+        stopExplaining("The session was ended before the plan was there.");
         child = undefined;
         if (ended) {
             ended.order({ do: "cancel" });
@@ -104,6 +119,7 @@ export function createOwnedSession(
         }
         whenFree.forEach((go) => go());
         whenFree = [];
+        stopExplaining(why);
     }
 
     function lose(reason: string, wasIdle = false): void {
@@ -174,6 +190,12 @@ export function createOwnedSession(
                 changed(at, isFirst || report.state !== "arriving");
                 break;
             }
+            case "explained":
+                stand(report.standing);
+                explaining?.resolve(report);
+                explaining = undefined;
+                changed(entries.length, true);
+                break;
             case "ran":
                 stand(report.standing);
                 if (isRestructuring && state.transaction === "none") {
@@ -252,6 +274,9 @@ export function createOwnedSession(
             if (isBusy()) {
                 throw new Error("This tab's session is running a script already.");
             }
+            if (explaining) {
+                throw new Error("This tab's session still waits for a plan. Cancel that, or run when it is there.");
+            }
             if (state.phase !== "opening" && state.phase !== "idle") {
                 throw new Error("This tab has no session. Connect it first.");
             }
@@ -287,6 +312,26 @@ export function createOwnedSession(
             });
             child?.order({ do: "cancel" });
             return Promise.race([isFree, wait(cancelPatience, false)]);
+        },
+        async explain(text, signal) {
+            if (isBusy() || explaining) {
+                throw new Error("This tab's session is at work. Its next plan can come when that has ended.");
+            }
+            await opening;
+            signal.throwIfAborted();
+            if (!child || state.phase !== "idle") {
+                throw new Error("This tab has no session. Connect it first.");
+            }
+            const asked = child;
+            return new Promise<Explained>((resolve, reject) => {
+                explaining = { resolve, reject };
+                signal.addEventListener("abort", async () => {
+                    asked.order({ do: "cancel" });
+                    await wait(cancelPatience);
+                    reject(new Error("The server hasn't stopped its work on the plan yet. To end the session, close the tab."));
+                });
+                asked.order({ do: "explain", text });
+            });
         },
         async end() {
             const ending = endProcess();

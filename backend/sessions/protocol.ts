@@ -10,6 +10,8 @@ export type SessionOrder =
     | { do: "run"; run: number; statements: RunStatement[]; folder: string }
     /** Runs one statement and gives its rows to the back end, in blocks that are asked for. */
     | { do: "query"; statement: Statement }
+    /** Gives the plans of a statement that isn't run. */
+    | { do: "explain"; text: string }
     /** One more block may come. */
     | { do: "more" }
     | { do: "cancel" }
@@ -33,6 +35,7 @@ export type SessionReport =
     /** `first` are the next rows of the first window. */
     | { is: "rows"; id: string; rows: number; state: "arriving" | "complete" | "cut off"; ms: number; first?: RowWindow }
     | { is: "ran"; failed: boolean; standing: SessionStanding }
+    | { is: "explained"; plans: string[]; messages: Message[]; standing: SessionStanding }
     | { is: "columns"; columns: ResultColumn[] }
     | { is: "block"; rows: Cell[][] }
     | { is: "told"; message: Message }

@@ -1,8 +1,10 @@
 // A session's process: it holds the connection to the server, runs scripts and keeps their results.
 import { setTimeout as wait } from "node:timers/promises";
+import type { EngineId } from "../../language/engines.ts";
+import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
-import type { Cell, EngineSession, Sink, Statement } from "./engineSession.ts";
+import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openEngineSession } from "./openEngineSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
@@ -20,6 +22,7 @@ const longestHead = 10_000;
 
 const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let session: EngineSession | undefined;
+    let engine: EngineId;
     let isCancelled = false;
     let isLost = false;
     let lastAnswer = Date.now();
@@ -47,6 +50,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function open({ target }: SessionOrder & { do: "open" }): Promise<void> {
         try {
+            ({ engine } = target.connection);
             session = await openEngineSession(target, (why) => void lose(why));
         } catch (error) {
             const { message, name, code } = error as NodeJS.ErrnoException;
@@ -57,20 +61,27 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         void report({ is: "opened", server: session.server, number: session.number, standing: standing() });
     }
 
-    async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
+    async function checkServer(): Promise<void> {
         if (Date.now() - lastAnswer > silence) {
             const answer = await Promise.race([session!.ping(), wait(patience, "none")]);
             if (answer === "none") {
                 await lose(`The server hasn't answered for ${patience / 1000} s, so the statement was not sent.`, true);
             }
         }
-        const succeeded = await session!.run(statement, {
+    }
+
+    async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
+        await checkServer();
+        const counting: Sink = {
             ...sink,
             changed(rows) {
-                pendingRows += rows;
+                pendingRows += statement.takenBack ? 0 : rows;
                 sink.changed(rows);
             },
-        });
+        };
+        const succeeded = await (statement.withPlan
+            ? runWithPlan(engine, session!, statement, counting)
+            : session!.run(statement, counting));
         lastAnswer = Date.now();
         return succeeded;
     }
@@ -183,6 +194,32 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         void report({ is: "answered", succeeded, standing: standing() });
     }
 
+    async function explain({ text }: SessionOrder & { do: "explain" }): Promise<void> {
+        const plans: string[] = [];
+        const messages: Message[] = [];
+        await checkServer();
+        await estimatePlan(
+            engine,
+            session!,
+            { text },
+            {
+                result: ([column]) => ({
+                    add([plan]) {
+                        if (column!.type === "plan") {
+                            plans.push(String(plan));
+                        }
+                        return undefined;
+                    },
+                    end() {},
+                }),
+                message: (message) => messages.push(message),
+                changed() {},
+            },
+        ).catch(({ message: text }: Error) => messages.push({ severity: "error", text }));
+        lastAnswer = Date.now();
+        void report({ is: "explained", plans, messages, standing: standing() });
+    }
+
     async function close(): Promise<void> {
         // What the server has been told to end ends there, even when this process doesn't wait for it.
         await Promise.race([session?.close(), wait(patience)]);
@@ -197,6 +234,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 return run(order);
             case "query":
                 return query(order);
+            case "explain":
+                return explain(order);
             case "close":
                 return close();
             default:

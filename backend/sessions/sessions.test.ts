@@ -235,3 +235,16 @@ test("an area has a session of its own, whose rows come whole, in blocks or not 
     await session.close();
     await expect(session.rows("select 1")).rejects.toThrow();
 });
+
+test("the plan of a statement comes from the tab's own session, and what its last run left stays", async () => {
+    const { handlers, run, explain } = watched;
+    const gone = new AbortController();
+    await expect(explain("tab", "select 1", gone.signal)).rejects.toThrow("no session");
+    await handlers.connect("tab", "shop");
+    await run("tab", "create temp table basket(product)", "select 1");
+    const { plans, messages } = await explain("tab", "select * from basket", gone.signal);
+    expect({ plans, messages }).toEqual({ plans: ["QUERY PLAN\n`--SCAN basket\n"], messages: [] });
+    expect(watched.seen("tab").entries).toHaveLength(2);
+    expect((await explain("tab", "select * from nowhere", gone.signal)).messages).toMatchObject([{ text: "no such table: nowhere" }]);
+    expect((await run("tab", "select * from basket")).entries).toMatchObject([{ kind: "result", rows: 0 }]);
+});

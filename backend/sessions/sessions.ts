@@ -5,7 +5,7 @@ import { createResultStore, type ResultStore } from "../result-cache/resultStore
 import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
-import { createOwnedSession, inDatabase, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
+import { createOwnedSession, inDatabase, type Explained, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 
 /** How long a change may wait for others (ms) before the window is told. */
@@ -19,6 +19,8 @@ export interface Sessions {
     results: ResultStore;
     /** Opens a session that an area has for itself, beside those of the tabs. Whoever opens it closes it. */
     open(connection: string, database?: string, signal?: AbortSignal): Promise<BackendSession>;
+    /** The plans of a statement, asked for in the session of a tab. */
+    explain(owner: string, text: string, signal: AbortSignal): Promise<Explained>;
     /** Ends all sessions and removes their results. */
     end(): Promise<void>;
 }
@@ -142,6 +144,7 @@ export function createSessions({
                 throw error;
             }
         },
+        explain: (owner, text, signal) => sessionOf(owner).explain(text, signal),
         handlers: {
             watch: {
                 async lasting({ signal, send }) {

@@ -1,0 +1,60 @@
+import type { Cell, EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
+
+export type Row = Record<string, Cell>;
+
+const movedBack = (message: Message, length: number): Message => {
+    const { place } = message;
+    return place && place.to > length
+        ? { ...message, place: { from: Math.max(0, place.from - length), to: place.to - length } }
+        : { ...message, place: undefined };
+};
+
+interface Asking {
+    /** What stands in front of the statement. Errors are told with their places in the statement itself. */
+    before?: string;
+    /** Messages that only concern the way of asking. */
+    isNoise?: (message: Message) => boolean;
+}
+
+/** The rows that a session answers a statement with, by the names of their columns in small letters; nothing when it failed. */
+export async function askRows(
+    session: EngineSession,
+    { text, parameters }: Statement,
+    sink: Sink,
+    { before = "", isNoise = () => false }: Asking = {},
+): Promise<Row[] | undefined> {
+    const rows: Row[] = [];
+    const worked = await session.run(
+        { text: before + text, parameters },
+        {
+            result: (columns) => ({
+                add(row) {
+                    rows.push(Object.fromEntries(columns.map(({ name }, at) => [name.toLowerCase(), row[at]!])));
+                    return undefined;
+                },
+                end() {},
+            }),
+            message: (message) => isNoise(message) || sink.message(movedBack(message, before.length)),
+            changed() {},
+        },
+    );
+    return worked ? rows : undefined;
+}
+
+/** The one value of an answer. */
+export const onlyValue = (rows: Row[] | undefined): string | undefined => {
+    const value = rows?.[0] && Object.values(rows[0])[0];
+    return typeof value === "string" ? value : undefined;
+};
+
+/** Gives a plan as a result of its own. Answers whether there was one. */
+export function givePlan(sink: Sink, plan: string | undefined): boolean {
+    if (plan === undefined) {
+        return false;
+    }
+    const kind = plan.startsWith("<") ? "xml" : /^[[{]/.test(plan) ? "json" : "text";
+    const result = sink.result([{ name: "plan", type: "plan", kind }]);
+    void result.add([plan]);
+    result.end("complete");
+    return true;
+}

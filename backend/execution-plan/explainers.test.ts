@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { recordRun } from "../../tools/recordRun.ts";
+import type { Cell, EngineSession } from "../sessions/engineSession.ts";
+import { estimatePlan, runWithPlan } from "./explainers.ts";
+
+/** No such server can be had here: this double keeps what it is sent, and answers as the server's documentation says. */
+function sessionOf(server: string, answers: (text: string) => Record<string, Cell>[] | false, transaction: "none" | "open") {
+    const sent: string[] = [];
+    const session = {
+        server,
+        transaction: () => transaction,
+        async run({ text }, sink) {
+            sent.push(text);
+            const rows = answers(text);
+            if (rows && rows.length > 0) {
+                const result = sink.result(Object.keys(rows[0]!).map((name) => ({ name, type: "plan", kind: "text" })));
+                rows.forEach((row) => void result.add(Object.values(row)));
+                result.end("complete");
+            }
+            return rows !== false;
+        },
+    } as Partial<EngineSession> as EngineSession;
+    return { sent, session };
+}
+
+const explained = (engine: EngineId, session: EngineSession, explain: typeof estimatePlan, text: string) =>
+    recordRun({ ...session, run: (statement, sink) => explain(engine, session, statement, sink) }, text);
+
+test("SQL Server stops giving plans whatever happens, also when a late cancel hits that very statement", async () => {
+    let cancels = 0;
+    const { sent, session } = sessionOf(
+        "SQL Server 2022",
+        (text) => (text === "select 1" || (text.endsWith("OFF") && cancels++ < 1) ? false : []),
+        "none",
+    );
+    expect(await explained("mssql", session, estimatePlan, "select 1")).toEqual({ worked: false, told: [] });
+    expect(sent).toEqual(["SET SHOWPLAN_XML ON", "select 1", "SET SHOWPLAN_XML OFF", "SET SHOWPLAN_XML OFF"]);
+});
+
+const oracleRows = (text: string): Record<string, Cell>[] =>
+    text.includes("v$parameter")
+        ? [{ VALUE: "TYPICAL" }]
+        : text.includes("from v$sql ")
+          ? [{ SQL_ID: "7h35uxf5uhmm1", CHILD_NUMBER: "0" }]
+          : /from (?:plan_table|v\$sql_plan)/.test(text)
+            ? [{ ID: "0", OPERATION: "SELECT STATEMENT" }]
+            : [];
+
+test("Oracle's plan leaves no transaction and no row, and its real plan the level of statistics as it was", async () => {
+    for (const transaction of ["none", "open"] as const) {
+        const { sent, session } = sessionOf("Oracle 19.21", oracleRows, transaction);
+        const { told } = await explained("oracle", session, estimatePlan, "select 1 from dual");
+        expect(told).toMatchObject([{ columns: [{ type: "plan", kind: "json" }], rows: [[expect.stringContaining("plan_table")]] }]);
+        expect(sent.at(-1)).toBe(transaction === "none" ? "rollback" : "rollback to savepoint pelquin_plan");
+        expect(sent[transaction === "none" ? 0 : 1]).toMatch(/^explain plan set statement_id = '\w+' for select 1 from dual$/);
+    }
+    const { sent, session } = sessionOf("Oracle 19.21", oracleRows, "none");
+    await explained("oracle", session, runWithPlan, "select 1 from dual");
+    expect(sent.slice(1, 4)).toEqual([
+        "alter session set statistics_level = all",
+        expect.stringMatching(/^\/\* plan \w+ \*\/ select 1 from dual$/),
+        "alter session set statistics_level = TYPICAL",
+    ]);
+});

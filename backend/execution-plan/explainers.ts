@@ -1,0 +1,125 @@
+import type { EngineId } from "../../language/engines.ts";
+import { firstWord } from "../query-engine-adapters/firstWord.ts";
+import type { EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
+import { askRows, givePlan, onlyValue, type Row } from "./askPlan.ts";
+import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
+import { runSurely, takingBack } from "./takeBack.ts";
+
+/** Gives plans as results of the type "plan". Answers whether the statement worked. */
+type Explain = (session: EngineSession, statement: Statement, sink: Sink) => Promise<boolean>;
+
+interface Explainer {
+    /** The plan that the engine would follow now; nothing runs. */
+    estimate: Explain;
+    /** Runs the statement and gives the plan that it followed. Some engines give that in place of the rows. */
+    run?: Explain;
+    /** The words that statements with a plan begin with; all unless given. "" is a query in brackets. */
+    explained?: ReadonlySet<string>;
+}
+
+const words = (text: string): ReadonlySet<string> => new Set(["", ...text.split(" ")]);
+
+const majorVersion = ({ server }: EngineSession): number => Number(/\d+/.exec(server)?.[0]);
+
+const showplan: Explain = async (session, statement, sink) => {
+    // While it is on, the server runs nothing at all.
+    const off = "SET SHOWPLAN_XML OFF";
+    try {
+        const isOn = await session.run({ text: "SET SHOWPLAN_XML ON" }, sink);
+        return isOn && (await session.run(statement, sink));
+    } finally {
+        if (!(await runSurely(session, off))) {
+            const text = `This session still gives plans and runs nothing. Run ${off}, or connect again.`;
+            sink.message({ severity: "error", text });
+        }
+    }
+};
+
+const pgsqlPlan =
+    (isReal: boolean): Explain =>
+    async (session, statement, sink) => {
+        const version = majorVersion(session);
+        const options = [
+            "verbose",
+            version >= 12 && "settings",
+            isReal && "analyze, buffers",
+            isReal && version >= 13 && "wal",
+            // A text that a list of statements shows has $1 where the program had values.
+            !isReal && version >= 16 && /\$\d/.test(statement.text) && "generic_plan",
+            "format json",
+        ];
+        const before = `explain (${options.filter(Boolean).join(", ")}) `;
+        return givePlan(sink, onlyValue(await askRows(session, statement, sink, { before })));
+    };
+
+/** The note that carries the statement as the server has rewritten it. */
+const isRewriting = ({ code }: Message): boolean => code === "1003";
+
+const mysqlPlan =
+    (before: string): Explain =>
+    async (session, statement, sink) =>
+        givePlan(sink, onlyValue(await askRows(session, statement, sink, { before, isNoise: isRewriting })));
+
+const readingWords = words("select with table values");
+
+/** MySQL itself neither runs nor refuses most of the changes that it is asked to analyze. */
+const runInMysql: Explain = (session, statement, sink) => {
+    if (session.server.startsWith("MariaDB")) {
+        return mysqlPlan("analyze format=json ")(session, statement, sink);
+    }
+    if (readingWords.has(firstWord(statement.text))) {
+        return mysqlPlan("explain analyze ")(session, statement, sink);
+    }
+    sink.message({ severity: "info", text: "MySQL gives real plans of queries only, so this statement ran without one." });
+    return session.run(statement, sink);
+};
+
+/** As the engine's own shell draws it. */
+function drawn(rows: Row[], parent = "0", before = ""): string {
+    const own = rows.filter((row) => row.parent === parent);
+    return own
+        .map(({ id, detail }, at) => {
+            const isLast = at === own.length - 1;
+            return `${before}${isLast ? "`--" : "|--"}${String(detail)}\n${drawn(rows, String(id), `${before}${isLast ? "   " : "|  "}`)}`;
+        })
+        .join("");
+}
+
+const explainers = {
+    mssql: { estimate: showplan, run: (session, statement, sink) => session.run({ ...statement, withPlan: true }, sink) },
+    mysql: {
+        estimate: mysqlPlan("explain format=json "),
+        run: runInMysql,
+        explained: words("select with table values insert replace update delete"),
+    },
+    oracle: { estimate: estimateOraclePlan, run: runWithOraclePlan, explained: words("select with insert update delete merge") },
+    pgsql: {
+        estimate: pgsqlPlan(false),
+        run: pgsqlPlan(true),
+        explained: words("select with table values insert update delete merge execute"),
+    },
+    sqlite: {
+        async estimate(session, statement, sink) {
+            const rows = await askRows(session, statement, sink, { before: "explain query plan " });
+            return givePlan(sink, rows && `QUERY PLAN\n${drawn(rows)}`);
+        },
+    },
+} satisfies Record<EngineId, Explainer>;
+
+/** Asks for the plan of a statement in the session that it belongs to, and leaves nothing behind there: no setting, no failed transaction. */
+export function estimatePlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+    const estimate = (): Promise<boolean> => explainers[engine].estimate(session, statement, sink);
+    // An error would fail PostgreSQL's open transaction, and Oracle writes the plan into a table.
+    const isWritten = engine === "oracle" || (engine === "pgsql" && session.transaction() !== "none");
+    return isWritten ? takingBack(engine, session, estimate) : estimate();
+}
+
+/** Runs a statement and gives its plan where the engine has one. */
+export function runWithPlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+    const { run, explained } = explainers[engine] as Explainer;
+    if (!run || (explained && !explained.has(firstWord(statement.text)))) {
+        return session.run({ ...statement, withPlan: false }, sink);
+    }
+    const work = (): Promise<boolean> => run(session, statement, sink);
+    return statement.takenBack ? takingBack(engine, session, work) : work();
+}

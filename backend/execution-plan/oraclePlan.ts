@@ -1,0 +1,69 @@
+import type { EngineSession, Sink, Statement } from "../sessions/engineSession.ts";
+import { askRows, givePlan, type Row } from "./askPlan.ts";
+import { runSurely } from "./takeBack.ts";
+
+const common =
+    "id, parent_id, operation, options, object_owner, object_name, object_alias, cost, cardinality, bytes, cpu_cost, io_cost, temp_space, partition_start, partition_stop, access_predicates, filter_predicates, qblock_name";
+
+const estimatedRows = `select ${common} from plan_table where statement_id = :1 order by id`;
+const estimatedText = "select plan_table_output from table(dbms_xplan.display('PLAN_TABLE', :1, 'ALL'))";
+
+const realRows = `
+    select ${common}, last_starts, last_output_rows, last_elapsed_time, last_cr_buffer_gets, last_disk_reads, last_memory_used, last_tempseg_size
+    from v$sql_plan_statistics_all where sql_id = :1 and child_number = :2 order by id`;
+const realText = "select plan_table_output from table(dbms_xplan.display_cursor(:1, :2, 'ALLSTATS LAST'))";
+const levelNow = "select value from v$parameter where name = 'statistics_level'";
+const lastRun = "select sql_id, child_number from v$sql where sql_text like :1 order by last_active_time desc";
+
+let plans = 0;
+
+/** The server has no form of its own that holds everything, so its rows and its text go together. */
+const planOf = (rows: Row[], text: Row[] | undefined): string | undefined =>
+    rows.length === 0
+        ? undefined
+        : JSON.stringify({ plan_table: rows, text: text?.map((row) => Object.values(row)[0] ?? "").join("\n") }, undefined, 1);
+
+/** Its rows lie in a table of the session until they are taken back. */
+export async function estimateOraclePlan(session: EngineSession, { text }: Statement, sink: Sink): Promise<boolean> {
+    const id = `pelquin${++plans}`;
+    const explained = await askRows(session, { text }, sink, { before: `explain plan set statement_id = '${id}' for ` });
+    const rows = explained && (await askRows(session, { text: estimatedRows, parameters: [id] }, sink));
+    return rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)));
+}
+
+/** The server counts rows and times only at its highest level of statistics. A mark in front tells the statement from all others. */
+export async function runWithOraclePlan(session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+    const level = (await askRows(session, { text: levelNow }, sink))?.[0]?.value;
+    if (typeof level !== "string") {
+        const text =
+            "Without the right to read V$PARAMETER and V$SQL_PLAN_STATISTICS_ALL there is no real plan. The statement was not run.";
+        sink.message({ severity: "error", text });
+        return false;
+    }
+    const mark = `/* plan ${Date.now().toString(36)}${++plans} */ `;
+    let worked = false;
+    try {
+        worked =
+            (await runSurely(session, "alter session set statistics_level = all"))
+            && (await session.run(
+                { ...statement, text: mark + statement.text },
+                {
+                    ...sink,
+                    message: ({ place, ...message }) =>
+                        sink.message({
+                            ...message,
+                            ...(place && { place: { from: place.from - mark.length, to: place.to - mark.length } }),
+                        }),
+                },
+            ));
+    } finally {
+        await runSurely(session, `alter session set statistics_level = ${level}`);
+    }
+    const [run] = (worked && (await askRows(session, { text: lastRun, parameters: [`${mark}%`] }, sink))) || [];
+    if (run) {
+        const parameters = [String(run.sql_id), Number(run.child_number)];
+        const rows = await askRows(session, { text: realRows, parameters }, sink);
+        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink)));
+    }
+    return worked;
+}

@@ -1,0 +1,71 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { EngineSession, Sink } from "../sessions/engineSession.ts";
+
+/** How a transaction begins and ends, and how a mark in an open one is set and gone back to. */
+interface Words {
+    begin?: string;
+    rollBack: string;
+    mark: string;
+    goBack: string[];
+}
+
+const usual: Words = {
+    begin: "begin",
+    rollBack: "rollback",
+    mark: "savepoint pelquin_plan",
+    goBack: ["rollback to savepoint pelquin_plan", "release savepoint pelquin_plan"],
+};
+
+const words = {
+    mssql: {
+        begin: "begin transaction",
+        rollBack: "if @@trancount > 0 rollback transaction",
+        mark: "save transaction pelquin_plan",
+        goBack: ["rollback transaction pelquin_plan"],
+    },
+    mysql: usual,
+    // Its transactions begin by themselves.
+    oracle: { ...usual, begin: undefined, goBack: ["rollback to savepoint pelquin_plan"] },
+    pgsql: usual,
+    sqlite: usual,
+} satisfies Record<EngineId, Words>;
+
+/** A cancel that comes late hits the statement that puts things in order, so that is sent again. */
+const mostTries = 3;
+
+const silent: Sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
+
+/** Sends what must not be left out, whatever has happened before. Answers whether the server did it. */
+export async function runSurely(session: EngineSession, text: string): Promise<boolean> {
+    for (let tries = 0; tries < mostTries; tries++) {
+        if (await session.run({ text }, silent)) {
+            return true;
+        }
+    }
+    return false;
+}
+
+/** Does something in a session and takes back all that it changed; an open transaction stays open, with what was in it. */
+export async function takingBack<Done>(engine: EngineId, session: EngineSession, work: () => Promise<Done>): Promise<Done> {
+    const { begin, rollBack, mark, goBack } = words[engine] as Words;
+    const isInside = session.transaction() !== "none";
+    const start = isInside ? mark : begin;
+    if (start !== undefined && !(await session.run({ text: start }, silent))) {
+        throw new Error(
+            isInside
+                ? "The open transaction takes no mark to go back to, so nothing was sent. Roll it back first."
+                : "The server began no transaction that could be taken back, so nothing was sent.",
+        );
+    }
+    try {
+        return await work();
+    } finally {
+        if (!isInside) {
+            await runSurely(session, rollBack);
+        } else if (session.transaction() !== "none") {
+            for (const text of goBack) {
+                await runSurely(session, text);
+            }
+        }
+    }
+}

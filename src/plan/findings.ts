@@ -1,0 +1,76 @@
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import { doingOf } from "./operatorKinds.ts";
+import type { Operator, StatementPlan } from "./plan.ts";
+
+/** From this share of the whole on an operator stands out. */
+const costly = 0.2;
+
+export const isCostly = ({ share = 0 }: Operator): boolean => share >= costly;
+
+export const shownShare = (share: number): string => `${Math.round(share * 100)} %`;
+
+/** Rows are counted whole, but expected in fractions. */
+export const shownRows = (rows: number): string => (rows > 0 && rows < 1 ? "less than 1 row" : counted(Math.round(rows)));
+
+/** Short times need their fractions here. */
+export const shownTime = (ms: number): string =>
+    ms < 10 ? `${ms.toLocaleString("en", { maximumFractionDigits: ms < 1 ? 2 : 1 })} ms` : shownDuration(ms);
+
+const longestName = 60;
+/** A long condition would hide what matters. */
+const shortened = (operator: Operator): Operator => ((operator.on?.length ?? 0) > longestName ? { ...operator, on: undefined } : operator);
+const doing = (operator: Operator): string => doingOf(shortened(operator));
+
+/** How many times more or fewer rows came than expected. */
+export function misjudged({ expectedRows, rows, mayStop }: Operator): number {
+    if (expectedRows === undefined || rows === undefined || Math.abs(rows - expectedRows) < 100 || (mayStop && rows < expectedRows)) {
+        return 1;
+    }
+    const [less, more] = [Math.min(rows, expectedRows), Math.max(rows, expectedRows)];
+    return more / Math.max(1, less);
+}
+
+/** So far off that the server may have chosen another plan for it. */
+export const isMisjudged = (operator: Operator): boolean => misjudged(operator) >= 10;
+
+function aboutRows({ operators, isReal }: StatementPlan): string | undefined {
+    // Where it begins: what follows from it is wrong by that alone.
+    const [worst] = operators
+        .filter((operator) => isMisjudged(operator) && !operator.inputs.some(isMisjudged))
+        .toSorted((one, other) => misjudged(other) - misjudged(one));
+    if (!isReal || !worst) {
+        return undefined;
+    }
+    const { on } = shortened(worst);
+    const came = worst.rows === 0 ? "none" : worst.rows!.toLocaleString("en");
+    return `The server expected ${shownRows(worst.expectedRows!)}${on ? ` from ${on}` : ""}, and ${came} came.`;
+}
+
+function withoutFigures({ operators }: StatementPlan): string {
+    const whole = [...new Set(operators.filter(({ kind }) => kind === "wholeTable").map(({ on }) => on ?? "a table"))];
+    if (whole.length === 0) {
+        return operators.some(({ kind }) => kind === "byIndex") ? "All tables are read by index." : "No table is read whole.";
+    }
+    const [last] = whole.slice(-1);
+    const names = whole.length === 1 ? last : whole.length > 3 ? `${whole.length} tables` : `${whole.slice(0, -1).join(", ")} and ${last}`;
+    return `The whole of ${names} is read.`;
+}
+
+/** What matters most, with its number and its name, and what explains it. */
+export function finding(plan: StatementPlan): { sentence: string; more?: string } {
+    const { operators, measure, total = 0 } = plan;
+    const more = plan.warnings[0] ?? operators.find(({ warnings }) => warnings.length > 0)?.warnings[0] ?? aboutRows(plan);
+    if (!measure || total === 0) {
+        return { sentence: withoutFigures(plan), more };
+    }
+    const [first] = operators.toSorted((one, other) => (other.share ?? 0) - (one.share ?? 0));
+    const share = shownShare(first!.share ?? 0);
+    if (measure === "rows") {
+        const part = share === "100 %" ? "all" : `${share} of them`;
+        return { sentence: `The server expects to read ${shownRows(total)}, ${part} by ${doing(first!)}.`, more };
+    }
+    const whole = measure === "time" ? shownTime(total) : "the expected cost";
+    return isCostly(first!)
+        ? { sentence: `${share} of ${whole} ${measure === "time" ? "went" : "goes"} into ${doing(first!)}.`, more: aboutRows(plan) ?? more }
+        : { sentence: `No step stands out. The largest, ${doing(first!)}, takes ${share} of ${whole}.`, more };
+}

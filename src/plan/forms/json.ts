@@ -1,0 +1,21 @@
+import { deepestPlan, PlanProblem } from "../plan.ts";
+
+export type JsonObject = { [name: string]: unknown };
+
+export const isObject = (value: unknown): value is JsonObject => typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** Some figures are written as texts. */
+export function numberOf(value: unknown): number | undefined {
+    const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
+    return typeof number === "number" && Number.isFinite(number) ? number : undefined;
+}
+
+export const textOf = (value: unknown): string | undefined =>
+    Array.isArray(value) ? value.join(", ") : typeof value === "string" || typeof value === "number" ? String(value) : undefined;
+
+export function nextDepth(depth: number): number {
+    if (depth >= deepestPlan) {
+        throw new PlanProblem(`The plan's operators lie more than ${deepestPlan} deep. It can be read as a text.`);
+    }
+    return depth + 1;
+}

@@ -1,0 +1,252 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterAll, describe, expect, test } from "vitest";
+import { estimatePlan, runWithPlan } from "../../backend/execution-plan/explainers.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { openMysqlSession } from "../../backend/query-engine-adapters/mysqlSession.ts";
+import { openPgsqlSession } from "../../backend/query-engine-adapters/pgsqlSession.ts";
+import { openSqliteSession } from "../../backend/query-engine-adapters/sqliteSession.ts";
+import type { EngineSession, Message, OpenSession } from "../../backend/sessions/engineSession.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { recordRun } from "../../tools/recordRun.ts";
+import { finding } from "./findings.ts";
+import { looksLikePlan } from "./looksLikePlan.ts";
+import { titleOf } from "./operatorKinds.ts";
+import { mostOperators, type Operator, type StatementPlan } from "./plan.ts";
+import { readPlan } from "./readPlan.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-plans-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** "Sort(Read whole table orders)": what the operators do, on what. */
+const outline = (operator: Operator): string => {
+    const { kind, on, inputs } = operator;
+    const isTable = kind?.startsWith("whole") || kind === "byIndex" || kind === "fetch" || kind === "update";
+    const below = inputs.map(outline).join(", ");
+    return `${titleOf(operator)}${isTable ? ` ${on}` : ""}${below && `(${below})`}`;
+};
+
+const sharesOf = ({ operators }: StatementPlan): number => operators.reduce((sum, { share = 0 }) => sum + share, 0);
+
+const postgresql = await databaseServer("postgresql");
+const mariadb = await databaseServer("mariadb");
+const sqliteFile = join(folder, "shop.db");
+new DatabaseSync(sqliteFile).close();
+
+const engines: [SavedConnection["engine"], OpenSession, Partial<SavedConnection> | undefined, numbers: string][] = [
+    [
+        "pgsql",
+        openPgsqlSession,
+        postgresql && { port: postgresql.port, user: "postgres" },
+        "select n from generate_series(1, 20000) numbers(n)",
+    ],
+    ["mysql", openMysqlSession, mariadb && { port: mariadb.port, user: "root", database: "test" }, "select seq as n from seq_1_to_20000"],
+    [
+        "sqlite",
+        openSqliteSession,
+        { file: sqliteFile },
+        "with recursive numbers(n) as (select 1 union all select n + 1 from numbers where n < 20000) select n from numbers",
+    ],
+];
+
+const query =
+    "select place, count(*) from orders join customers on customers.id = customer where amount > 90 group by place order by 2 desc";
+
+describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
+    const isThere = connection !== undefined;
+
+    async function openShop(): Promise<EngineSession> {
+        const saved: SavedConnection = { id: "shop", engine, name: "Shop", host: "127.0.0.1", tls: "off", ...connection };
+        const session = await open({ connection: saved, secrets: {} }, (why) => expect.fail(why));
+        // Only their own session knows temporary tables.
+        for (const text of [
+            "create temporary table customers(id int primary key, place int)",
+            "create temporary table orders(id int primary key, customer int, amount int)",
+            `insert into customers select n, n % 7 from (${numbers}) numbered where n <= 500`,
+            `insert into orders select n, 1 + n % 500, n % 100 from (${numbers}) numbered`,
+            engine === "mysql" ? "analyze table customers, orders" : "analyze",
+        ]) {
+            expect(await recordRun(session, text), text).toMatchObject({ worked: true });
+        }
+        return session;
+    }
+
+    async function plansOf(explain: typeof estimatePlan, session: EngineSession, text: string, takenBack = false) {
+        const texts: string[] = [];
+        const messages: Message[] = [];
+        await explain(
+            engine,
+            session,
+            { text, takenBack },
+            {
+                result: ([column]) => ({
+                    add([plan]) {
+                        expect(column).toMatchObject({ type: "plan" });
+                        texts.push(String(plan));
+                        return undefined;
+                    },
+                    end() {},
+                }),
+                message: (message) => messages.push(message),
+                changed() {},
+            },
+        );
+        expect(texts.every(looksLikePlan)).toBe(true);
+        return { plans: texts.flatMap(readPlan), messages };
+    }
+
+    test.runIf(isThere)("an estimate names the tables of the session and what is done with them; nothing runs", async () => {
+        const session = await openShop();
+        const { plans, messages } = await plansOf(estimatePlan, session, query);
+        expect(messages).toEqual([]);
+        const [plan] = plans;
+        expect(plans).toHaveLength(1);
+        expect(outline(plan!.root)).toMatch(/Sort.*Group|Sort.*Keep rows/);
+        expect(outline(plan!.root)).toMatch(/join\(.*Read whole table orders/);
+        expect(plan!.isReal).toBe(false);
+        if (engine === "sqlite") {
+            expect(finding(plan!).sentence).toBe("The whole of orders is read.");
+        } else {
+            expect(sharesOf(plan!)).toBeCloseTo(1);
+            expect(finding(plan!).sentence).toMatch(/%.* by reading|% of the expected cost goes into reading the whole of orders\./);
+        }
+
+        await plansOf(estimatePlan, session, "delete from orders");
+        expect((await recordRun(session, "select count(*) from orders")).told).toMatchObject([{ rows: [["20000"]] }]);
+        await session.close();
+    });
+
+    test.runIf(isThere)("a mistake is told at its place, and an open transaction lives on", async () => {
+        const session = await openShop();
+        await recordRun(session, "begin");
+        await recordRun(session, "delete from orders where id = 1");
+        const { plans, messages } = await plansOf(estimatePlan, session, "select * frm orders");
+        expect(plans).toEqual([]);
+        expect(messages).toMatchObject([{ severity: "error", place: { from: 9 } }]);
+        expect(session.transaction()).toBe("open");
+        expect((await recordRun(session, "select count(*) from orders")).told).toMatchObject([{ rows: [["19999"]] }]);
+        await session.close();
+    });
+
+    test.runIf(isThere && engine !== "sqlite")("a real plan has rows and times; what its statement changed can be taken back", async () => {
+        const session = await openShop();
+        const { plans } = await plansOf(runWithPlan, session, query);
+        const [plan] = plans;
+        expect(plan).toMatchObject({ isReal: true, measure: "time" });
+        expect(sharesOf(plan!)).toBeGreaterThan(0.8);
+        expect(sharesOf(plan!)).toBeLessThan(1.2);
+        // Each hundredth amount from 91 to 99.
+        expect(plan!.operators.find(({ on, kind }) => on === "orders" && kind === "wholeTable")).toMatchObject({ rows: 1800, runs: 1 });
+
+        const update = "update orders set amount = 0 where customer = 3";
+        const zeros = async (): Promise<unknown> => (await recordRun(session, "select count(*) from orders where amount = 0")).told;
+        for (const within of ["none", "open"]) {
+            if (within === "open") {
+                await recordRun(session, "begin");
+            }
+            expect(outline((await plansOf(runWithPlan, session, update, true)).plans[0]!.root)).toContain("Update orders(");
+            expect(session.transaction()).toBe(within);
+            expect(await zeros()).toMatchObject([{ rows: [["200"]] }]);
+        }
+        await plansOf(runWithPlan, session, update);
+        expect(await zeros()).toMatchObject([{ rows: [["240"]] }]);
+        await session.close();
+    });
+
+    test.runIf(isThere && engine !== "sqlite")("a cancel stops it, and the session is as before", async () => {
+        const session = await openShop();
+        const slow = engine === "pgsql" ? "select pg_sleep(60)" : "select count(*) from orders a, orders b, orders c";
+        setTimeout(() => session.cancel(), 300);
+        const { plans, messages } = await plansOf(runWithPlan, session, slow, true);
+        expect(plans).toEqual([]);
+        expect(messages).toMatchObject([{ severity: "error" }]);
+        expect(session.transaction()).toBe("none");
+        expect((await recordRun(session, "select count(*) from orders")).told).toMatchObject([{ rows: [["20000"]] }]);
+        await session.close();
+    });
+});
+
+// No such server can be had here. These samples are written after the servers' documentation: they test how plans are read, not the servers.
+
+const sample = (name: string): string => readFileSync(join(import.meta.dirname, "samples", name), "utf8");
+
+test("documented: SQL Server's plan with threads, a wish and a warning", () => {
+    const [plan] = readPlan(sample("parallelScan.sqlplan"));
+    expect(plan).toMatchObject({
+        isReal: true,
+        measure: "time",
+        total: 96,
+        text: "SELECT o.Id FROM dbo.Orders AS o WHERE o.CustomerId = 42",
+    });
+    expect(outline(plan!.root)).toBe("Exchange rows(Read whole table Orders)");
+    expect(plan!.operators[1]).toMatchObject({ index: "PK_Orders", expectedRows: 40, rows: 3100, own: 93 });
+    expect(plan!.operators[1]!.warnings).toEqual(["There are no statistics for CustomerId, so the server guessed."]);
+    expect(plan!.wishes).toMatchObject([
+        { table: "dbo.Orders", gain: 0.975, sql: "CREATE INDEX [IX_Orders_CustomerId]\n    ON [dbo].[Orders] ([CustomerId]);" },
+    ]);
+    expect(finding(plan!)).toEqual({
+        sentence: "97 % of 96 ms went into reading the whole of Orders.",
+        more: "The server expected 40 rows from Orders, and 3,100 came.",
+    });
+});
+
+test("documented: the forms of MySQL and Oracle", () => {
+    const cases: [text: string, outline: string, sentence: string][] = [
+        [
+            `{"query_block":{"select_id":1,"cost_info":{"query_cost":"3.67"},"table":{"table_name":"country","access_type":"range","key":"PRIMARY",
+              "rows_examined_per_scan":17,"filtered":"100.00","cost_info":{"read_cost":"1.97","eval_cost":"1.70","prefix_cost":"3.67"}}}}`,
+            "Result(Read by index country)",
+            "100 % of the expected cost goes into reading country by index.",
+        ],
+        [
+            `{"query":"select 1","query_plan":{"operation":"Filter: (country.\`Code\` like 'A%')","access_type":"filter","estimated_rows":17.0,
+              "estimated_total_cost":3.67,"actual_rows":17.0,"actual_loops":1,"actual_last_row_ms":0.021,"inputs":[
+              {"operation":"Table scan on country","table_name":"country","actual_rows":239,"actual_loops":1,"actual_last_row_ms":0.02}]}}`,
+            "Filter(Read whole table country)",
+            "95 % of 0.02 ms went into reading the whole of country.",
+        ],
+        [
+            `-> Nested loop inner join  (cost=9.5 rows=4) (actual time=0.1..8 rows=4 loops=1)
+    -> Filter: (t3.i > 8)  (cost=0.75 rows=1.67) (actual time=0.0484..1 rows=4 loops=1)
+        -> Table scan on t3  (cost=0.75 rows=5) (actual time=0.0417..0.5 rows=5 loops=1)
+    -> Single-row index lookup on t4 using PRIMARY (id=t3.i)  (cost=0.25 rows=1) (actual time=1..1.5 rows=1 loops=4)
+`,
+            "Nested loop join(Filter(Read whole table t3), Read by index t4)",
+            "75 % of 8 ms went into reading t4 by index.",
+        ],
+        [
+            `{"plan_table":[
+              {"id":"0","parent_id":null,"operation":"SELECT STATEMENT","cost":"2","last_starts":"1","last_output_rows":"1","last_elapsed_time":"61"},
+              {"id":"1","parent_id":"0","operation":"TABLE ACCESS","options":"BY INDEX ROWID","object_name":"EMPLOYEES","cost":"2","cardinality":"1",
+               "last_starts":"1","last_output_rows":"1","last_elapsed_time":"57"},
+              {"id":"2","parent_id":"1","operation":"INDEX","options":"UNIQUE SCAN","object_name":"EMP_PK","object_alias":"\\"E\\"@\\"SEL$1\\"","cost":"1",
+               "cardinality":"1","last_starts":"1","last_output_rows":"1","last_elapsed_time":"31"}],"text":"Plan hash value: 1"}`,
+            "Result(Fetch rows EMPLOYEES(Read by index E))",
+            "51 % of 0.06 ms went into reading E by index.",
+        ],
+    ];
+    for (const [text, expected, sentence] of cases) {
+        const [plan] = readPlan(text);
+        expect(outline(plan!.root)).toBe(expected);
+        expect(finding(plan!).sentence).toBe(sentence);
+    }
+});
+
+const nested = (depth: number): string => `${'{"Node Type":"Sort","Plans":['.repeat(depth)}{"Node Type":"Result"}${"]}".repeat(depth)}`;
+
+test("what is no plan, or too large a one, is refused in words", () => {
+    const wide = `{"Node Type":"Append","Plans":[${Array(mostOperators).fill('{"Node Type":"Result"}').join()}]}`;
+    const cases: [text: string, why: string][] = [
+        ["select 1", "This is no execution plan that Pelquin knows"],
+        ['{"a":1}', "This is no execution plan that Pelquin knows"],
+        ['[{"Plan":{', "The plan begins like JSON, but isn't"],
+        ["<ShowPlanXML><a></ShowPlanXML>", "Invalid XML at line 1"],
+        [`[{"Plan":${nested(600)}}]`, "The plan's operators lie more than 500 deep"],
+        [`[{"Plan":${wide}}]`, "The plan has more than 5000 operators"],
+    ];
+    for (const [text, why] of cases) {
+        expect(() => readPlan(text)).toThrow(why);
+    }
+});
