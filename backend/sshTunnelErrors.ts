@@ -15,7 +15,7 @@ interface Circumstances {
 interface Words {
     step?: ConnectionStep;
     what: (about: Circumstances) => string;
-    advice: string;
+    advice: string | ((about: Circumstances) => string);
 }
 
 const faults = {
@@ -32,9 +32,9 @@ const faults = {
         advice: "Try again, or look whether a firewall stands between.",
     },
     "host unknown": {
-        what: ({ server, fingerprint }) =>
-            `The SSH server ${server} is not known on this computer. Its key is ${fingerprint ?? "not told"}.`,
-        advice: "Compare it with the key that the administrator gives. Where this connection is tested, it can be trusted.",
+        what: ({ server }) => `The SSH server ${server} is not known on this computer.`,
+        advice: ({ fingerprint = "which it did not tell" }) =>
+            `Compare its key, ${fingerprint}, with the one that its administrator gives. Testing the connection lets you trust it.`,
     },
     "host changed": {
         what: ({ server, fingerprint }) => `The SSH server ${server} shows another key than before: ${fingerprint ?? "not told"}.`,
@@ -96,7 +96,7 @@ export class SshTunnelError extends ConnectError {
 
     constructor(fault: SshTunnelFault, about: Circumstances, options?: ErrorOptions) {
         const { step = "tunnel", what, advice }: Words = faults[fault];
-        super(step, what(about), advice, options);
+        super(step, what(about), typeof advice === "string" ? advice : advice(about), options);
         this.fault = fault;
         this.about = about;
     }

@@ -1,8 +1,7 @@
 import { dialects, type DialectId } from "../grammars/dialects.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import type { ParserText } from "./checks/parserText.ts";
-import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
-import { keywordsOf } from "./completion/keywords.ts";
+import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
 import { unclosedIn, type ScriptReader } from "./reader/index.ts";
@@ -26,9 +25,8 @@ const checkedScripts =
         new CheckedScript(text, engine, read, before as CheckedScript);
 
 async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
-    const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
-    const judge = new StatementJudge(dialect, engine, keywords, parse);
-    return checkedScripts(engine, (statement) => judge.judge(statement, parseStatement(parse, statement).errors));
+    const { parse } = await dialects[dialect]();
+    return checkedScripts(engine, (statement) => judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse));
 }
 
 /** Nothing parses the SQL of SQLite. */

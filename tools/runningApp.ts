@@ -12,8 +12,8 @@ export interface RunningApp {
 /** Starts the app, built as its sources say, without a window of its own. */
 export async function startApp(userData: string): Promise<RunningApp> {
     const child = spawn(process.execPath, [join(await buildApp(), "backend/main.js"), "--no-window"], {
-        // What it writes among the user's own files goes with the data of the test.
-        env: { ...process.env, PELQUIN_DATA: userData, HOME: userData },
+        // What it writes among the user's own files goes with the data of the test, and nothing reaches the user's keyring.
+        env: { ...process.env, PELQUIN_DATA: userData, HOME: userData, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nowhere" },
         stdio: ["ignore", "pipe", "inherit"],
     });
     const exited = new Promise<number | null>((resolve) => {

@@ -1,14 +1,14 @@
 import { createServer, type AddressInfo, type Server } from "node:net";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { TLSSocket } from "node:tls";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
-import { freePort } from "../../tools/sshServer.ts";
+import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from "../../tools/sshServer.ts";
 import { startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
-import type { SavedConnection, Target } from "../connections/savedConnection.ts";
+import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
 import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 import { diagnose } from "./diagnosisTask.ts";
 
@@ -21,12 +21,16 @@ interface Tried extends Diagnosis {
     steps: Record<string, string>;
 }
 
-async function tryOut(connection: Partial<SavedConnection>, secrets: Target["secrets"] = {}): Promise<Tried> {
+async function tryOut(connection: Partial<SavedConnection>, secrets: Target["secrets"] = {}, trustedHostKey?: string): Promise<Tried> {
     const steps: Record<string, string> = {};
     const report = ({ step, state, text = "" }: StepReport): void => {
         steps[step] = `${state} ${text}`.trim();
     };
-    const target: Target = { connection: { id: "a", engine: "mysql", name: "A", host: "127.0.0.1", ...connection }, secrets };
+    const target: Target = {
+        connection: { id: "a", engine: "mysql", name: "A", host: "127.0.0.1", ...connection },
+        secrets,
+        trustedHostKey,
+    };
     return { ...(await diagnose(target, report)), steps };
 }
 
@@ -92,6 +96,57 @@ describe.runIf(server)("a server with TLS", () => {
         expect(problem).toMatchObject({ step: "tls", what: "The server has signed its certificate itself." });
         expect(await heal({ ...good, authorities: undefined, host: "localhost" })).toMatchObject({ server: expect.any(String) as string });
         expect(await tryOut({ ...good, tls: "encrypt", authorities: undefined })).toMatchObject({ server: expect.any(String) as string });
+    });
+});
+
+const postgresql = await databaseServer("postgresql");
+describe.runIf(postgresql && hasSshServer)("through an SSH server", () => {
+    let ssh: SshServer;
+    let tunnel: SshTunnel;
+    const good = (): Partial<SavedConnection> => ({
+        engine: "pgsql",
+        port: postgresql!.port,
+        user: "postgres",
+        authorities: postgresql!.certificate,
+        tunnel,
+    });
+    beforeAll(async () => {
+        const keyFile = join(folder, "key");
+        writeFileSync(join(folder, "authorized"), makeKey(keyFile));
+        ssh = await startSshServer(folder, "server");
+        ends.unshift(ssh.end);
+        tunnel = { sign: "key", host: "127.0.0.1", port: ssh.port, user: userInfo().username, keyFile };
+    });
+    afterEach(() => vi.unstubAllEnvs());
+
+    test("an unknown server is trusted by a button, and then leads to the database", async () => {
+        vi.stubEnv("HOME", folder);
+        const { problem, steps } = await tryOut(good());
+        expect(problem).toMatchObject({ step: "tunnel", remedies: [{ label: "Trust this key and test again" }] });
+        expect(steps).toMatchObject({ port: "open", tls: "open" });
+        const trusted = await tryOut(good(), {}, problem!.remedies[0]!.trustedHostKey);
+        expect(trusted).toMatchObject({
+            server: expect.stringMatching(/^PostgreSQL/) as string,
+            steps: { tunnel: "done", tls: expect.stringContaining("TLS 1.3") as string },
+        });
+        expect((await tryOut(good())).server).toBe(trusted.server);
+        expect((await tryOut({ ...good(), port: await freePort() })).problem).toMatchObject({ step: "port" });
+    });
+
+    test("the system's ssh fails at its own step, whatever the database's driver makes of it", async () => {
+        writeFileSync(join(folder, "ssh"), `#!/bin/sh\nexec /usr/bin/ssh -F /dev/null -o UserKnownHostsFile=/dev/null "$@"\n`, {
+            mode: 0o755,
+        });
+        vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+        for (const engine of ["pgsql", "mysql", "mssql", "oracle"] as const) {
+            for (const tls of ["off", "verify"] as const) {
+                const outcome = await tryOut({ ...good(), engine, database: "x", tls, tunnel: { ...tunnel, sign: "system" } });
+                expect(outcome, `${engine} ${tls}`).toMatchObject({
+                    problem: { step: "tunnel" },
+                    steps: { port: "open", tls: "open", "sign-in": "open" },
+                });
+            }
+        }
     });
 });
 

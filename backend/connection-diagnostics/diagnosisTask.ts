@@ -136,11 +136,9 @@ function problemOf(error: unknown, { connection: { engine } }: Target): Connecti
 
 export async function diagnose(target: Target, report: (report: StepReport) => void): Promise<Diagnosis> {
     const steps = stepsOf(target);
-    const ended = new Set<ConnectionStep>();
+    const told = new Map<ConnectionStep, StepReport["state"]>();
     const tell: Tell = (step, state, text) => {
-        if (state === "done" || state === "failed") {
-            ended.add(step);
-        }
+        told.set(step, state);
         report({ step, state, text });
     };
     steps.forEach((step) => tell(step, "open"));
@@ -152,10 +150,10 @@ export async function diagnose(target: Target, report: (report: StepReport) => v
     } catch (error) {
         const problem = problemOf(error, target);
         const failed = steps.indexOf(problem.step);
-        steps.slice(0, Math.max(0, failed)).forEach((step) => ended.has(step) || tell(step, "done"));
+        steps.slice(0, Math.max(0, failed)).forEach((step) => told.get(step) === "done" || tell(step, "done"));
         tell(problem.step, "failed", problem.what);
         // The system's ssh only tells of its failure when something is sent.
-        steps.slice(failed + 1).forEach((step) => ended.has(step) && tell(step, "open"));
+        steps.slice(failed + 1).forEach((step) => told.get(step) === "open" || tell(step, "open"));
         return { problem };
     }
 }

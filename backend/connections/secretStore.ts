@@ -41,7 +41,8 @@ export function createSecretStore(): SecretStore {
             why = undefined;
             return answer;
         } catch (error) {
-            why = (error as Error).message;
+            const { message } = error as Error;
+            why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
             return undefined;
         }
     }

@@ -8,7 +8,7 @@ import { BaseBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
 import NetworkTransport from "oracledb/lib/thin/sqlnet/ntTcp.js";
 import type { Target } from "../connections/savedConnection.ts";
-import { ConnectError } from "../network/connectError.ts";
+import { ConnectError, connectErrorIn } from "../network/connectError.ts";
 import { hostOf, openServer } from "../network/openServer.ts";
 import { openStream } from "../network/openStream.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
@@ -282,7 +282,7 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
         .run(signIn, () => oracledb.getConnection(options))
         .catch((error: unknown) => {
             signIn.stream?.destroy();
-            const problem = (signIn.refusal ?? error) as Error;
+            const problem = (signIn.refusal ?? connectErrorIn(signIn.stream?.errored) ?? error) as Error;
             problem.message = problem.message
                 .replace(/ \(CONNECTION_ID=\S*?\)/, "")
                 .replace("host 127.0.0.1 port 1521", hostOf(target.connection).host);

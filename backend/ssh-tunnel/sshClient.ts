@@ -3,7 +3,7 @@ import { homedir, userInfo } from "node:os";
 import { join } from "node:path";
 import { env, platform } from "node:process";
 import type { Duplex } from "node:stream";
-import { Client, utils, type ConnectConfig, type ServerHostKeyAlgorithm } from "ssh2";
+import ssh2, { type ConnectConfig, type ServerHostKeyAlgorithm } from "ssh2";
 import type { SshTunnel } from "../connections/savedConnection.ts";
 import { SocketStream } from "../network/socketStream.ts";
 import { mapSshClientError, SshTunnelError, type SshTunnelFault } from "../sshTunnelErrors.ts";
@@ -58,7 +58,7 @@ async function signIn(tunnel: SshTunnel, secret: string | undefined): Promise<Co
             return { agent: env.SSH_AUTH_SOCK ?? (platform === "win32" ? "\\\\.\\pipe\\openssh-ssh-agent" : undefined) };
         default: {
             const privateKey = await readKey(tunnel);
-            const parsed = utils.parseKey(privateKey, secret);
+            const parsed = ssh2.utils.parseKey(privateKey, secret);
             if (parsed instanceof Error) {
                 const isLocked = /encrypted|passphrase|decrypt|integrity/i.test(parsed.message);
                 const about = { server: serverName(tunnel), detail: parsed.message };
@@ -87,7 +87,7 @@ export async function connectSshClient(
 ): Promise<SshTunnelEnd> {
     const server = serverName(tunnel);
     const streams = new Set<SocketStream>();
-    const client = new Client();
+    const client = new ssh2.Client();
     let lost: SshTunnelError | undefined;
     try {
         const [known, signed] = await Promise.all([readKnownHost(tunnel.host, tunnel.port), signIn(tunnel, secret)]);

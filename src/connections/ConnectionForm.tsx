@@ -6,7 +6,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { isComplete, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
+import { isComplete, isThisComputer, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
 import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./connectionForms.ts";
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import type { ConnectionFormState } from "./connectionTab.tsx";
@@ -44,6 +44,7 @@ function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: stri
         <TextRow
             label="Server"
             data-focus
+            autoFocus
             value={typed ?? serverText(draft)}
             placeholder="localhost"
             hint="A name with or without port, or a whole address to paste"
@@ -110,16 +111,16 @@ function Protection({ draft, change }: Part): ReactNode {
     );
 }
 
-function whyThisEncryption({ engine, tls, port }: ConnectionDraft, mode: SavedConnection["tls"]): string | undefined {
-    if (mode !== "off") {
-        return undefined;
+/** What it means that nothing is encrypted. */
+function whyNoEncryption({ engine, host = "", port, tunnel }: ConnectionDraft): string {
+    if (tunnel) {
+        return "The tunnel encrypts what is sent, as far as the SSH server";
     }
-    if (tls !== undefined) {
-        return "What is sent can be read on the way";
+    if (isThisComputer(host)) {
+        return "Not needed: nothing leaves this computer";
     }
-    return engine === "oracle" && (port ?? 1521) === 1521
-        ? "Oracle speaks none at its usual port"
-        : "Not needed: nothing leaves this computer";
+    const isUsual = engine === "oracle" && (port ?? 1521) === 1521;
+    return `${isUsual ? "Oracle speaks none at its usual port: what" : "What"} is sent can be read on the way`;
 }
 
 export default function ConnectionForm({ id, state: { draft }, setState }: TabProps<ConnectionFormState>): ReactNode {
@@ -189,6 +190,7 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                         <TextRow
                             label="File"
                             data-focus
+                            autoFocus
                             value={draft.file}
                             hint="The whole path of a SQLite database"
                             onValue={(file) => change({ file })}
@@ -230,7 +232,7 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                                     label="Encryption"
                                     choices={encryption}
                                     value={mode}
-                                    hint={whyThisEncryption(draft, mode)}
+                                    hint={mode === "off" ? whyNoEncryption(draft) : undefined}
                                     onValue={(tls) => change({ tls })}
                                 />
                                 {mode === "verify" && (

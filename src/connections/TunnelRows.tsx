@@ -55,7 +55,12 @@ export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring,
                         hint={tunnel.sign === "system" ? "As you would type it behind ssh" : undefined}
                         onValue={(typed) => change({ port: undefined, ...readServer(typed, "pgsql") })}
                     />
-                    <TextRow label="SSH user" value={tunnel.user} onValue={(user) => change({ user: user || undefined })} />
+                    <TextRow
+                        label="SSH user"
+                        value={tunnel.user}
+                        placeholder="As you are called here"
+                        onValue={(user) => change({ user: user || undefined })}
+                    />
                     {tunnel.sign === "key" && (
                         <TextRow
                             label="Key file"

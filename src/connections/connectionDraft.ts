@@ -7,7 +7,7 @@ export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };
 
 export const newDraft = (engine: EngineId): ConnectionDraft => ({ id: crypto.randomUUID(), engine });
 
-const isThisComputer = (host: string): boolean => /^(localhost|127\.[\d.]+|::1|\.|\(local\)|)$/i.test(host.split("\\")[0]!.trim());
+export const isThisComputer = (host: string): boolean => /^(localhost|127\.[\d.]+|::1|\.|\(local\)|)$/i.test(host.split("\\")[0]!.trim());
 
 const oraclesOpenPort = 1521;
 
@@ -19,7 +19,8 @@ export const tlsOf = ({ tls, engine, host = "", port = oraclesOpenPort }: Connec
     tls ?? (isThisComputer(host) || (engine === "oracle" && port === oraclesOpenPort) ? "off" : "verify");
 
 /** What the connection is called until the user names it: "shop on db.example", "shop.db". */
-export function nameOf({ name, engine, file = "", host, database }: ConnectionDraft): string {
+export function nameOf({ name, engine, file = "", host: typed, database, tunnel }: ConnectionDraft): string {
+    const host = tunnel && isThisComputer(typed ?? "") ? tunnel.host : typed;
     const server = host?.trim() || "this computer";
     const own = engine === "sqlite" ? file.split(/[/\\]/).at(-1) : database ? `${database} on ${server}` : host && server;
     return name?.trim() || own || engines[engine].name;

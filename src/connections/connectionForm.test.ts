@@ -1,5 +1,6 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createConnection } from "mysql2/promise";
 import { describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
@@ -46,5 +47,28 @@ describe.runIf(server)("a connection", () => {
         await page.keyboard.press("Delete");
         await press("Remove Shop live");
         await connection.waitFor({ state: "detached" });
+    });
+
+    test.runIf(process.platform === "linux")("asks for its password after a start, and again when the server refuses it", async () => {
+        const { page, userData } = window;
+        const root = await createConnection({ host: "127.0.0.1", port: server!.port, user: "root" });
+        await root.query("create or replace user asked@'127.0.0.1' identified by 'pä ss'");
+        await root.query("create or replace user asked@localhost identified by 'pä ss'");
+        await root.end();
+        const shop = { id: "a", engine: "mysql", name: "Webshop", port: server!.port, user: "asked", hasPassword: true, tls: "off" };
+        writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));
+        await page.reload();
+        await page.getByRole("treeitem", { name: "Webshop" }).dblclick();
+        const question = page.getByRole("alertdialog");
+        await question.getByText("asks once after each start").waitFor();
+        await page.keyboard.type("wrong\n");
+        await press("Connect again");
+        await question.getByText("The server refused the one that Pelquin has.").waitFor();
+        await page.keyboard.type("pä ss\n");
+        await page.getByRole("treeitem", { name: "MySQL Webshop" }).waitFor();
+        await question.waitFor({ state: "detached" });
+        await page.keyboard.type("select current_user()");
+        await page.keyboard.press("Control+Enter");
+        await page.getByRole("gridcell", { name: /^asked@/ }).waitFor();
     });
 });

@@ -1,7 +1,7 @@
 import { lazy } from "react";
 import { isEngineId } from "../../language/engines.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
-import { completed, nameOf, newDraft, type ConnectionDraft } from "./connectionDraft.ts";
+import { completed, nameOf, newDraft, serverText, type ConnectionDraft } from "./connectionDraft.ts";
 import { saveDraft, useFormWork } from "./connectionForms.ts";
 import { useConnection } from "./connectionStore.ts";
 
@@ -20,7 +20,7 @@ function useFormSigns(id: string, { draft }: ConnectionFormState): TabSigns {
     const isRunning = trial !== undefined && trial.diagnosis === undefined;
     return {
         engine: draft.engine,
-        place: nameOf(draft),
+        place: saved ? (draft.file ?? serverText(draft)) : nameOf(draft),
         isConnected: false,
         mark: isRunning ? "running" : isUntouched ? undefined : "changed",
     };

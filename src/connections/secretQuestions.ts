@@ -7,7 +7,7 @@ async function put({ connection: id, why, password, tunnel }: SecretQuestion, si
     const { name = "this connection", user } = connectionOf(id) ?? {};
     const fields: Field[] = [
         ...tunnel.map((server) => ({ name: server, label: `SSH, ${server.replace(/^@/, "")}`, isSecret: true })),
-        ...(password ? [{ name: "", label: user ? `Password of ${user}` : "Password", isSecret: true }] : []),
+        ...(password ? [{ name: "password", label: user ? `Password of ${user}` : "Password", isSecret: true }] : []),
     ];
     const given = await askValues({
         title: `What is the password for ${name}?`,
@@ -21,7 +21,7 @@ async function put({ connection: id, why, password, tunnel }: SecretQuestion, si
         return;
     }
     const secrets = given && {
-        ...(password && { password: given.get("") }),
+        ...(password && { password: given.get("password") }),
         tunnel: Object.fromEntries(tunnel.map((server) => [server, given.get(server) ?? ""])),
     };
     await connectionRequests.answer(id, secrets ?? null);

@@ -1,4 +1,5 @@
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
+import { focusContent } from "../../workspace/focus.ts";
 import type { TabCommand } from "../tabKind.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
@@ -9,6 +10,12 @@ const run = (what: "script" | "statement") => async (id: string, state: ScriptSt
 
 const mayRun = (id: string, { connection }: ScriptState): boolean => connection !== undefined && !isRunning(sessionOf(id).state);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
+
+/** The button goes when the session stands, and the keys with it. */
+async function connectAgain(id: string, connection: string, database: string | undefined): Promise<void> {
+    await connectSession(id, connection, database);
+    setTimeout(() => document.activeElement === document.body && focusContent());
+}
 
 /** What concerns the session of the script in front. */
 export const runCommands: Record<string, TabCommand<ScriptState>> = {
@@ -30,6 +37,6 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     connectAgain: {
         label: "Connect again",
         applies: (id, { connection }) => connection !== undefined && sessionOf(id).state.phase === "lost",
-        run: (id, { connection, database }) => void connectSession(id, connection!, database),
+        run: (id, { connection, database }) => void connectAgain(id, connection!, database),
     },
 };
