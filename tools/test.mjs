@@ -8,6 +8,7 @@ async function needPrograms() {
     if (!process.env.PELQUIN_BROWSER) {
         await needProgram("chromium");
     }
+    await needProgram("openssl");
     await needProgram("ssh", "openssh-client");
     await needProgram("/usr/sbin/sshd", "openssh-server");
     await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");

@@ -112,7 +112,8 @@ export const openSqliteSession: OpenSession = async ({ connection: { file = "", 
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
     }
     watchParent();
-    const database = new DatabaseSync(file, { readOnly, timeout: lockPatience });
+    // As in SQLite's own console. Scripts that drop a table and make it anew count on it: otherwise rows elsewhere would go with it.
+    const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
     if (readOnly) {
         // VACUUM INTO writes a copy into a new file all the same.
         database.setAuthorizer((action, path) =>

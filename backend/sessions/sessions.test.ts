@@ -62,6 +62,21 @@ test("others hear of a changed structure once it can be seen", async () => {
     expect(restructured).toEqual(["shop"]);
 });
 
+test("a script that makes a table anew loses no rows that refer to it", async () => {
+    const { handlers, run, rows } = watched;
+    await handlers.connect("tab", "shop");
+    const { entries } = await run(
+        "tab",
+        "create table line(product integer references product on delete cascade)",
+        "insert into line values (1)",
+        "create table fresh as select * from product",
+        "drop table product",
+        "alter table fresh rename to product",
+        "select count(*) from line",
+    );
+    expect(rows(entries.at(-1))).toEqual([["1"]]);
+});
+
 test("a database is put in order when its session ends", async () => {
     const { handlers, run } = watched;
     await handlers.connect("tab", "shop");
