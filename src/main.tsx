@@ -11,6 +11,7 @@ import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
 import { App } from "./workspace/App.tsx";
 import { listenForKeys } from "./workspace/commands.ts";
+import { listenForDrops } from "./workspace/droppedFiles.ts";
 import { hideSplash } from "./workspace/splash.ts";
 import "./style.css";
 
@@ -25,20 +26,9 @@ initDarkMode();
 followPalette();
 startTooltips();
 listenForKeys();
+listenForDrops();
 // A large text may be cut off on its way to the back end.
 addEventListener("pagehide", () => void rescueUnsaved());
-
-// A file that no tab takes would open as a page in a window of its own.
-addEventListener(
-    "dragover",
-    (event) => {
-        if (event.dataTransfer?.types.includes("Files")) {
-            event.preventDefault();
-            event.dataTransfer.dropEffect = "none";
-        }
-    },
-    { capture: true },
-);
 
 const root = createRoot(document.getElementById("root")!);
 try {

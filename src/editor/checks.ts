@@ -1,5 +1,6 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
 import { monaco, type Model } from "./monaco.ts";
+import { isShownOnly } from "./shownText.ts";
 
 /** An error and where it stands, in UTF-16 units. */
 export type ErrorInText = Pick<ScriptError, "message" | "start" | "end">;
@@ -98,7 +99,7 @@ export function checkScripts(languageId: string, findingsOf: (model: Model) => P
     }
 
     const watchIfOurs = (model: Model): void => {
-        if (model.getLanguageId() === languageId) {
+        if (model.getLanguageId() === languageId && !isShownOnly(model)) {
             watch(model);
         }
     };

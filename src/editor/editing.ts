@@ -1,6 +1,8 @@
-import { setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { changeBetween } from "../stores/textChange.ts";
+import { setTabState, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
 import type { LanguageId } from "./languages.ts";
 import { monaco } from "./monaco.ts";
+import { edit } from "./replay.ts";
 import { openModelOf, setScriptLanguage } from "./scriptModels.ts";
 import { editorOf } from "./shownScripts.ts";
 
@@ -40,4 +42,19 @@ export function setLanguage(tabId: string, language: LanguageId): void {
     }
     setTabState(tabId, { ...(useWorkspaceStore.getState().getTab(tabId)?.state as object), language });
     editorOf(tabId)?.focus();
+}
+
+/** Gives the tab's script another text, which one undo takes back. */
+export function replaceText(tabId: string, text: string): void {
+    const model = openModelOf(tabId);
+    if (!model) {
+        writeTabText(tabId, () => text);
+        return;
+    }
+    const { from, to, text: instead } = changeBetween(model.getValue(), text.replaceAll("\n", model.getEOL()));
+    if (from < to || instead !== "") {
+        model.pushStackElement();
+        edit(model, [{ at: from, removed: to - from, text: instead }], editorOf(tabId)?.getSelections() ?? undefined);
+        model.pushStackElement();
+    }
 }

@@ -1,4 +1,5 @@
 import type { editor } from "monaco-editor/editor";
+import type { AppState } from "../stores/appStore.ts";
 
 /** What every text in the window has in common, whether it can be changed or not. */
 export const editorOptions = {
@@ -30,3 +31,10 @@ export const editorOptions = {
     // Letters of any script may stand in a literal; an invisible one is still worth a mark.
     unicodeHighlight: { ambiguousCharacters: false },
 } as const satisfies editor.IStandaloneEditorConstructionOptions;
+
+/** What the user chooses for all code. */
+export const codeLook = ({ codeSize, isCodeWrapped }: AppState): editor.IEditorOptions => ({
+    fontSize: codeSize,
+    lineHeight: Math.round((codeSize * 20) / 13),
+    wordWrap: isCodeWrapped ? "on" : "off",
+});

@@ -1,5 +1,5 @@
-import { changeCodeSize, useAppStore, type AppState } from "../stores/appStore.ts";
-import { editorOptions } from "./editorOptions.ts";
+import { changeCodeSize, useAppStore } from "../stores/appStore.ts";
+import { codeLook, editorOptions } from "./editorOptions.ts";
 import { followTheme } from "./editorTheme.ts";
 import { monaco, type CodeEditor } from "./monaco.ts";
 
@@ -12,12 +12,6 @@ monaco.editor.addKeybindingRule({
     keybinding: monaco.KeyCode.Tab,
     command: "focusAndAcceptSuggestion",
     when: "suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion && textInputFocus",
-});
-
-const codeLook = ({ codeSize, isCodeWrapped }: AppState): monaco.editor.IEditorOptions => ({
-    fontSize: codeSize,
-    lineHeight: Math.round((codeSize * 20) / 13),
-    wordWrap: isCodeWrapped ? "on" : "off",
 });
 
 function makeEditor(): CodeEditor {
@@ -48,7 +42,7 @@ function changeSizeByWheel(event: WheelEvent): void {
 export function borrowEditor(host: HTMLElement, options: monaco.editor.IEditorOptions): CodeEditor {
     const editor = idle.pop() ?? makeEditor();
     host.append(editor.getContainerDomNode());
-    editor.updateOptions({ readOnly: false, lineNumbers: "on", ...options });
+    editor.updateOptions({ ...editorOptions, ...codeLook(useAppStore.getState()), readOnly: false, domReadOnly: false, ...options });
     return editor;
 }
 

@@ -1,5 +1,5 @@
 import { mix, readable } from "../theme/colour.ts";
-import { backgroundsOf, paletteOf, selectionOf } from "../theme/presets.ts";
+import { backgroundsOf, errorOf, paletteOf, selectionOf } from "../theme/presets.ts";
 import { useAppStore, type AppState } from "../stores/appStore.ts";
 import { monaco } from "./monaco.ts";
 
@@ -8,6 +8,7 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
     const [background, chrome] = backgroundsOf(isDarkMode);
     const over = (colour: string, share: number): string => mix(background, colour, share);
     const selection = selectionOf(palette, isDarkMode);
+    const error = errorOf(isDarkMode);
     const chosen = mix(chrome, palette.accent, 0.2);
     monaco.editor.defineTheme("pelquin", {
         base: isDarkMode ? "vs-dark" : "vs",
@@ -77,14 +78,27 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
             "scrollbarSlider.background": `${palette.muted}40`,
             "scrollbarSlider.hoverBackground": `${palette.muted}66`,
             "scrollbarSlider.activeBackground": `${palette.muted}80`,
+            "diffEditor.insertedTextBackground": `${palette.number}38`,
+            "diffEditor.removedTextBackground": `${error}38`,
+            "diffEditor.insertedLineBackground": `${palette.number}1a`,
+            "diffEditor.removedLineBackground": `${error}1a`,
+            "diffEditor.diagonalFill": palette.line,
+            "diffEditor.unchangedRegionBackground": chrome,
+            "diffEditor.unchangedRegionForeground": palette.muted,
+            "diffEditor.unchangedCodeBackground": "#00000000",
             "widget.shadow": isDarkMode ? "#00000066" : "#1b243022",
         },
     });
     monaco.editor.setTheme("pelquin");
 }
 
-/** Gives the editor the colours of the window's theme, now and whenever they change. */
+let isFollowing = false;
+
+/** Gives all editors the colours of the window's theme, now and whenever they change. */
 export function followTheme(): void {
-    apply(useAppStore.getState());
-    useAppStore.subscribe(apply);
+    if (!isFollowing) {
+        isFollowing = true;
+        apply(useAppStore.getState());
+        useAppStore.subscribe(apply);
+    }
 }

@@ -17,10 +17,10 @@ const selectionBefore = ({ range, text }: Edit): monaco.Selection =>
 
 const endOf = ({ range }: { range: monaco.Range }): monaco.Selection => Selection.fromPositions(range.getEndPosition());
 
-/** Makes an edit that one undo takes back, together with those since the last `pushStackElement`. */
-export function edit(model: Model, moment: Moment): void {
+/** Makes an edit that one undo takes back, together with those since the last `pushStackElement`. `before` is what undo selects then. */
+export function edit(model: Model, moment: Moment, before?: monaco.Selection[]): void {
     const edits = editsOf(model, moment);
-    model.pushEditOperations(edits.map(selectionBefore), edits, (inverse) => inverse.map(endOf));
+    model.pushEditOperations(before ?? edits.map(selectionBefore), edits, (inverse) => inverse.map(endOf));
 }
 
 function repeat(model: Model, steps: Step[]): void {

@@ -50,10 +50,14 @@ export interface TabKind<State> {
     name: string;
     icon: IconName;
     beginnings: Beginning<State>[];
+    /** What a new tab of this kind takes over from the one in front; nothing unless given. */
+    next?(state: State): State;
     /** Makes a state of what was stored, maybe by another version. */
     restore(stored: unknown): State;
     /** A hook: it follows the stores that know how the tab stands. */
     useSigns(id: string, state: State): TabSigns;
+    /** Whether it has a use for files that are dropped on the window; elsewhere they open as scripts. */
+    takesFiles?: boolean;
     commands?: Record<string, TabCommand<State>>;
     /** Asks the user where something would be lost, and answers whether the tab may close. */
     mayClose?(id: string, state: State): Promise<boolean>;

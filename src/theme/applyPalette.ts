@@ -4,7 +4,7 @@ import { backend } from "../backend/index.ts";
 import { useAppStore, type AppState } from "../stores/appStore.ts";
 import { THEME_BACKGROUND_COLORS, type ThemeMode } from "../utils/darkMode.ts";
 import { mix } from "./colour.ts";
-import { backgroundsOf, paletteOf } from "./presets.ts";
+import { backgroundsOf, errorOf, paletteOf } from "./presets.ts";
 
 function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
     const { text, muted, line, accent, keyword, string, number, comment, builtIn, variable } = paletteOf(
@@ -22,7 +22,7 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
         chrome,
         hover: mix(chrome, muted, 0.16),
         selected: mix(chrome, accent, 0.2),
-        error: isDarkMode ? "#ff9a8f" : "#b3261e",
+        error: errorOf(isDarkMode),
         // The edge of what can be typed into or ticked stands out 3:1.
         edge: mix(background, muted, 0.74),
         // Changes that wait, and what is new.

@@ -135,6 +135,8 @@ export function normalizeThemePresetId(value: unknown): ThemePresetId {
 export const backgroundsOf = (dark: boolean): [string, string] =>
     dark ? [THEME_BACKGROUND_COLORS.dark, THEME_CHROME_COLORS.dark] : [THEME_BACKGROUND_COLORS.light, THEME_CHROME_COLORS.light];
 
+export const errorOf = (dark: boolean): string => (dark ? "#ff9a8f" : "#b3261e");
+
 /** The background of selected text. */
 export const selectionOf = ({ accent }: Palette, dark: boolean): string => mix(backgroundsOf(dark)[0], accent, 0.2);
 

@@ -1,5 +1,6 @@
 import { Tabs } from "radix-ui";
 import { Activity, Suspense, useEffect, useState, type ReactNode } from "react";
+import { FileQuestion } from "../files/FileQuestion.tsx";
 import { Guard } from "../pieces/Guard.tsx";
 import { OpenMenuHost } from "../pieces/menus.tsx";
 import { Questions } from "../pieces/questions.tsx";
@@ -98,6 +99,7 @@ export function App(): ReactNode {
                 <Work />
             </Split>
             <Finder />
+            <FileQuestion />
             <Questions />
             <OpenMenuHost />
             <Toasts />

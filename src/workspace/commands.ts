@@ -44,11 +44,12 @@ const tabInFront = (): Tab | undefined => {
 };
 const hasTab = (): boolean => tabInFront() !== undefined;
 
-/** A new script is of the same language as the one in front. */
+/** A new script has the connection and the language of the one in front. */
 function newScript(): void {
     const inFront = tabInFront();
-    const kind = tabKinds.get("script")!;
-    openTab("script", kind.name, inFront?.kind === "script" ? inFront.state : kind.beginnings[0]!.state);
+    const script = tabKinds.get("script")!;
+    const restored = inFront && restoredTab(inFront);
+    openTab("script", script.name, restored?.kind === script ? script.next!(restored.state) : script.beginnings[0]!.state);
 }
 
 /** Closes a tab unless it says that something would be lost and the user stays. */
@@ -83,6 +84,11 @@ async function closeOthers(): Promise<void> {
 const windowCommands = {
     commands: { label: "Find a command", keys: ["F1", "Ctrl+Shift+P"], run: () => openList("commands") },
     newScript: { label: "New script", keys: ["Ctrl+T", "Ctrl+N"], run: newScript },
+    openFile: {
+        label: "Open a script from a file",
+        keys: ["Ctrl+O"],
+        run: () => void import("../tabs/script/scriptFiles.tsx").then(({ chooseAndOpen }) => chooseAndOpen()),
+    },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },
     closeOthers: {
         label: "Close the other tabs",

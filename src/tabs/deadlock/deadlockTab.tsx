@@ -16,6 +16,7 @@ const DeadlockAnalyzerTab = lazy(() => import("./DeadlockAnalyzerTab.tsx"));
 export const deadlockTab: TabKind<DeadlockState> = {
     name: DEADLOCK_ANALYZER_TAB_TITLE,
     icon: "deadlock",
+    takesFiles: true,
     beginnings: [{ label: "Deadlock report", state: { source: "", incident: 0 } }],
     restore(stored) {
         const { source, incident } = (stored ?? {}) as { source?: unknown; incident?: unknown };

@@ -4,6 +4,7 @@ import { setLanguage } from "../../editor/editing.ts";
 import { scriptLanguages, type LanguageId } from "../../editor/languages.ts";
 import { openModelOf } from "../../editor/scriptModels.ts";
 import { editorOf, onScriptView } from "../../editor/shownScripts.ts";
+import { nameOfPath } from "../../files/paths.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
@@ -79,6 +80,17 @@ export function ScriptStatus({ id, state }: TabProps<ScriptState>): ReactNode {
     return (
         <footer className="script-status">
             <Problems id={id} />
+            {state.file?.isOutdated && (
+                <button
+                    type="button"
+                    className="status-pending"
+                    data-hint="See what is different, and choose"
+                    onClick={() => void import("./scriptFiles.tsx").then(({ settleFile }) => settleFile(id))}
+                >
+                    <Icon name="warning" />
+                    {nameOfPath(state.file.path)} was changed or removed by another program
+                </button>
+            )}
             <span className="status-position">{position}</span>
             <MenuButton entries={languages} align="end">
                 <button type="button" aria-label={`Language: ${scriptLanguages[state.language].name}`} data-hint="Change the language">

@@ -8,9 +8,13 @@ import type { MenuEntries } from "../../pieces/menus.tsx";
 import { commandEntries } from "../../workspace/commandEntries.ts";
 import type { TabProps } from "../tabKind.ts";
 import { offerEditing, scriptMenu } from "./scriptCommands.ts";
+import { followScriptContent } from "./scriptContent.ts";
+import { watchScriptFiles } from "./scriptFileWatch.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
 offerEditing(editing);
+followScriptContent();
+watchScriptFiles();
 
 const menu = (): MenuEntries => commandEntries(scriptMenu);
 

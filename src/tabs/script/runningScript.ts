@@ -5,6 +5,7 @@ import { openModelOf } from "../../editor/scriptModels.ts";
 import { selectionOf } from "../../editor/shownScripts.ts";
 import { followPart } from "../../editor/stretches.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
+import { isWholePath } from "../../files/paths.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
@@ -33,8 +34,6 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
     const isText = new Set(asked.filter(({ isInString }) => isInString).map(({ name }) => name));
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
-
-const isWholePath = (path: string): boolean => /^(?:[/\\~]|[a-z]:)/i.test(path);
 
 /** The text of a script that another calls; it lies beside that one unless its path is whole. */
 async function readCalled(path: string, from: string | undefined): Promise<{ text: string; path: string }> {
@@ -103,7 +102,10 @@ export async function runScript(tabId: string, state: ScriptState, what: "script
     const own = variables.get(tabId) ?? new Map<string, string>();
     variables.set(tabId, own);
     try {
-        const steps = await planRun({ text, engine, pieces, before }, { ask: askVariables, read: readCalled, variables: own });
+        const steps = await planRun(
+            { text, engine, path: state.file?.path, pieces, before },
+            { ask: askVariables, read: readCalled, variables: own },
+        );
         if (!steps) {
             return;
         }

@@ -29,8 +29,16 @@ const readAs = (language: LanguageId): ScriptCommand => ({
     run: (id) => editing?.setLanguage(id, language),
 });
 
+const files = (): Promise<typeof import("./scriptFiles.tsx")> => import("./scriptFiles.tsx");
+
 /** What can be done with the script in front. */
 export const scriptCommands = {
+    save: { label: "Save the script in its file", keys: ["Ctrl+S"], run: (id) => void files().then(({ saveScript }) => saveScript(id)) },
+    saveAs: {
+        label: "Save the script as another file",
+        keys: ["Ctrl+Shift+S"],
+        run: (id) => void files().then(({ saveScriptAs }) => saveScriptAs(id)),
+    },
     find: inText("Find in the script", "actions.find", "Ctrl+F"),
     replace: inText("Replace in the script", "editor.action.startFindReplaceAction", "Ctrl+H"),
     goToLine: inText("Go to a line", "editor.action.gotoLine", "Ctrl+G"),

@@ -6,6 +6,7 @@ import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { TabKind, TabSigns } from "../tabKind.ts";
 import { runCommands } from "./runCommands.ts";
 import { scriptCommands } from "./scriptCommands.ts";
+import { restoreFile, type ScriptFile } from "./scriptFile.ts";
 
 export interface ScriptState {
     language: LanguageId;
@@ -13,6 +14,9 @@ export interface ScriptState {
     connection?: string;
     /** Where it begins there, in place of the connection's own. */
     database?: string;
+    file?: ScriptFile;
+    /** The name of the file that it was copied from, for one that was dropped on the window. */
+    copyOf?: string;
     /** The user has just chosen the connection, by opening the tab from it. */
     connectsAtOnce?: boolean;
     /** The user has asked for what it gives, by opening a table. */
@@ -21,14 +25,16 @@ export interface ScriptState {
     isFirstLook?: boolean;
 }
 
-function useScriptSigns(id: string, { language, connection }: ScriptState): TabSigns {
+function useScriptSigns(id: string, { language, connection, file }: ScriptState): TabSigns {
     const on = useConnection(connection);
     const state = useSession(id, (session) => session.state);
-    const mark = isRunning(state) ? "running" : state.run?.failed ? "failed" : undefined;
+    const mark = isRunning(state) ? "running" : state.run?.failed ? "failed" : file?.isChanged ? "changed" : undefined;
     return on
         ? { engine: on.engine, place: on.name, isConnected: !["none", "lost"].includes(state.phase), mark }
         : { place: scriptLanguages[language].name, mark };
 }
+
+const textOrNone = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
 
 const Script = lazy(() => import("./Script.tsx"));
 
@@ -39,24 +45,27 @@ export const scriptTab: TabKind<ScriptState> = {
         label: `${name} script`,
         state: { language: language as LanguageId },
     })),
+    next: ({ language, connection, database }) => ({ language, connection, database }),
     restore(stored) {
-        const { language, connection, database, connectsAtOnce, runsAtOnce, isFirstLook } = (stored ?? {}) as Record<
-            keyof ScriptState,
-            unknown
-        >;
+        const saved = (stored ?? {}) as Record<keyof ScriptState, unknown>;
         return {
-            language: isLanguageId(language) ? language : "tsql",
-            connection: typeof connection === "string" ? connection : undefined,
-            database: typeof database === "string" ? database : undefined,
-            connectsAtOnce: connectsAtOnce === true,
-            runsAtOnce: runsAtOnce === true,
-            isFirstLook: isFirstLook === true,
+            language: isLanguageId(saved.language) ? saved.language : "tsql",
+            connection: textOrNone(saved.connection),
+            database: textOrNone(saved.database),
+            file: restoreFile(saved.file),
+            copyOf: textOrNone(saved.copyOf),
+            connectsAtOnce: saved.connectsAtOnce === true,
+            runsAtOnce: saved.runsAtOnce === true,
+            isFirstLook: saved.isFirstLook === true,
         };
     },
     useSigns: useScriptSigns,
     commands: { ...runCommands, ...scriptCommands },
-    async mayClose(id, { connection }) {
+    async mayClose(id, { connection, file }) {
         const tab = useWorkspaceStore.getState().getTab(id);
+        if (file?.isChanged && !(await (await import("./scriptFiles.tsx")).mayLeaveFile(id, file))) {
+            return false;
+        }
         return !tab || maySessionEnd(id, titleOf(tab), connectionOf(connection)?.name ?? "the server");
     },
     render: (props) => <Script {...props} />,

@@ -1,0 +1,51 @@
+import { useLayoutEffect, useRef, type ReactNode } from "react";
+import { useAppStore } from "../stores/appStore.ts";
+import { codeLook, editorOptions } from "./editorOptions.ts";
+import { followTheme } from "./editorTheme.ts";
+import { monaco } from "./monaco.ts";
+import { makeShownText, type TextLanguage } from "./shownText.ts";
+
+interface Props {
+    before: string;
+    after: string;
+    language: TextLanguage;
+    /** For those who hear the window: what the two texts are. */
+    label: string;
+}
+
+/** In milliseconds; what is not compared until then counts as one difference. */
+const longestComparison = 10_000;
+
+followTheme();
+
+export default function TextComparison({ before, after, language, label }: Props): ReactNode {
+    const host = useRef<HTMLDivElement>(null);
+    useLayoutEffect(() => {
+        const comparison = monaco.editor.createDiffEditor(host.current!, {
+            ...editorOptions,
+            ...codeLook(useAppStore.getState()),
+            originalAriaLabel: `${label}, before`,
+            modifiedAriaLabel: `${label}, after`,
+            readOnly: true,
+            domReadOnly: true,
+            renderSideBySideInlineBreakpoint: 840,
+            hideUnchangedRegions: { enabled: true, contextLineCount: 3 },
+            // What hasn't changed is folded away, so the differences need no picture of their places.
+            renderOverviewRuler: false,
+            lineDecorationsWidth: 12,
+            renderMarginRevertIcon: false,
+            renderGutterMenu: false,
+            maxComputationTime: longestComparison,
+        });
+        const original = makeShownText(before, language);
+        const modified = makeShownText(after, language);
+        comparison.setModel({ original, modified });
+        return () => {
+            // First, for it needs its texts to the end.
+            comparison.dispose();
+            original.dispose();
+            modified.dispose();
+        };
+    }, [before, after, language, label]);
+    return <div className="shown-text monaco-component" ref={host} />;
+}

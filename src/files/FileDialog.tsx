@@ -1,0 +1,245 @@
+import { Dialog } from "radix-ui";
+import { Fragment, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import type { FolderEntry } from "../../backend/files/requests.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { ask } from "../pieces/questions.tsx";
+import { search } from "../pieces/search.ts";
+import { useClearStuckBodyPointerEventsOnUnmount } from "../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
+import type { AskedFile, ChosenFile } from "./chooseFile.ts";
+import { FileList } from "./FileList.tsx";
+import { NewFolder } from "./NewFolder.tsx";
+import { foldersAbove, isWholePath, nameOfPath, pathIn } from "./paths.ts";
+import { Places } from "./Places.tsx";
+import { useFolder } from "./useFolder.ts";
+import { changeText, sizeText } from "./fileFacts.ts";
+import { fileRequests } from "./fileRequests.ts";
+
+const isPath = (typed: string): boolean => /[\\/]|^~$/.test(typed);
+
+/** Asks before a file is lost. */
+async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
+    if (!state) {
+        return true;
+    }
+    const name = nameOfPath(path);
+    const answer = await ask({
+        title: `Replace ${name}?`,
+        text: `It has ${sizeText(state.size)}, and its last change was ${changeText(state.modified)}. What stands in it will be gone.`,
+        stay: "Keep it",
+        choices: [{ id: "replace", label: `Replace ${name}`, kind: "danger" }],
+    });
+    return answer === "replace";
+}
+
+export default function FileDialog({ title, verb, newName, near, answer }: AskedFile): ReactNode {
+    useClearStuckBodyPointerEventsOnUnmount();
+    const id = useId();
+    const field = useRef<HTMLInputElement>(null);
+    const before = useRef(document.activeElement);
+    const { folder, problem, go, setProblem } = useFolder(near);
+    const [name, setName] = useState(newName ?? "");
+    const [typed, setTyped] = useState("");
+    const [active, setActive] = useState(-1);
+    const mayBeNew = newName !== undefined;
+
+    const found = useMemo(() => {
+        const entries = (folder?.entries ?? [])
+            .filter(({ kind, isHidden }) => kind !== "other" && (!isHidden || typed.startsWith(".")))
+            .map((entry) => ({ ...entry, label: entry.name }));
+        return search(entries, isPath(typed) ? "" : typed, Infinity);
+    }, [folder, typed]);
+    const chosen = found[active]?.item;
+    const pathOf = (name: string): string => (isWholePath(name) ? name : pathIn(folder!.path, folder!.separator, name));
+
+    /** Going up leaves the folder that was left active, so that one key goes back. */
+    async function show(path: string): Promise<void> {
+        setTyped("");
+        setActive(-1);
+        await go(path);
+        field.current?.focus();
+    }
+    function goUp(): void {
+        if (folder?.parent) {
+            void show(folder.parent);
+        }
+    }
+    async function finish(path: string): Promise<void> {
+        try {
+            const state = await fileRequests.look(path);
+            if (state?.kind === "folder") {
+                await show(path);
+            } else if (!state && !mayBeNew) {
+                setProblem(`${path} isn't there.`);
+            } else if (!mayBeNew || (await mayReplace({ path, state }))) {
+                fileRequests.remember(path).catch(() => {});
+                answer({ path, state });
+            }
+        } catch (error) {
+            setProblem((error as Error).message);
+        }
+    }
+    function choose(entry: FolderEntry): void {
+        if (entry.kind === "folder") {
+            void show(pathOf(entry.name));
+        } else if (mayBeNew) {
+            setName(entry.name);
+            setActive(-1);
+        } else {
+            void finish(pathOf(entry.name));
+        }
+    }
+    function save(): void {
+        const wanted = name.trim();
+        const ending = /\.\w+$/.exec(newName ?? "")?.[0] ?? "";
+        if (wanted !== "" && folder) {
+            const whole = /\.\w+$/.test(wanted) ? wanted : wanted + ending;
+            void finish(pathOf(whole));
+        }
+    }
+    function enter(isInName: boolean): void {
+        if (chosen) {
+            choose(chosen);
+        } else if (isInName) {
+            save();
+        } else if (isWholePath(typed) || (isPath(typed) && folder)) {
+            void finish(pathOf(typed));
+        }
+    }
+    const move = (to: number): void => setActive(found.length === 0 ? -1 : Math.max(0, Math.min(to, found.length - 1)));
+
+    function press(event: KeyboardEvent<HTMLInputElement>, isInName: boolean): void {
+        const page = 12;
+        const steps: Record<string, () => void> = {
+            ArrowDown: () => move(active + 1),
+            ArrowUp: () => (event.altKey ? goUp() : isInName && active <= 0 ? setActive(-1) : move(active - 1)),
+            PageDown: () => move(active + page),
+            PageUp: () => move(active - page),
+            Enter: () => enter(isInName),
+        };
+        if (event.key === "Backspace" && !isInName && typed === "") {
+            goUp();
+        } else if (steps[event.key] && !event.nativeEvent.isComposing) {
+            event.preventDefault();
+            steps[event.key]!();
+        }
+    }
+    /** A folder's name with a separator behind it goes there, as in a terminal. */
+    function type(text: string): void {
+        const inside = /^([^\\/]+)[\\/]$/.exec(text)?.[1]?.toLowerCase();
+        const entry = inside && folder?.entries.find((one) => one.kind === "folder" && one.name.toLowerCase() === inside);
+        if (entry) {
+            void show(pathOf(entry.name));
+        } else {
+            setTyped(text);
+            setActive(text.trim() === "" || isPath(text) ? -1 : 0);
+        }
+    }
+    async function makeFolder(wanted: string): Promise<boolean> {
+        try {
+            await fileRequests.makeFolder(pathOf(wanted));
+            await show(pathOf(wanted));
+            return true;
+        } catch (error) {
+            setProblem((error as Error).message);
+            return false;
+        }
+    }
+
+    const list = {
+        role: "combobox",
+        "aria-expanded": true,
+        "aria-controls": id,
+        "aria-activedescendant": chosen ? `${id}-${active}` : undefined,
+    } as const;
+    const target = mayBeNew ? name.trim() : chosen?.kind === "file" ? chosen.name : "";
+    return (
+        <Dialog.Root open onOpenChange={(open) => open || answer(undefined)}>
+            <Dialog.Portal>
+                <Dialog.Overlay className="overlay" />
+                <Dialog.Content
+                    className="dialog file-dialog"
+                    aria-describedby={undefined}
+                    onEscapeKeyDown={(event) => {
+                        // It takes back the new folder first.
+                        if ((event.target as Element).closest(".new-folder")) {
+                            event.preventDefault();
+                        }
+                    }}
+                    onOpenAutoFocus={(event) => {
+                        event.preventDefault();
+                        field.current!.focus();
+                        // The name without its ending.
+                        field.current!.setSelectionRange(0, /\.\w+$/.exec(name)?.index ?? name.length);
+                    }}
+                    onCloseAutoFocus={(event) => {
+                        event.preventDefault();
+                        (before.current as HTMLElement | null)?.focus();
+                    }}
+                >
+                    <Dialog.Title>{title}</Dialog.Title>
+                    {mayBeNew && (
+                        <input
+                            {...list}
+                            className="field"
+                            aria-label="Name of the file"
+                            ref={field}
+                            value={name}
+                            onChange={(event) => setName(event.target.value)}
+                            onKeyDown={(event) => press(event, true)}
+                        />
+                    )}
+                    <div className="file-place">
+                        <span className="crumbs">
+                            {folder
+                                && foldersAbove(folder.path, folder.separator).map((crumb, at) => (
+                                    <Fragment key={crumb.path}>
+                                        {at > 1 && <Icon name="unfold" />}
+                                        <button type="button" onClick={() => void show(crumb.path)}>
+                                            {crumb.name}
+                                        </button>
+                                    </Fragment>
+                                ))}
+                        </span>
+                        <label className="search">
+                            <Icon name="search" />
+                            <input
+                                {...list}
+                                aria-label="Find in this folder, or type a path"
+                                placeholder="Find, or a path"
+                                ref={mayBeNew ? undefined : field}
+                                value={typed}
+                                onChange={(event) => type(event.target.value)}
+                                onKeyDown={(event) => press(event, false)}
+                            />
+                        </label>
+                    </div>
+                    <div className="file-room">
+                        <Places go={(path) => void show(path)} />
+                        <FileList id={id} found={found} active={active} setActive={setActive} choose={choose} />
+                        {folder && found.length === 0 && (
+                            <p className="file-none">{typed === "" ? "Nothing is in this folder." : `Nothing here fits "${typed}".`}</p>
+                        )}
+                    </div>
+                    {problem !== undefined && (
+                        <p className="failed" role="alert">
+                            {problem}
+                        </p>
+                    )}
+                    <footer>
+                        <NewFolder make={makeFolder} />
+                        <span className="push" />
+                        <Dialog.Close className="plain-button">Don't {verb.toLowerCase()}</Dialog.Close>
+                        <button
+                            type="button"
+                            className="push-button"
+                            disabled={target === ""}
+                            onClick={() => (mayBeNew ? save() : chosen && choose(chosen))}
+                        >
+                            {`${verb} ${target}`.trim()}
+                        </button>
+                    </footer>
+                </Dialog.Content>
+            </Dialog.Portal>
+        </Dialog.Root>
+    );
+}

@@ -1,0 +1,41 @@
+import { create } from "zustand";
+import type { FileState } from "../../backend/files/requests.ts";
+
+export interface FileQuestion {
+    /** What will happen with the file: "Open a script". */
+    title: string;
+    /** The word of the button: "Open", "Save". */
+    verb: string;
+    /** For a file that may be new: what it is called at first. Its ending is added to a name that has none. */
+    newName?: string;
+    /** A folder or a file, beside which the dialog begins. Else that's where the user chose last. */
+    near?: string;
+}
+
+export interface ChosenFile {
+    path: string;
+    /** How the file is now. Null where there is none yet; else the user has agreed to replace it, if a new one was asked for. */
+    state: FileState | null;
+}
+
+export interface AskedFile extends FileQuestion {
+    answer: (chosen: ChosenFile | undefined) => void;
+}
+
+export const useFileQuestion = create<{ asked: AskedFile | undefined }>(() => ({ asked: undefined }));
+
+/** Has the user choose a file among those of the back end's machine. Nothing for one who stays. */
+export function chooseFile(question: FileQuestion): Promise<ChosenFile | undefined> {
+    useFileQuestion.getState().asked?.answer(undefined);
+    return new Promise((resolve) => {
+        useFileQuestion.setState({
+            asked: {
+                ...question,
+                answer(chosen) {
+                    useFileQuestion.setState({ asked: undefined });
+                    resolve(chosen);
+                },
+            },
+        });
+    });
+}

@@ -1,0 +1,31 @@
+const part = String.raw`(?:"(?:[^"]|"")+"|\[(?:[^\]]|\]\])+\]|\x60(?:[^\x60]|\x60\x60)+\x60|[\p{L}_#@][\p{L}\p{N}_$#@]*)`;
+const name = `${part}(?:\\s*\\.\\s*${part}?)*`;
+const kinds = "TABLE|VIEW|MATERIALIZED\\s+VIEW|PROC(?:EDURE)?|FUNCTION|TRIGGER|PACKAGE(?:\\s+BODY)?|SEQUENCE|SYNONYM|TYPE|SCHEMA|DATABASE";
+
+/** Texts and comments, which name nothing. */
+const silent = /'(?:[^']|'')*'|--[^\n]*|\/\*[\s\S]*?\*\//g;
+const naming = new RegExp(
+    `\\b(?:(?<!\\bDISTINCT\\s+)FROM|JOIN|INTO|UPDATE|MERGE|EXEC(?:UTE)?|CALL|TRUNCATE(?:\\s+TABLE)?|(?:${kinds})(?:\\s+IF\\s+(?:NOT\\s+)?EXISTS)?)\\s+(?!SELECT\\b|VALUES\\b|ONLY\\b|SET\\b|TABLE\\b|LATERAL\\b|INTO\\b)(${name})`,
+    "giu",
+);
+/** Where FROM stands between a function's brackets: `EXTRACT(year FROM paid_on)`. */
+const inFunction = /\b(?:EXTRACT|TRIM|SUBSTRING|OVERLAY)\s*\([^()]*$/i;
+
+const plain = (found: string): string => found.replaceAll(/\s*\.\s*/g, ".").replaceAll(/["[\]`]/g, "");
+
+/** The first table, procedure or other object that a script names, or "" when it names none. Enough of its beginning will do. */
+export function firstObject(text: string): string {
+    const said = text.replaceAll(silent, " ");
+    for (const { 1: found, index } of said.matchAll(naming)) {
+        if (!inFunction.test(said.slice(Math.max(0, index - 200), index))) {
+            // `UPDATE i SET ... FROM dbo.Invoice AS i` means the invoices.
+            const alias = /^\w+$/.exec(found!)?.[0];
+            const meant = alias && new RegExp(`\\b(?:FROM|JOIN)\\s+(${name})\\s+(?:AS\\s+)?${alias}\\b`, "iu").exec(said)?.[1];
+            return plain(meant || found!);
+        }
+    }
+    return "";
+}
+
+/** The table with which the first query of a Kusto script begins. */
+export const firstTable = (text: string): string => /^([a-z_]\w*)\s*(?:\||$)/im.exec(text.replaceAll(/\/\/.*/g, ""))?.[1] ?? "";

@@ -1,0 +1,69 @@
+import type { FileState } from "../../../backend/files/requests.ts";
+import { replaceText } from "../../editor/editing.ts";
+import { nameOfPath } from "../../files/paths.ts";
+import { fileRequests } from "../../files/fileRequests.ts";
+import { tell } from "../../pieces/toasts.tsx";
+import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
+import { printOf } from "./scriptFile.ts";
+import { changeFile, scriptStateOf } from "./scriptState.ts";
+
+/** In milliseconds. */
+const pauseBeforeRetry = 5000;
+
+/** A script without changes of its own follows its file; one undo brings back what it was. */
+async function readAnew(tabId: string, path: string): Promise<void> {
+    const { file } = scriptStateOf(tabId)!;
+    const { text, format, state } = await fileRequests.readText(
+        path,
+        file!.format.encoding === "windows-1252" ? "windows-1252" : undefined,
+    );
+    const now = scriptStateOf(tabId)?.file;
+    if (now?.path === path && !now.isChanged) {
+        replaceText(tabId, text);
+        changeFile(tabId, { path, format, stamp: state.stamp, print: printOf(text), isChanged: false });
+        tell(`${nameOfPath(path)} was changed by another program, and its script with it.`);
+    }
+}
+
+function hear(path: string, state: FileState | null): void {
+    for (const { id } of useWorkspaceStore.getState().tabs) {
+        const file = scriptStateOf(id)?.file;
+        if (file?.path === path) {
+            const isOutdated = state?.stamp !== file.stamp;
+            if (isOutdated && state && !file.isChanged) {
+                readAnew(id, path).catch(() => changeFile(id, { ...file, isOutdated }));
+            } else if (isOutdated !== (file.isOutdated ?? false)) {
+                changeFile(id, { ...file, isOutdated });
+            }
+        }
+    }
+}
+
+const pathsNow = (): string[] =>
+    [...new Set(useWorkspaceStore.getState().tabs.flatMap(({ id }) => scriptStateOf(id)?.file?.path ?? []))].toSorted();
+
+let watched = "";
+let watching: ReturnType<typeof fileRequests.watch> | undefined;
+
+function watch(): void {
+    const paths = pathsNow();
+    const wanted = JSON.stringify(paths);
+    if (wanted === watched) {
+        return;
+    }
+    watched = wanted;
+    watching?.cancel();
+    watching = paths.length > 0 ? fileRequests.watch(paths).onPart(({ path, state }) => hear(path, state)) : undefined;
+    watching?.catch(() => {
+        if (watched === wanted) {
+            watched = "";
+            setTimeout(watch, pauseBeforeRetry);
+        }
+    });
+}
+
+/** Hears from now on when another program writes the file of an open script. */
+export function watchScriptFiles(): void {
+    watch();
+    useWorkspaceStore.subscribe(({ tabs }, before) => tabs !== before.tabs && watch());
+}

@@ -1,0 +1,46 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+
+test("a script keeps to its file, and the file to its encoding, and nobody's words are written over without a question", async () => {
+    const { page, scriptText } = window;
+    const { keyboard } = page;
+    const folder = join(window.userData, "scripts");
+    const path = join(folder, "Orders.sql");
+    const onDisk = (): string => readFileSync(path, "utf16le");
+    mkdirSync(folder);
+    writeFileSync(path, "\ufeffSELECT 1;\r\n", "utf16le");
+
+    await keyboard.press("Control+O");
+    await page.getByLabel("Find in this folder, or type a path").fill(folder);
+    await keyboard.press("Enter");
+    await page.getByRole("option", { name: /^Orders\.sql/ }).waitFor();
+    await keyboard.type("ord");
+    await keyboard.press("Enter");
+    await expect.poll(scriptText).toBe("SELECT 1;\n");
+    expect(await page.locator(".tab-words > span").allTextContents()).toEqual(["Orders.sql"]);
+
+    await keyboard.type("-- é\n");
+    await page.getByLabel("Not saved").waitFor();
+    await keyboard.press("Control+S");
+    await expect.poll(onDisk).toBe("\ufeff-- é\r\nSELECT 1;\r\n");
+    await page.getByLabel("Not saved").waitFor({ state: "detached" });
+
+    await keyboard.type("mine ");
+    await page.getByLabel("Not saved").waitFor();
+    writeFileSync(path, "\ufefftheirs", "utf16le");
+    await page.reload();
+    await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    await keyboard.press("Control+S");
+    await page.getByRole("button", { name: "Leave both as they are" }).click();
+    expect(onDisk()).toBe("\ufefftheirs");
+
+    await keyboard.press("Control+W");
+    await page.getByRole("button", { name: "Save Orders.sql" }).click();
+    await page.getByRole("button", { name: "Overwrite Orders.sql" }).click();
+    await expect.poll(onDisk).toBe("\ufeff-- é\r\nmine SELECT 1;\r\n");
+    await page.locator(".no-tabs").waitFor();
+});

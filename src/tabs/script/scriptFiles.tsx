@@ -1,0 +1,243 @@
+import { Suspense } from "react";
+import type { TextFile, TextFormat } from "../../../backend/files/requests.ts";
+import { replaceText } from "../../editor/editing.ts";
+import type { LanguageId } from "../../editor/languages.ts";
+import { TextComparison } from "../../editor/texts.ts";
+import { chooseFile } from "../../files/chooseFile.ts";
+import { nameOfPath } from "../../files/paths.ts";
+import { fileRequests } from "../../files/fileRequests.ts";
+import { ask } from "../../pieces/questions.tsx";
+import { tell } from "../../pieces/toasts.tsx";
+import {
+    activateTab,
+    closeTab,
+    isNewTab,
+    openTab,
+    readTabText,
+    setTabSubject,
+    titleOf,
+    useWorkspaceStore,
+    writeTabText,
+} from "../../stores/workspaceStore.ts";
+import { printOf, type ScriptFile } from "./scriptFile.ts";
+import { changeFile, scriptStateOf } from "./scriptState.ts";
+import { scriptTab, type ScriptState } from "./scriptTab.tsx";
+
+type Problem = Error & { kind?: string };
+
+const newFormat: TextFormat = { encoding: "utf-8", hasMark: false, lineEnd: "\n" };
+
+const languagesByEnding: Partial<Record<string, LanguageId>> = {
+    kql: "kusto",
+    csl: "kusto",
+    pls: "plsql",
+    pks: "plsql",
+    pkb: "plsql",
+    plsql: "plsql",
+    pgsql: "postgresql",
+};
+
+const { getState } = useWorkspaceStore;
+const fail = (error: unknown): void => void tell((error as Error).message, { failed: true });
+
+const textOf = async (id: string): Promise<string> => (await readTabText(id)).replaceAll("\r\n", "\n");
+
+/** The file as it has just been read, and as the script is now. */
+const fileAsRead = ({ path, format, state, text }: TextFile): ScriptFile => ({
+    path,
+    format,
+    stamp: state.stamp,
+    print: printOf(text),
+    isChanged: false,
+});
+
+async function readFile(path: string): Promise<TextFile | undefined> {
+    try {
+        return await fileRequests.readText(path);
+    } catch (error) {
+        if ((error as Problem).kind !== "encoding") {
+            throw error;
+        }
+    }
+    const name = nameOfPath(path);
+    const answer = await ask({
+        title: `Read ${name} as Windows-1252?`,
+        text: "It is no text in UTF-8 or UTF-16. Older scripts of Western Europe and America are written in Windows-1252. Saving keeps it so.",
+        stay: "Don't open",
+        choices: [{ id: "read", label: "Read it so", kind: "next" }],
+    });
+    return answer && fileRequests.readText(path, "windows-1252");
+}
+
+/** What a new script takes over from the one in front. */
+function stateFor(name: string): ScriptState {
+    const { activeId } = getState();
+    const inFront = scriptStateOf(activeId);
+    const state = inFront ? scriptTab.next!(inFront) : scriptTab.beginnings[0]!.state;
+    const language = languagesByEnding[name.split(".").at(-1)!.toLowerCase()];
+    return language && language !== state.language ? { language } : state;
+}
+
+/** An untouched new script makes room for what is opened over it. */
+function openScript(text: string, name: string, more: Partial<ScriptState>): void {
+    const { activeId } = getState();
+    const id = openTab("script", scriptTab.name, { ...stateFor(name), ...more });
+    writeTabText(id, () => text);
+    setTabSubject(id, name);
+    if (activeId !== null && scriptStateOf(activeId) && isNewTab(activeId)) {
+        void closeTab(activeId);
+    }
+}
+
+export async function openFile(path: string): Promise<void> {
+    const open = getState().tabs.find(({ id }) => scriptStateOf(id)?.file?.path === path);
+    if (open) {
+        activateTab(open.id);
+        return;
+    }
+    try {
+        const file = await readFile(path);
+        if (file) {
+            openScript(file.text, nameOfPath(file.path), { file: fileAsRead(file) });
+        }
+    } catch (error) {
+        fail(error);
+    }
+}
+
+export async function chooseAndOpen(): Promise<void> {
+    const chosen = await chooseFile({ title: "Open a script", verb: "Open", near: scriptStateOf(getState().activeId)?.file?.path });
+    if (chosen) {
+        await openFile(chosen.path);
+    }
+}
+
+async function openCopy(file: File): Promise<void> {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const mark = `${bytes[0]} ${bytes[1]}`;
+    const encoding = mark === "255 254" ? "utf-16le" : mark === "254 255" ? "utf-16be" : "utf-8";
+    let text: string;
+    try {
+        text = new TextDecoder(encoding, { fatal: true }).decode(bytes);
+    } catch {
+        text = new TextDecoder("windows-1252").decode(bytes);
+    }
+    if (text.includes("\0")) {
+        throw new Error(`${file.name} is no text, so it can't be opened as a script.`);
+    }
+    openScript(text.replaceAll(/\r\n?/g, "\n"), file.name, { copyOf: file.name });
+}
+
+/** A browser tells no paths of files that are dropped, so the scripts are copies until they are saved. */
+export async function openDropped(files: File[]): Promise<void> {
+    for (const file of files) {
+        await openCopy(file).catch(fail);
+    }
+}
+
+/** Shows both texts and lets the user choose. Answers whether the script is in its file then. */
+async function settle(id: string, path: string, format: TextFormat, stamp: string): Promise<boolean> {
+    const [mine, theirs] = await Promise.all([textOf(id), fileRequests.readText(path).catch(() => undefined)]);
+    const name = nameOfPath(path);
+    if (theirs?.text === mine) {
+        changeFile(id, fileAsRead(theirs));
+        return true;
+    }
+    const answer = await ask({
+        title: `${name} was changed by another program`,
+        text: (
+            <>
+                <p>At the left is the file, at the right your script.</p>
+                {theirs && (
+                    <Suspense>
+                        <TextComparison before={theirs.text} after={mine} language={scriptStateOf(id)!.language} label="File and script" />
+                    </Suspense>
+                )}
+            </>
+        ),
+        stay: "Leave both as they are",
+        choices: [
+            ...(theirs ? [{ id: "take" as const, label: "Take the file's text" }] : []),
+            { id: "overwrite", label: `Overwrite ${name}`, kind: "danger" },
+        ],
+    });
+    if (answer === "take") {
+        replaceText(id, theirs!.text);
+        changeFile(id, fileAsRead(theirs!));
+        return true;
+    }
+    return answer === "overwrite" && write(id, path, format, theirs?.state.stamp ?? stamp);
+}
+
+async function write(id: string, path: string, format: TextFormat, known: string | null): Promise<boolean> {
+    const text = await textOf(id);
+    try {
+        const outcome = await fileRequests.writeText(path, text, format, known);
+        if ("found" in outcome) {
+            return outcome.found ? await settle(id, path, format, outcome.found.stamp) : await write(id, path, format, null);
+        }
+        const isChanged = (await textOf(id)) !== text;
+        changeFile(id, { path, format, stamp: outcome.state.stamp, print: printOf(text), isChanged });
+        return true;
+    } catch (error) {
+        if ((error as Problem).kind !== "encoding" || format.encoding === "utf-8") {
+            fail(error);
+            return false;
+        }
+        const answer = await ask({
+            title: `Save ${nameOfPath(path)} as UTF-8?`,
+            text: (error as Error).message,
+            stay: "Don't save",
+            choices: [{ id: "save", label: "Save as UTF-8", kind: "next" }],
+        });
+        return answer === "save" && write(id, path, { ...format, encoding: "utf-8" }, known);
+    }
+}
+
+/** Answers whether the script is in its file then. */
+export async function saveScript(id: string): Promise<boolean> {
+    const file = scriptStateOf(id)?.file;
+    return file ? write(id, file.path, file.format, file.stamp) : saveScriptAs(id);
+}
+
+/** Shows what another program has made of the file, and lets the user choose. One that is gone is written anew. */
+export async function settleFile(id: string): Promise<void> {
+    const file = scriptStateOf(id)?.file;
+    try {
+        const found = file && (await fileRequests.look(file.path));
+        if (found) {
+            await settle(id, file.path, file.format, found.stamp);
+        } else {
+            await saveScript(id);
+        }
+    } catch (error) {
+        fail(error);
+    }
+}
+
+export async function saveScriptAs(id: string): Promise<boolean> {
+    const { file, copyOf, language } = scriptStateOf(id)!;
+    const title = titleOf(getState().getTab(id)!).replaceAll(/[\\/:*?"<>|]+/g, " ");
+    const chosen = await chooseFile({
+        title: "Save the script",
+        verb: "Save",
+        newName: file ? nameOfPath(file.path) : (copyOf ?? `${title}.${language === "kusto" ? "kql" : "sql"}`),
+        near: file?.path,
+    });
+    return chosen !== undefined && write(id, chosen.path, file?.format ?? newFormat, chosen.state?.stamp ?? null);
+}
+
+/** Asks where the script has what its file hasn't. Answers whether the tab may close. */
+export async function mayLeaveFile(id: string, file: ScriptFile): Promise<boolean> {
+    const name = nameOfPath(file.path);
+    const answer = await ask({
+        title: `Save the changes to ${name}?`,
+        text: "The file has what was saved last. A closed tab can be reopened with its changes.",
+        stay: "Keep it open",
+        choices: [
+            { id: "leave", label: "Close without saving" },
+            { id: "save", label: `Save ${name}`, kind: "next" },
+        ],
+    });
+    return answer === "leave" || (answer === "save" && saveScript(id));
+}
