@@ -1,7 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from "react";
-import { offerMenu } from "./editorMenu.ts";
-import { borrowEditor, giveBackEditor } from "./editorPool.ts";
-import { makeShownText, type TextLanguage } from "./shownText.ts";
+import type { TextLanguage } from "./shownText.ts";
+import { createTextView } from "./textView.ts";
 
 interface Props {
     text: string;
@@ -13,21 +12,9 @@ interface Props {
 export default function TextViewer({ text, language, label }: Props): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => {
-        const model = makeShownText(text, language);
-        const editor = borrowEditor(host.current!, {
-            ariaLabel: label,
-            readOnly: true,
-            domReadOnly: true,
-            renderLineHighlight: "none",
-            wordWrap: "on",
-        });
-        editor.setModel(model);
-        const menu = offerMenu(editor, () => []);
-        return () => {
-            menu.dispose();
-            giveBackEditor(editor);
-            model.dispose();
-        };
+        const view = createTextView(host.current!, label);
+        view.show(text, language);
+        return view.remove;
     }, [text, language, label]);
     return <div className="shown-text" ref={host} />;
 }

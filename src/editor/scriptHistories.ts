@@ -6,7 +6,7 @@ import { monaco, type Model } from "./monaco.ts";
 import { edit, repeatForGood, replay } from "./replay.ts";
 
 /** Undo goes back this far once a text was taken down; to bring back more would be felt. */
-const mostSteps = 1000;
+const mostSteps = 500;
 /** In UTF-16 units, of all that those steps put in. */
 const mostText = 4 << 20;
 /** In bytes, besides the text; a longer log is written anew when its text opens. */
