@@ -11,6 +11,8 @@ const mostSteps = 500;
 const mostText = 4 << 20;
 /** In bytes, besides the text; a longer log is written anew when its text opens. */
 const longLog = 1 << 20;
+/** In bytes. */
+const longestPiece = 1 << 17;
 /** In milliseconds. */
 const pauseBeforeWriting = 300;
 const pauseBeforeRetry = 3000;
@@ -32,31 +34,40 @@ const pause = (ms: number): Promise<void> =>
         setTimeout(resolve, ms);
     });
 
-/** What the back end has may not be what was written to it: then the history begins anew. */
-async function tryAgain(tabId: string, recording: Recording, entries: Entry[]): Promise<void> {
-    await pause(pauseBeforeRetry);
-    const there = await requests.readHistory(tabId).catch(() => undefined);
-    if (there && there.length !== recording.length) {
-        recording.length = 0;
-        recording.waiting = [{ text: recording.model.getValue() }];
-    } else {
-        recording.waiting.unshift(...entries);
+/** Whether the back end has what was written to it. */
+const isInOrder = async (tabId: string, { length }: Recording): Promise<boolean> =>
+    (await requests.readHistory(tabId).catch(() => undefined))?.length === length;
+
+/** Answers whether all has arrived. In pieces, since the very next key may have to overtake it when the window closes. */
+async function send(tabId: string, recording: Recording, bytes: Uint8Array): Promise<boolean> {
+    let sent = 0;
+    while (sent < bytes.length) {
+        const piece = bytes.slice(sent, sent + longestPiece);
+        try {
+            await requests.writeHistory(tabId, piece, recording.length);
+            recording.length += piece.length;
+            sent += piece.length;
+        } catch {
+            await pause(pauseBeforeRetry);
+            if (recording.model.isDisposed() || !(await isInOrder(tabId, recording))) {
+                return false;
+            }
+        }
     }
+    return true;
 }
 
 async function write(tabId: string, recording: Recording): Promise<void> {
     while (recording.waiting.length > 0 && !recording.model.isDisposed()) {
-        const entries = recording.waiting.splice(0);
-        const bytes = writeEntries(entries);
+        const bytes = writeEntries(recording.waiting.splice(0));
         if (recording.length + bytes.length > LONGEST_HISTORY) {
             recordings.delete(tabId);
             return;
         }
-        try {
-            await requests.writeHistory(tabId, bytes, recording.length);
-            recording.length += bytes.length;
-        } catch {
-            await tryAgain(tabId, recording, entries);
+        if (!(await send(tabId, recording, bytes))) {
+            // It begins anew, at the text as it is now.
+            recording.length = 0;
+            recording.waiting = [{ text: recording.model.getValue() }];
         }
     }
 }
