@@ -33,6 +33,17 @@ async function practise(practice: Generator<undefined, void>): Promise<void> {
     }
 }
 
+/** The first statements that a parser reads take it ten times as long as later ones. They had better be nobody's. */
+async function warmUp(): Promise<void> {
+    const makeScript = await loading;
+    const { samplesOf } = await import("./completion/samples.ts");
+    for (const sample of await samplesOf(engine)) {
+        for (const reading = makeScript(sample).check(); scripts.size === 0 && !reading.next().done;) {
+            await pause();
+        }
+    }
+}
+
 async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     const makeScript = await loading;
     const { document } = request;
@@ -76,6 +87,9 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     // Before somebody asks what may stand at a place, who would hear of a failure then.
     loadCompleter().catch(() => {});
 }
+
+// Whoever asks first hears of a failure.
+warmUp().catch(() => {});
 
 self.addEventListener("message", ({ data }: MessageEvent<ParseRequest | CloseRequest>) => {
     answer(data).catch((error: unknown) => {

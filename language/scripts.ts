@@ -1,5 +1,6 @@
 import { dialects, type DialectId } from "../grammars/dialects.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
+import { packageChecker } from "./checks/packageParts.ts";
 import type { ParserText } from "./checks/parserText.ts";
 import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
 import type { EngineId } from "./engines.ts";
@@ -26,7 +27,12 @@ const checkedScripts =
 
 async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
     const { parse } = await dialects[dialect]();
-    return checkedScripts(engine, (statement) => judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse));
+    const isSoundPackage = packageChecker(parse);
+    return checkedScripts(engine, (statement) =>
+        dialect === "plsql" && isSoundPackage(statement.text + statement.closing)
+            ? { errors: [], unchecked: 0 }
+            : judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse),
+    );
 }
 
 /** Nothing parses the SQL of SQLite. */

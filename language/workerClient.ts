@@ -23,6 +23,8 @@ export interface WorkerClient<Question, Answer> {
     /** Gives a script its newest text. */
     update(document: string, text: string): void;
     ask(document: string, question: Question): Promise<Answer | null>;
+    /** Starts the worker before anybody asks, so that it is ready by then. */
+    warmUp(): void;
     close(document: string): void;
     dispose(): void;
 }
@@ -38,7 +40,7 @@ interface Caller<Question, Answer> {
 }
 
 /**
- * The worker starts with the first question. One that crashes, or keeps silent for too long while it is asked something
+ * The worker starts with the first question, unless it is warmed up before. One that crashes, or keeps silent for too long while it is asked something
  * (in milliseconds), is replaced and its callers are told; `name` says in the message who it was. One that
  * keeps silent over a text that has been overtaken may be given less time; the questions behind it go to the next worker.
  */
@@ -156,6 +158,9 @@ export function createWorkerClient<Question, Answer>(
                 abandoning ??= setTimeout(abandonOvertaken, longestWhenOvertaken);
             }
             return new Promise((resolve, reject) => sendQuestion(++lastId, { document, question, isOvertaken: false, resolve, reject }));
+        },
+        warmUp() {
+            worker ??= startWorker();
         },
         close(document) {
             scripts.delete(document);

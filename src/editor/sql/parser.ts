@@ -8,6 +8,7 @@ import { offerWords } from "./suggestions.ts";
 /** Marks the errors in an engine's scripts, offers what may stand at the cursor, and tells what names stand for. */
 export function startParser(languageId: string, engine: EngineId): void {
     const parser = createParseClient(engine);
+    parser.warmUp();
     const bringUpToDate = createTextKeeper(parser);
     checkScripts(languageId, (model) => parser.check(bringUpToDate(model)));
     offerWords(languageId, (model, offset) => parser.completionAt(bringUpToDate(model), offset));
