@@ -15,7 +15,7 @@ export function Welcome(): ReactNode {
             <p className="muted">It is a small database on this computer. Change whatever you like; its menu makes it new again.</p>
             <ul>
                 <li>
-                    <button type="button" className="choice" onClick={() => void openForm()}>
+                    <button type="button" className="choice" onClick={() => openForm()}>
                         <Icon name="connection" />
                         Connect to your database…
                     </button>
