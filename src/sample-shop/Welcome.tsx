@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { openForm } from "../connections/connectionMenu.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { commandNow } from "../workspace/commands.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { openMoreQueries } from "./firstLook.ts";
 import "./welcome.css";
@@ -24,6 +25,13 @@ export function Welcome(): ReactNode {
                     <button type="button" className="choice" onClick={openMoreQueries}>
                         <Icon name="script" />
                         More questions for the sample shop
+                    </button>
+                </li>
+                <li>
+                    <button type="button" className="choice" onClick={() => commandNow("openFile")?.run()}>
+                        <Icon name="open" />
+                        Open a script…
+                        <kbd>{shownKeys("Ctrl+O")}</kbd>
                     </button>
                 </li>
             </ul>
