@@ -1,4 +1,5 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
+import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import type { TabKind } from "./tabKind.ts";
@@ -6,6 +7,7 @@ import type { TabKind } from "./tabKind.ts";
 const kinds: Record<string, TabKind<unknown>> = {
     script: scriptTab,
     deadlock: deadlockTab,
+    plan: planTab,
     connection: connectionTab,
 };
 
