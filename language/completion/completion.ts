@@ -43,6 +43,13 @@ const nothing: Completion = { offers: [], names: { kinds: [], score: 0 }, column
 /** In characters. Further back, nothing says much about what may follow; a whole package body would take too long. */
 const longestBeginning = 20_000;
 
+/** In characters; a batch may hold all of a dump, and nobody waits for what stands so far away. */
+const farthestName = 30_000;
+
+const createsTable = /\bcreate\b[^;(]{0,60}\btable\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
+/** In characters. */
+const longestTable = 10_000;
+
 const typedName = /[\w@#$\u0080-\uFFFF]*$/;
 const qualifier = /([\w@#$\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
 const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
@@ -77,7 +84,8 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
     if ((piece?.kind === "command" && isInside) || /^\d/.test(typed)) {
         return undefined;
     }
-    const statement = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
+    const whole = isInside || isOpen ? { start: piece.start, end: Math.max(piece.end, start) } : { start, end: start };
+    const statement = { start: Math.max(whole.start, start - farthestName), end: Math.min(whole.end, start + farthestName) };
     if (!reader.isQuiet(start)) {
         return { text, statement, start, parameters: [], isInRoutine: false };
     }
@@ -121,7 +129,7 @@ export interface Meaning extends Span {
 
 export class Completer {
     private readonly knowledge: Knowledge;
-    /** The tables that statements create, by the text of those. */
+    /** The tables that the script creates, by the text from there on. */
     private created = new Map<string, Source[]>();
 
     public constructor(knowledge: Knowledge) {
@@ -275,18 +283,20 @@ export class Completer {
         }
     }
 
-    /** The tables that the script creates. Table variables end with their batch. */
+    /** The tables that the script creates, found by their beginnings, since a batch may be long. Table variables end with their batch. */
     private tablesOf(reader: ScriptReader, statement: Span): Source[] {
         const { engine } = this.knowledge;
+        const { text } = reader;
+        const batch = reader.pieceAt(statement.start);
         const created = new Map<string, Source[]>();
         const known: Source[] = [];
-        for (const { start, end } of reader.pieces) {
-            const own = reader.text.slice(start, end);
-            if (/\bcreate\b[^;]{0,60}\btable\b|\btable\s*\(/i.test(own)) {
-                const tables = this.created.get(own) ?? new QueryNames(own, wordsIn(own, engine)).createdTables();
-                created.set(own, tables);
-                known.push(...tables.filter(({ name }) => !name.startsWith("@") || start === statement.start));
-            }
+        const beginnings = Array.from(text.matchAll(createsTable), ({ index }) => index);
+        for (const [at, index] of beginnings.entries()) {
+            const own = text.slice(index, Math.min(beginnings[at + 1] ?? Infinity, index + longestTable));
+            const [table] = this.created.get(own) ?? new QueryNames(own, wordsIn(own, engine)).createdTables();
+            created.set(own, table ? [table] : []);
+            const isInScope = !table?.name.startsWith("@") || (batch && batch.start <= index && index < batch.end);
+            known.push(...(table && isInScope ? [table] : []));
         }
         this.created = created;
         return known;
