@@ -22,7 +22,10 @@ import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
 import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
+import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
 import { createSessions } from "./sessions/sessions.ts";
+import { registerTableExplorerIpcHandlers } from "./table-explorer/ipcHandlers.ts";
+import { createTableExplorer } from "./table-explorer/tableExplorer.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
 import type { DockAdapter, UpdaterAdapter } from "./updaterAdapter.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
@@ -69,6 +72,8 @@ async function main(): Promise<void> {
     registerSessionIpcHandlers(ipc, sessions);
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
     registerExecutionPlanIpcHandlers(ipc, sessions);
+    const annotations = createSchemaAnnotationStore(userData);
+    registerTableExplorerIpcHandlers(ipc, createTableExplorer({ open: sessions.open, targetOf, metaInfo, annotations }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 
     const openWindow = !process.argv.includes("--no-window");

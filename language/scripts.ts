@@ -2,8 +2,7 @@ import { dialects, type DialectId } from "../grammars/dialects.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import { packageChecker } from "./checks/packageParts.ts";
 import type { ParserText } from "./checks/parserText.ts";
-import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
-import { keywordsOf } from "./completion/keywords.ts";
+import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
 import { unclosedIn, type ScriptReader } from "./reader/index.ts";
@@ -27,13 +26,12 @@ const checkedScripts =
         new CheckedScript(text, engine, read, before as CheckedScript);
 
 async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
-    const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
-    const judge = new StatementJudge(dialect, engine, keywords, parse);
+    const { parse } = await dialects[dialect]();
     const isSoundPackage = packageChecker(parse);
     return checkedScripts(engine, (statement) =>
         dialect === "plsql" && isSoundPackage(statement.text + statement.closing)
             ? { errors: [], unchecked: 0 }
-            : judge.judge(statement, parseStatement(parse, statement).errors),
+            : judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse),
     );
 }
 

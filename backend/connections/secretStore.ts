@@ -34,11 +34,6 @@ const entryOf = (name: string): AsyncEntry => new AsyncEntry(service, name, { li
 export function createSecretStore(): SecretStore {
     const known = new Map<string, string>();
     let why: string | undefined;
-    let isTried = false;
-
-    function fail({ message }: Error): void {
-        why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
-    }
 
     async function ask<Result>(question: (entry: AsyncEntry) => Promise<Result>, name: string): Promise<Result | undefined> {
         try {
@@ -46,7 +41,8 @@ export function createSecretStore(): SecretStore {
             why = undefined;
             return answer;
         } catch (error) {
-            fail(error as Error);
+            const { message } = error as Error;
+            why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
             return undefined;
         }
     }
@@ -68,17 +64,6 @@ export function createSecretStore(): SecretStore {
                 await ask((entry) => entry.setPassword(secret), name);
             }
         },
-        whyNoKeyring() {
-            if (!isTried) {
-                isTried = true;
-                try {
-                    // It only looks whether there is one, and unlocks nothing.
-                    entryOf("any");
-                } catch (error) {
-                    fail(error as Error);
-                }
-            }
-            return why;
-        },
+        whyNoKeyring: () => why,
     };
 }

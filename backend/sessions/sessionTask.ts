@@ -24,8 +24,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let session: EngineSession | undefined;
     let engine: EngineId;
     let isCancelled = false;
-    /** Whether the server does something that can be cancelled. A cancel that comes too late might hit the next statement. */
-    let isAtWork = false;
     let isLost = false;
     let lastAnswer = Date.now();
     let pendingRows = 0;
@@ -74,10 +72,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
         await checkServer();
-        if (isCancelled) {
-            sink.message({ severity: "error", text: "Cancelled." });
-            return false;
-        }
         const counting: Sink = {
             ...sink,
             changed(rows) {
@@ -85,11 +79,9 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 sink.changed(rows);
             },
         };
-        isAtWork = true;
         const succeeded = await (statement.withPlan
             ? runWithPlan(engine, session!, statement, counting)
             : session!.run(statement, counting));
-        isAtWork = false;
         lastAnswer = Date.now();
         return succeeded;
     }
@@ -159,7 +151,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function query({ statement }: SessionOrder & { do: "query" }): Promise<void> {
         blocksFree = blocksAhead;
-        isCancelled = false;
         const succeeded = await runStatement(statement, {
             result(columns) {
                 void report({ is: "columns", columns });
@@ -207,7 +198,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         const plans: string[] = [];
         const messages: Message[] = [];
         await checkServer();
-        isAtWork = true;
         await estimatePlan(
             engine,
             session!,
@@ -226,7 +216,6 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 changed() {},
             },
         ).catch(({ message: text }: Error) => messages.push({ severity: "error", text }));
-        isAtWork = false;
         lastAnswer = Date.now();
         void report({ is: "explained", plans, messages, standing: standing() });
     }
@@ -259,14 +248,10 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     return (order) => {
         if (order.do === "cancel") {
             isCancelled = true;
-            if (isAtWork) {
-                session!.cancel();
-            }
+            session?.cancel();
         } else if (order.do === "more") {
             blocksFree++;
-            if (blocksFree > 0) {
-                whenFree?.();
-            }
+            whenFree?.();
         } else {
             before = before!.then(() => carryOut(order)).catch((error: Error) => lose(error.message));
         }

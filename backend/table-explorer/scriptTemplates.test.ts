@@ -35,3 +35,10 @@ test.each([
     expect(deleteScriptTemplate(input)).toBe(remove);
     expect(updateScriptTemplate({ ...table, metadata: { columns: [] } })).toBe(updateScriptTemplate(table));
 });
+
+test("MySQL gets names that it doesn't take for texts, and an engine without schemas the name alone", () => {
+    const columns = [column("id", "key"), column("b`c")];
+    const input = { engine: "mysql" as const, schema: "", tableName: "orders", metadata: { columns } };
+    expect(updateScriptTemplate(input)).toBe("UPDATE `orders`\nSET\n    `b``c` = <value>\nWHERE `id` = <value>;");
+    expect(deleteScriptTemplate(input)).toBe("DELETE FROM `orders`\nWHERE `id` = <value>;");
+});

@@ -1,6 +1,10 @@
+import type { EngineId } from "../../language/engines.ts";
 import { quoteIdentifier } from "../identifierQuoting.ts";
 
 export interface ScriptTemplateInput {
+    /** MySQL takes what stands in double quotes for a text, and a condition on texts may hold for every row. */
+    engine?: EngineId;
+    /** Empty where the engine has none. */
     schema: string;
     tableName: string;
     /** Columns in table order. */
@@ -10,12 +14,20 @@ export interface ScriptTemplateInput {
 /** A template shows how to go on; the user adds further columns. */
 const maxAssignments = 3;
 
-const targetOf = ({ schema, tableName }: ScriptTemplateInput): string => `${quoteIdentifier(schema)}.${quoteIdentifier(tableName)}`;
-const placeholderFor = ({ name }: { name: string }): string => `${quoteIdentifier(name)} = <value>`;
+const quoted = ({ engine }: ScriptTemplateInput, name: string): string => quoteIdentifier(name, engine === "mysql" ? "`" : '"');
 
-function whereClause({ metadata }: ScriptTemplateInput): string {
-    const keys = metadata?.columns.filter(({ isPrimaryKey }) => isPrimaryKey) ?? [];
-    return `WHERE ${keys.map(placeholderFor).join(" AND ") || "<search_condition>"};`;
+const targetOf = (input: ScriptTemplateInput): string =>
+    [input.schema, input.tableName]
+        .filter((name) => name !== "")
+        .map((name) => quoted(input, name))
+        .join(".");
+
+const placeholdersFor = (input: ScriptTemplateInput, columns: readonly { name: string }[]): string[] =>
+    columns.map(({ name }) => `${quoted(input, name)} = <value>`);
+
+function whereClause(input: ScriptTemplateInput): string {
+    const keys = input.metadata?.columns.filter(({ isPrimaryKey }) => isPrimaryKey) ?? [];
+    return `WHERE ${placeholdersFor(input, keys).join(" AND ") || "<search_condition>"};`;
 }
 
 /** An UPDATE with values and condition left for the user to fill in. */
@@ -25,7 +37,12 @@ export function updateScriptTemplate(input: ScriptTemplateInput): string {
     const set =
         columns.length === 0
             ? ["SET column1 = value1,", "    column2 = value2"]
-            : ["SET", assignments.map((column) => `    ${placeholderFor(column)}`).join(",\n")];
+            : [
+                  "SET",
+                  placeholdersFor(input, assignments)
+                      .map((text) => `    ${text}`)
+                      .join(",\n"),
+              ];
     return [`UPDATE ${targetOf(input)}`, ...set, whereClause(input)].join("\n");
 }
 

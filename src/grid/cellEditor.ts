@@ -44,6 +44,12 @@ export class CellEditor {
             model.changed(0, 0);
             return;
         }
+        const whyFixed = model.source.whyFixed?.(column, isNew);
+        if (whyFixed !== undefined) {
+            model.problem = `${model.source.columns[column]!.name} can't be changed: ${whyFixed}.`;
+            model.changed(0, 0);
+            return;
+        }
         const isCut = model.isCut(place.row, column) && !model.changeOf(place.row)?.values.has(column);
         // A cut value must be whole before anybody types into it.
         const whole = isCut ? await model.work("Reading the whole value", () => model.wholeValue(place.row, column)) : (there ?? null);

@@ -79,6 +79,29 @@ export class ColumnLayout {
         this.place();
     }
 
+    /** By the source's numbers. */
+    public get hidden(): number[] {
+        return [...this.widths.keys()].filter((column) => !this.order.includes(column));
+    }
+
+    public hide(column: number): void {
+        const place = this.order.indexOf(column);
+        if (place >= 0 && this.count > 1) {
+            this.order.splice(place, 1);
+            this.frozen -= place < this.frozen ? 1 : 0;
+            this.place();
+        }
+    }
+
+    /** The column comes back before the first one that follows it in the source. */
+    public readonly unhide = (column: number): void => {
+        if (!this.order.includes(column)) {
+            const next = this.order.findIndex((other, place) => place >= this.frozen && other > column);
+            this.order.splice(next < 0 ? this.count : next, 0, column);
+            this.place();
+        }
+    };
+
     private place(): void {
         this.version += 1;
         let left = 0;

@@ -11,6 +11,8 @@ const slack = 24;
 const signs = 16;
 const cellsMeasured = 20_000;
 const mostRows = 200;
+/** For what a value names, which arrives later (pixels). */
+const roomForName = 150;
 /** Numbers that begin small have room to grow, since one that is cut misleads. */
 const leastNumber = "0000000";
 /** Of each column's values only the longest are measured, fewer where there are many columns. */
@@ -50,7 +52,8 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
         // All digits are drawn as wide as a 0.
         const content = Math.max(measure(isNumber ? leastNumber : ""), ...longestTexts.map((text) => measure(text.replaceAll(/\d/g, "0"))));
         const later = !isNumber && savedRowCount > count ? slack : 0;
-        return Math.ceil(Math.min(isNumber ? widestNumber : model.widest, Math.max(titles[at]!, content + later) + padding));
+        const name = source.naming?.includes(wanted[at]!) ? roomForName : 0;
+        return Math.ceil(Math.min(isNumber ? widestNumber : model.widest, Math.max(titles[at]!, content + later + name) + padding));
     });
     columns.setWidths(new Map(places.map((place, at) => [place, widths[at]!])));
     model.changed();

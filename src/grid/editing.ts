@@ -59,6 +59,12 @@ async function setValues(model: GridModel, cells: NewValue[]): Promise<void> {
         cells.map(({ row }) => row),
         [...new Set(cells.map(({ column }) => column))],
     );
+    for (const { row, column } of cells) {
+        const why = model.source.whyFixed?.(column, !rows.has(row));
+        if (why !== undefined) {
+            throw new Error(`${model.source.columns[column]!.name} can't be changed: ${why}.`);
+        }
+    }
     model.changes.setCells(
         cells.map(({ row, column, value }) => {
             const saved = rows.get(row);

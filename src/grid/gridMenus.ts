@@ -1,6 +1,4 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
-import { looksLikePlan } from "../plan/looksLikePlan.ts";
-import { openPlanValue } from "../plan/openPlanValue.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { copySelection } from "./copying.ts";
 import type { CellEditor } from "./cellEditor.ts";
@@ -59,6 +57,19 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
         { label: "Move to the left", why: place === 0 ? "first" : undefined, run: move(place - 1) },
         { label: "Move to the right", why: place === columns.count - 1 ? "last" : undefined, run: move(place + 1) },
         null,
+        {
+            label: "Hide",
+            why: columns.count === 1 ? "the last one" : undefined,
+            run: () => {
+                columns.hide(column);
+                model.choose({ row: model.selection.active.row, column: place }, "cell", "new");
+            },
+        },
+        columns.hidden.length > 0 && {
+            label: `Show ${columns.hidden.length} hidden`,
+            run: change(() => columns.hidden.forEach(columns.unhide)),
+        },
+        null,
         { label: "As wide as its values", run: () => void view.fitColumns([place]) },
         { label: "All as wide as their values", run: () => void view.fitColumns(allPlaces) },
         { label: "Wider", run: widen(widthStep) },
@@ -75,15 +86,11 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => 
     const name = model.nameOf(row);
     const isCut = model.isCut(row, column);
     return [
+        ...model.ownEntries(),
         { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
         null,
         { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
-        looksLikePlan(value) && {
-            label: "Show as an execution plan",
-            icon: "plan",
-            run: () => void openPlanValue(() => model.wholeValue(row, column)),
-        },
         { label: "Find…", icon: "search", keys: shownKeys("Ctrl+F"), run: search },
         source.arrange && {
             label: "Only rows with this value",

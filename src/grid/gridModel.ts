@@ -1,4 +1,5 @@
 import type { Order, Filter } from "../../backend/sessions/requests.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
 import { CellSelection, type Place } from "./cellSelection.ts";
 import { ColumnLayout } from "./columnLayout.ts";
 import type { Value } from "./copiedText.ts";
@@ -14,8 +15,6 @@ export interface Busy {
     what: string;
     stop: () => void;
 }
-
-type Lasting<Result> = (signal: AbortSignal, say: (what: string) => void) => Promise<Result>;
 
 /** Rows `from` to `to` (not counted) look different. `only` tells that nothing but their values has arrived. */
 type Listener = (from: number, to: number, only: boolean) => void;
@@ -50,6 +49,8 @@ export class GridModel {
     public showsValue = false;
     /** Writes what is being typed into the changes; whoever saves them calls it first. */
     public finishEditing: () => void = () => {};
+    /** What the menu of the cells offers besides the grid's own entries. */
+    public ownEntries: () => MenuEntries = () => [];
     /** Counts everything but arriving values. */
     public version = 0;
 
@@ -58,10 +59,6 @@ export class GridModel {
     /** All rows that have arrived, whatever the filters leave of them. */
     private arrivedRows = 0;
     private readonly listeners = new Set<Listener>();
-    private arranging: Promise<unknown> | undefined;
-    /** The numbers of the latest arrangement asked for and of the one in force. */
-    private asked = 0;
-    private taken = 0;
 
     public constructor(source: GridSource) {
         this.source = source;
@@ -112,7 +109,7 @@ export class GridModel {
         if (!this.isArranged) {
             this.blocks.rowCount = count;
         } else if (hasEnded) {
-            void this.arrangeAgain();
+            void this.arrange(this.order, this.filters);
         }
         if (hasGrown || hasEnded) {
             this.changed();
@@ -123,7 +120,7 @@ export class GridModel {
     public reload(rowCount = this.arrivedRows): void {
         this.arrivedRows = rowCount;
         if (this.isArranged) {
-            void this.arrangeAgain();
+            void this.arrange(this.order, this.filters);
         } else {
             this.blocks = this.blocksOf(this.source, rowCount);
             this.changed();
@@ -215,24 +212,25 @@ export class GridModel {
         await this.arrange(this.order, new Map());
     }
 
-    /** Does something that may last, in place of what was under way but for a new order, which it waits for. Answers undefined when it was stopped or failed. */
-    public async work<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
-        await this.arranging;
-        return this.run(what, task);
-    }
-
-    private async run<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
+    /** Runs one piece of lasting work, in place of what was under way; answers undefined when it was stopped or failed. */
+    public async work<Result>(
+        what: string,
+        task: (signal: AbortSignal, say: (what: string) => void) => Promise<Result>,
+    ): Promise<Result | undefined> {
         this.busy?.stop();
         const controller = new AbortController();
         const busy: Busy = { what, stop: () => controller.abort() };
         this.busy = busy;
         this.problem = undefined;
-        this.changed(0, 0);
+        this.changed();
+        const say = (what: string): void => {
+            busy.what = what;
+            this.changed(0, 0);
+        };
         try {
-            return await task(controller.signal, (now) => {
-                busy.what = now;
-                this.changed(0, 0);
-            });
+            const result = await task(controller.signal, say);
+            controller.signal.throwIfAborted();
+            return result;
         } catch (error) {
             if (!controller.signal.aborted) {
                 this.problem = (error as Error).message;
@@ -253,35 +251,21 @@ export class GridModel {
         this.changed();
     }
 
-    private async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
-        if (await this.arrangeAgain(order, filters)) {
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
-        }
-    }
-
-    /** Takes in what has come since; the view stays where it is. Answers whether the rows stand as asked. */
-    private async arrangeAgain(order = this.order, filters = this.filters): Promise<boolean> {
+    protected async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
-        const number = (this.asked += 1);
-        const arranging = this.run(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
+        const arranged = await this.work(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
             order.length === 0 && wanted.length === 0
                 ? { rowCount: this.arrivedRows, rows: this.source }
                 : this.source.arrange!(order, wanted, signal),
         );
-        this.arranging = arranging;
-        // One that was stopped too late is taken all the same: the rows before it may be gone.
-        const arranged = await arranging;
-        if (!arranged || number < this.taken) {
-            return false;
+        if (arranged) {
+            this.order = order;
+            this.filters = filters;
+            this.rows = arranged.rows;
+            this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
-        this.taken = number;
-        this.order = order;
-        this.filters = filters;
-        this.rows = arranged.rows;
-        this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
-        this.changed();
-        return true;
     }
 
     /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */

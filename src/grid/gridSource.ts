@@ -27,4 +27,10 @@ export interface GridSource extends GridRows {
     arrange?(order: Order[], filters: Filter[], signal: AbortSignal): Promise<ArrangedRows>;
     /** The columns that tell each row from all others. With them the grid lets its cells be changed. */
     key?: readonly number[];
+    /** Why a column's values can't be changed, where they can't. */
+    whyFixed?(column: number, isNewRow: boolean): string | undefined;
+    /** Columns whose values name something. They have room for its name from the start. */
+    naming?: readonly number[];
+    /** What such a value names, as far as it is known by now. */
+    named?(column: number, value: string): string | undefined;
 }

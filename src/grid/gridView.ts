@@ -13,7 +13,7 @@ export const ROW_HEIGHT = 24;
 const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
 /** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */
-const spare = 200;
+const spare = 300;
 /** As many as arrive at once; behind them there may be any number. */
 const manyRows = 200;
 /** A title needs this width (pixels) for the button of its menu. */
@@ -26,6 +26,8 @@ interface Cell {
     text: Text;
     /** The old value in front of a changed one. */
     old?: HTMLElement;
+    /** What the value names, behind it. */
+    named?: HTMLElement;
 }
 
 interface Line {
@@ -75,7 +77,6 @@ export class GridView {
     private readonly pane: HTMLElement;
     private readonly head: HTMLElement;
     private readonly filterLine: HTMLElement;
-    private readonly frozenFilters: HTMLElement;
     private readonly body: HTMLElement;
     private readonly scroll: TallScroll;
     /** The size of what can be seen, without the bars. */
@@ -120,7 +121,6 @@ export class GridView {
         this.head = make("grid-head", "row", this.pane);
         this.head.setAttribute("aria-rowindex", "1");
         this.filterLine = make("grid-filters", "row", this.pane);
-        this.frozenFilters = make("grid-frozen", null, this.filterLine);
         this.body = make("grid-body", "rowgroup", this.pane);
         const { fontSize, fontFamily } = getComputedStyle(this.root);
         this.font = `${fontSize} ${fontFamily}`;
@@ -147,13 +147,16 @@ export class GridView {
             this.draw();
         });
         this.watcher = new ResizeObserver(([entry]) => {
-            const wasHidden = page.height === 0;
+            const left = page.height === 0 ? { top: model.top, left: model.left } : undefined;
             ({ width: page.width, height: page.height } = entry!.contentRect);
             this.pane.style.height = `${page.height}px`;
-            if (wasHidden && page.height > 0) {
-                this.returnToPlace();
+            if (page.height > 0) {
+                this.draw();
+                if (left) {
+                    this.scroll.to(left.top);
+                    scroller.scrollLeft = left.left;
+                }
             }
-            this.draw();
         });
         this.watcher.observe(scroller);
         this.unsubscribe = model.subscribe((from, to) => this.refresh(from, to));
@@ -284,15 +287,6 @@ export class GridView {
         this.frame ||= requestAnimationFrame(() => this.draw());
     }
 
-    /** Goes where the rows were left, before anything else is drawn. */
-    private returnToPlace(): void {
-        const { top, left, columns, rowCount } = this.model;
-        this.sizer.style.width = `${columns.totalWidth}px`;
-        this.scroll.resize(rowCount * ROW_HEIGHT + this.headHeight);
-        this.scroll.to(top);
-        this.scroller.scrollLeft = left;
-    }
-
     private draw(): void {
         cancelAnimationFrame(this.frame);
         this.frame = 0;
@@ -397,7 +391,7 @@ export class GridView {
         const rest = columns.count - columns.frozen;
         const needed = Math.min(rest, to + 1 - Math.max(from, columns.frozen));
         const isWider = needed > this.places.length;
-        const count = isWider ? Math.min(rest, needed + 1) : Math.min(rest, this.places.length);
+        const count = isWider ? Math.min(rest, needed + 2) : Math.min(rest, this.places.length);
         const layout = `${lineCount} ${count} ${columns.margin} ${showsFilters} ${columns.frozen} ${columns.version}`;
         if (layout !== this.layout) {
             this.layout = layout;
@@ -443,7 +437,11 @@ export class GridView {
         this.movingHeads = this.places.map(() => this.headCell(this.head));
 
         this.filterLine.hidden = !showsFilters;
-        this.frozenFilters.style.width = frozenWidth;
+        this.filterLine.replaceChildren();
+        this.fields.clear();
+        if (showsFilters) {
+            make("grid-frozen", null, this.filterLine).style.width = frozenWidth;
+        }
 
         this.activeCell = undefined;
         this.body.replaceChildren();
@@ -498,11 +496,9 @@ export class GridView {
             const { name: title, type, kind } = source.columns[column]!;
             const at = order.findIndex((by) => by.column === column);
             const direction = at < 0 ? "none" : order[at]!.descending ? "descending" : "ascending";
-            const isNumber = isNumeric(kind);
+            const isNumber = isNumeric(kind) && !source.naming?.includes(column);
             const isChosen = selection.ranges.some(({ bottom, left, right }) => bottom === Infinity && place >= left && place <= right);
-            if (name.textContent !== title) {
-                name.textContent = title;
-            }
+            name.textContent = title;
             element.dataset["hint"] = `${title} ${type}`;
             element.className = `grid-title${isNumber ? " number" : ""}${isChosen ? " chosen" : ""}${model.filters.has(column) ? " filtered" : ""}`;
             element.ariaSort = direction;
@@ -517,7 +513,7 @@ export class GridView {
         }
     }
 
-    /** Each column in sight has a field of its own. One with the focus stays, with what is being typed. */
+    /** Each column in sight has a field of its own; one with the focus stays. */
     private placeFields(): void {
         const { columns, source, filters } = this.model;
         const places = [...this.frozenHeads.keys(), ...this.places];
@@ -538,17 +534,14 @@ export class GridView {
                 field.dataset["hint"] = FILTER_HINT;
                 field.ariaLabel = `Filter ${source.columns[column]!.name}`;
                 field.value = filters.get(column) ?? "";
-                make("grid-filter", "gridcell", this.filterLine).append(field);
+                const parent = place < columns.frozen ? (this.filterLine.firstElementChild as HTMLElement) : this.filterLine;
+                const cell = make("grid-filter", "gridcell", parent);
+                this.fix(cell, place);
+                cell.append(field);
                 this.fields.set(column, field);
             } else if (field !== document.activeElement) {
                 field.value = filters.get(column) ?? "";
             }
-            const cell = field.parentElement!;
-            const parent = place < columns.frozen ? this.frozenFilters : this.filterLine;
-            if (cell.parentElement !== parent) {
-                parent.append(cell);
-            }
-            this.fix(cell, place);
         }
     }
 
@@ -603,7 +596,8 @@ export class GridView {
         const width = model.columns.width(place);
 
         let text = "";
-        let look = isNumeric(kind) ? "grid-cell number" : "grid-cell";
+        const isNaming = model.source.naming?.includes(column) ?? false;
+        let look = isNumeric(kind) && !isNaming ? "grid-cell number" : "grid-cell";
         if (value !== undefined) {
             text = shownText(value, width, !isChanged && model.isCut(row, column));
             look += value === null ? " null" : "";
@@ -616,7 +610,7 @@ export class GridView {
         }
         // Each cell that may have to be clipped costs the frame time, so those that surely fit are left out.
         const widestLetter = kind === "text" || kind === "json" || kind === "xml" ? 13 : 9;
-        if (isChanged || text.length * widestLetter + 16 > width) {
+        if (isChanged || isNaming || text.length * widestLetter + 16 > width) {
             look += " long";
         }
         const isChosen = chosen.some(([left, right]) => place >= left && place <= right);
@@ -634,6 +628,9 @@ export class GridView {
             cell.old.remove();
             delete cell.old;
         }
+        if (isNaming || cell.named) {
+            this.writeNamed(cell, typeof value === "string" && isNaming ? (model.source.named?.(column, value) ?? "") : undefined);
+        }
         if (cell.text.data !== text) {
             cell.text.data = text;
         }
@@ -641,6 +638,23 @@ export class GridView {
             cell.element.className = look;
             cell.element.ariaSelected = String(isChosen);
             cell.element.ariaDescription = value === null ? "no value" : null;
+        }
+    }
+
+    /** Nothing where there is nothing to go to; an empty name where it isn't known. */
+    private writeNamed(cell: Cell, name: string | undefined): void {
+        if (name === undefined) {
+            cell.named?.remove();
+            delete cell.named;
+            return;
+        }
+        if (!cell.named) {
+            cell.named = document.createElement("span");
+            cell.named.className = "grid-named";
+            cell.element.append(cell.named);
+        }
+        if (cell.named.textContent !== name) {
+            cell.named.textContent = name;
         }
     }
 

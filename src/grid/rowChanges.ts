@@ -114,6 +114,14 @@ export class RowChanges {
         this.past = [];
     }
 
+    /** Takes up changes that were left earlier. */
+    public restore(rows: Rows): void {
+        this.rows = rows;
+        this.past = [];
+        const numbers = this.added.map((name) => Number(name.replace("new ", "")));
+        this.lastNew = Math.max(this.lastNew, ...numbers);
+    }
+
     private step(change: (rows: Map<string, RowChange>) => void): void {
         const rows = new Map(this.rows);
         change(rows);

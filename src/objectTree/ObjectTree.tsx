@@ -9,10 +9,11 @@ import { Icon } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSessionStore } from "../sessions/sessionStore.ts";
+import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandNow, hintOf } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
-import { openDefinition, openRows } from "./openObject.ts";
+import { openDefinition } from "./openObject.ts";
 import "./objectTree.css";
 
 const hasRows = (kind: string): boolean => kind === "table" || kind === "view" || kind === "materialized view";
@@ -35,7 +36,22 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
             const { connection, object } = meant;
             const path = pathInSql(connection.engine, object.schema, object.name);
             return [
-                hasRows(object.kind) && { label: "Show its rows", icon: "table", keys: "Enter", run: () => openRows(meant, object) },
+                ...(hasRows(object.kind)
+                    ? [
+                          { label: "Show its rows", icon: "table" as const, keys: "Enter", run: () => openTableTab(meant, object) },
+                          { label: "Filter its rows first", icon: "filter" as const, run: () => openTableTab(meant, object, true) },
+                          {
+                              label: "Write a script",
+                              icon: "script" as const,
+                              items: scriptEntries(
+                                  connection.engine,
+                                  { connection: connection.id, database: meant.database, schema: object.schema, name: object.name },
+                                  object.kind === "table",
+                              ),
+                          },
+                          null,
+                      ]
+                    : []),
                 object.kind !== "table" && { label: "Show its text", icon: "script", run: () => void openDefinition(meant, object) },
                 { label: "Copy its name", icon: "copy", run: () => void navigator.clipboard.writeText(path) },
             ];
@@ -61,7 +77,7 @@ function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void
         openScriptOn(meant.connection, meant.database);
     } else if (meant.is === "object") {
         if (hasRows(meant.object.kind)) {
-            openRows(meant, meant.object);
+            openTableTab(meant, meant.object);
         } else {
             void openDefinition(meant, meant.object);
         }
@@ -73,7 +89,7 @@ function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void
 function press({ meant }: DatabaseNode, { key }: KeyboardEvent): boolean {
     const act =
         meant.is === "connection"
-            ? { F2: () => openForm(meant.connection), Delete: () => void removeConnection(meant.connection) }[key]
+            ? { F2: () => void openForm(meant.connection), Delete: () => void removeConnection(meant.connection) }[key]
             : undefined;
     act?.();
     return act !== undefined;
@@ -132,7 +148,7 @@ export function ObjectTree(): ReactNode {
             </header>
             <header className="tree-head">
                 <h2>Connections</h2>
-                <IconButton icon="add" label="New connection" onClick={() => openForm()} />
+                <IconButton icon="add" label="New connection" onClick={() => void openForm()} />
             </header>
             {connections.length === 0 ? (
                 <p className="side-hint">Connections that you add stand here.</p>

@@ -21,6 +21,8 @@ test.each<[string[], string, string[]]>([
     // What fits is found where it lies, and the way to it stands open.
     [[], "dbo inv", ["Shop live -", " Tables -", "  dbo.Invoice"]],
     [["dbo.Customer"], "customer", ["Shop live -", " Tables -", "  dbo.Customer -", "   Name"]],
+    [[], "= dbo.customer", ["Shop live -", " Tables -", "  dbo.Customer"]],
+    [[], '"dbo inv"', []],
     [[], "nowhere", []],
 ])("with %j open, %j shows %j", (open, filter, rows) => {
     expect(shown(open, filter)).toEqual(rows);

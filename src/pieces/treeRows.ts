@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { parsePattern } from "./parsePattern.ts";
 
 /** What stands below a node, as far as it is known. */
 export type Children = readonly TreeNode[] | "loading" | { failure: string };
@@ -28,21 +29,28 @@ export interface TreeRow<Item extends TreeNode = TreeNode> {
     state?: "loading" | { failure: string };
 }
 
-const wordsOf = (filter: string): string[] =>
-    filter
-        .toLowerCase()
-        .split(/\s+/)
-        .filter((word) => word !== "");
+/** Each must be in a label; after "=" the label must be that text and nothing else. */
+interface Wanted {
+    words: string[];
+    isWhole: boolean;
+}
+
+function wantedBy(filter: string): Wanted {
+    const { value = "", comparison, isQuoted = false } = parsePattern(filter) ?? {};
+    const isWhole = comparison === "=";
+    const text = value.toLowerCase();
+    return { words: isWhole || isQuoted ? [text] : text.split(/\s+/).filter((word) => word !== ""), isWhole };
+}
 
 const lowerLabels = new WeakMap<TreeNode, string>();
 
-function fits(node: TreeNode, words: readonly string[]): boolean {
+function fits(node: TreeNode, { words, isWhole }: Wanted): boolean {
     let label = lowerLabels.get(node);
     if (label === undefined) {
         label = node.label.toLowerCase();
         lowerLabels.set(node, label);
     }
-    return words.every((word) => label.includes(word));
+    return words.every((word) => (isWhole ? label === word : label!.includes(word)));
 }
 
 /**
@@ -55,13 +63,13 @@ export function treeRows<Item extends TreeNode>(
     filter: string,
     maySeek: (node: Item) => boolean = () => true,
 ): TreeRow<Item>[] {
-    const words = wordsOf(filter);
+    const wanted = wantedBy(filter);
     const rows: TreeRow<Item>[] = [];
 
     function add(nodes: readonly Item[], level: number, isBelowFit: boolean): number {
         const shown: TreeRow<Item>[] = [];
         for (const node of nodes) {
-            const isFit = isBelowFit || fits(node, words);
+            const isFit = isBelowFit || fits(node, wanted);
             const isNodeOpen = isOpen(node.id);
             const row: TreeRow<Item> = { node, level, position: shown.length + 1, siblings: 0, isOpen: isNodeOpen };
             const at = rows.push(row);
@@ -87,6 +95,6 @@ export function treeRows<Item extends TreeNode>(
         return shown.length;
     }
 
-    add(roots, 1, words.length === 0);
+    add(roots, 1, wanted.words.length === 0);
     return rows;
 }

@@ -33,7 +33,10 @@ async function exportResult(entry: ResultEntry, name: string, extension: string,
     }
 }
 
-async function exportStatements(entry: ResultEntry, name: string): Promise<void> {
+/** Gives the rows to whoever writes them, and frees them when he has done so. */
+type WithRows = (write: (entry: ResultEntry) => Promise<void>) => Promise<void>;
+
+async function exportStatements(withRows: WithRows, name: string): Promise<void> {
     const answers = await askValues({
         title: "Which table do the statements insert into?",
         text: "Its name stands in them as you write it.",
@@ -43,17 +46,27 @@ async function exportStatements(entry: ResultEntry, name: string): Promise<void>
     });
     const table = answers?.get("table")?.trim();
     if (table) {
-        await exportResult(entry, name, "sql", { form: "sql", table });
+        await exportRows(withRows, name, "sql", { form: "sql", table });
     }
 }
 
 /** People who write 1,5 have an Excel that reads it so. */
 const decimalComma = (1.5).toLocaleString().includes(",");
 
-export const exportEntries = (entry: ResultEntry, name: string): MenuEntries => [
-    { label: "CSV", run: () => void exportResult(entry, name, "csv", { form: "csv", withNames: true }) },
-    { label: "CSV for Excel", run: () => void exportResult(entry, name, "csv", { form: "excelCsv", decimalComma }) },
-    { label: "Excel workbook", run: () => void exportResult(entry, name, "xlsx", { form: "xlsx" }) },
-    { label: "JSON", run: () => void exportResult(entry, name, "json", { form: "json" }) },
-    { label: "SQL statements…", run: () => void exportStatements(entry, name) },
+async function exportRows(withRows: WithRows, ...how: [name: string, extension: string, form: ExportForm]): Promise<void> {
+    try {
+        await withRows((entry) => exportResult(entry, ...how));
+    } catch (error) {
+        if ((error as Error).message !== "This was cancelled.") {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}
+
+export const exportEntries = (withRows: WithRows, name: string): MenuEntries => [
+    { label: "CSV", run: () => void exportRows(withRows, name, "csv", { form: "csv", withNames: true }) },
+    { label: "CSV for Excel", run: () => void exportRows(withRows, name, "csv", { form: "excelCsv", decimalComma }) },
+    { label: "Excel workbook", run: () => void exportRows(withRows, name, "xlsx", { form: "xlsx" }) },
+    { label: "JSON", run: () => void exportRows(withRows, name, "json", { form: "json" }) },
+    { label: "SQL statements…", run: () => void exportStatements(withRows, name) },
 ];

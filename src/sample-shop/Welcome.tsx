@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import { openForm } from "../connections/connectionMenu.ts";
 import { Icon } from "../pieces/Icon.tsx";
-import { commandNow } from "../workspace/commands.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { openMoreQueries } from "./firstLook.ts";
 import "./welcome.css";
@@ -16,7 +15,7 @@ export function Welcome(): ReactNode {
             <p className="muted">It is a small database on this computer. Change whatever you like; its menu makes it new again.</p>
             <ul>
                 <li>
-                    <button type="button" className="choice" onClick={() => openForm()}>
+                    <button type="button" className="choice" onClick={() => void openForm()}>
                         <Icon name="connection" />
                         Connect to your database…
                     </button>
@@ -25,13 +24,6 @@ export function Welcome(): ReactNode {
                     <button type="button" className="choice" onClick={openMoreQueries}>
                         <Icon name="script" />
                         More questions for the sample shop
-                    </button>
-                </li>
-                <li>
-                    <button type="button" className="choice" onClick={() => commandNow("openFile")?.run()}>
-                        <Icon name="open" />
-                        Open a script…
-                        <kbd>{shownKeys("Ctrl+O")}</kbd>
                     </button>
                 </li>
             </ul>

@@ -1,3 +1,4 @@
+import type { Statement } from "../../backend/sessions/engineSession.ts";
 import { connectSession, forgetSession, runEnded, runStatements, sessionOf, sessionRequests, type Session } from "./sessionStore.ts";
 
 /** Names one execution for a part of the window that is no script. Whoever has it can cancel the execution and read its results. */
@@ -15,7 +16,7 @@ interface Execution {
  * Runs one statement for another part of the window and settles when it is over: with its session, whose entries name the
  * results. They can be read until `endExecution`. Rejects with the server's words when it failed.
  */
-export async function executeQueryV2(text: string, { connection, database, id, signal }: Execution): Promise<Session> {
+export async function executeQueryV2(statement: string | Statement, { connection, database, id, signal }: Execution): Promise<Session> {
     signal?.throwIfAborted();
     const { state } = sessionOf(id);
     if (state.phase !== "idle" && !(await connectSession(id, connection, database))) {
@@ -24,7 +25,7 @@ export async function executeQueryV2(text: string, { connection, database, id, s
     const cancel = (): void => void cancelExecution(id);
     signal?.addEventListener("abort", cancel, { once: true });
     try {
-        await runStatements(id, [{ text }]);
+        await runStatements(id, [typeof statement === "string" ? { text: statement } : statement]);
         const session = await runEnded(id);
         signal?.throwIfAborted();
         const error = session.entries.find((entry) => entry.kind === "message" && entry.severity === "error");

@@ -1,14 +1,14 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
-import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
+import { tableTab } from "../tables/tableTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
 const kinds: Record<string, TabKind<unknown>> = {
     script: scriptTab,
     deadlock: deadlockTab,
-    plan: planTab,
     connection: connectionTab,
+    table: tableTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

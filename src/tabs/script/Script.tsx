@@ -1,5 +1,4 @@
 import { useEffect, type ReactNode } from "react";
-import { learnDatabase } from "../../metaInfo/databaseNames.ts";
 import { Split } from "../../pieces/Split.tsx";
 import { Results } from "../../results/Results.tsx";
 import { Welcome } from "../../sample-shop/Welcome.tsx";
@@ -8,7 +7,6 @@ import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
 import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
 import { goToStatement, lineOf } from "./runMarks.ts";
-import { runScript } from "./runningScript.ts";
 import { ScriptBar } from "./ScriptBar.tsx";
 import { ScriptStatus } from "./ScriptStatus.tsx";
 import { ScriptText } from "./ScriptText.tsx";
@@ -23,15 +21,10 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
     const hasRun = useSession(id, (session) => session.state.run !== undefined);
     useEmbedAutoConnect(id, state.connectsAtOnce ? state.connection : undefined, state.database);
     useEffect(() => {
-        if (state.connectsAtOnce || state.runsAtOnce) {
-            setState({ ...state, connectsAtOnce: false, runsAtOnce: false });
-        }
-        if (state.runsAtOnce) {
-            void runScript(id, state, "script");
+        if (state.connectsAtOnce) {
+            setState({ ...state, connectsAtOnce: false });
         }
     }, [id, state, setState]);
-    const session = useSession(id, ({ state }) => `${state.phase} ${state.database}`);
-    useEffect(() => learnDatabase(id), [id, session]);
     return (
         <div className="script">
             <ScriptBar {...props} />

@@ -1,0 +1,102 @@
+import type { EngineId } from "../../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { columnValue } from "../columnValue.ts";
+import type { ExplorerColumn, RowEdit, TablePlace, TableShape } from "../requests.ts";
+import type { ValueColumn } from "../tableExplorerProvider.ts";
+
+/** Writes a value into a statement: for the server as a parameter, for people as a literal. */
+export type WriteValue = (column: ValueColumn, value: ReturnType<typeof columnValue>) => string;
+
+/** The table as its changes are written. */
+export interface ChangedTable {
+    engine: EngineId;
+    path: string;
+    columns: readonly ExplorerColumn[];
+    key: readonly ExplorerColumn[];
+}
+
+/** How an engine adds a row and tells its key. */
+export interface ChangeGenerator {
+    insert(table: ChangedTable, edit: RowEdit, write: WriteValue): string;
+    /** Asked behind an insert whose own result doesn't give the key. */
+    lastKey?: string;
+}
+
+export const changedTable = (engine: EngineId, { schema, name }: TablePlace, { columns, key }: TableShape): ChangedTable => ({
+    engine,
+    path: pathInSql(engine, schema, name),
+    columns,
+    key: key.map((column) => columns[column]!),
+});
+
+const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
+    const column = columns.find((other) => other.name === name);
+    if (!column) {
+        throw new Error(`There is no column ${name} any more. Read the table anew.`);
+    }
+    return column;
+};
+
+/** An empty text is a value of a text only; anywhere else it says that there is none. */
+function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
+    const isText = column.kind === "text" || column.kind === "json" || column.kind === "xml" || storage !== undefined;
+    const typed: ValueColumn = { ...column, ...(storage !== undefined && { storage }) };
+    return value === null || (value === "" && !isText) ? "NULL" : write(typed, columnValue(typed, value));
+}
+
+/** The columns that get a value, and the values. */
+export function givenValues(
+    table: ChangedTable,
+    { values }: RowEdit,
+    write: WriteValue,
+): { names: string[]; values: string[]; columns: ExplorerColumn[] } {
+    const columns = Object.keys(values).map((name) => columnOf(table, name));
+    const computed = columns.find(({ fixed }) => fixed === "the database computes it");
+    if (computed) {
+        throw new Error(`${computed.name} can't be given: ${computed.fixed}.`);
+    }
+    return {
+        columns,
+        names: columns.map(({ name }) => nameInSql(table.engine, name)),
+        values: columns.map((column) => written(column, values[column.name]!, write)),
+    };
+}
+
+/** The key's columns that nobody has given a value. */
+export const missingKey = ({ engine, key }: ChangedTable, { values }: RowEdit): string[] =>
+    key.filter(({ name }) => (values[name] ?? null) === null).map(({ name }) => nameInSql(engine, name));
+
+/** True for one row at most. */
+export const keyCondition = ({ engine, key }: ChangedTable, values: readonly (string | null)[], write: WriteValue): string =>
+    key
+        .map((column, at) => {
+            const value = values[at] ?? null;
+            if (value === null) {
+                throw new Error(`${column.name} is NULL, so the row can't be told from others.`);
+            }
+            const name = nameInSql(engine, column.name);
+            // Without a type SQLite keeps numbers and texts as they come, and a text equals no number.
+            const compared = engine === "sqlite" && column.type === "" ? `CAST(${name} AS TEXT)` : name;
+            return `${compared} = ${write(column, columnValue(column, value))}`;
+        })
+        .join(" AND ");
+
+export const deleteText = (table: ChangedTable, { key }: RowEdit, write: WriteValue): string =>
+    `DELETE FROM ${table.path} WHERE ${keyCondition(table, key, write)}`;
+
+/** `storage` tells how SQLite keeps what is there, since the new value shall be of the same kind. */
+export function updateText(
+    table: ChangedTable,
+    { key, values }: RowEdit,
+    write: WriteValue,
+    storage: ReadonlyMap<string, string> = new Map(),
+): string {
+    const changes = Object.entries(values).map(([name, value]) => {
+        const column = columnOf(table, name);
+        if (column.fixed) {
+            throw new Error(`${name} can't be changed: ${column.fixed}.`);
+        }
+        return `${nameInSql(table.engine, name)} = ${written(column, value, write, storage.get(name))}`;
+    });
+    return `UPDATE ${table.path} SET ${changes.join(", ")} WHERE ${keyCondition(table, key, write)}`;
+}

@@ -1,0 +1,41 @@
+import type { EngineId } from "../../../language/engines.ts";
+import { valueSql } from "../../sqlValues.ts";
+import type { RowEdit, WrittenEdit } from "../requests.ts";
+import { deleteText, updateText, type ChangedTable, type ChangeGenerator, type WriteValue } from "./changeUtils.ts";
+import { mssqlChangeGenerator } from "./mssqlChangeGenerator.ts";
+import { mysqlChangeGenerator } from "./mysqlChangeGenerator.ts";
+import { oracleChangeGenerator } from "./oracleChangeGenerator.ts";
+import { pgsqlChangeGenerator } from "./pgsqlChangeGenerator.ts";
+import { sqliteChangeGenerator } from "./sqliteChangeGenerator.ts";
+
+export const changeGenerators = {
+    mssql: mssqlChangeGenerator,
+    mysql: mysqlChangeGenerator,
+    oracle: oracleChangeGenerator,
+    pgsql: pgsqlChangeGenerator,
+    sqlite: sqliteChangeGenerator,
+} as const satisfies Record<EngineId, ChangeGenerator>;
+
+/** The statement for one row. */
+export function changeText(table: ChangedTable, edit: RowEdit, write: WriteValue, storage?: ReadonlyMap<string, string>): string {
+    switch (edit.does) {
+        case "insert":
+            return changeGenerators[table.engine].insert(table, edit, write);
+        case "update":
+            return updateText(table, edit, write, storage);
+        case "delete":
+            return deleteText(table, edit, write);
+    }
+}
+
+/** The statements as people read them, with their values in place. */
+export function writtenEdits(table: ChangedTable, edits: readonly RowEdit[]): WrittenEdit[] {
+    const literal: WriteValue = (column, value) => valueSql(table.engine, column, value);
+    return edits.map((edit) => {
+        try {
+            return { sql: `${changeText(table, edit, literal)};` };
+        } catch (error) {
+            return { problem: (error as Error).message };
+        }
+    });
+}

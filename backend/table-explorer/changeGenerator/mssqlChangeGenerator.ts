@@ -1,0 +1,20 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { givenValues, missingKey, type ChangeGenerator } from "./changeUtils.ts";
+
+export const mssqlChangeGenerator: ChangeGenerator = {
+    insert(table, edit, write) {
+        const { columns, names, values } = givenValues(table, edit, write);
+        const missing = missingKey(table, edit);
+        const given = names.length > 0 ? ` VALUES (${values.join(", ")})` : " DEFAULT VALUES";
+        const list = names.length > 0 ? ` (${names.join(", ")})` : "";
+        // A table with triggers gives its new values only into another one.
+        const types = table.key
+            .filter(({ name }) => missing.includes(nameInSql("mssql", name)))
+            .map(({ type }, at) => `${missing[at]} ${type}`);
+        const output = missing.length > 0 ? ` OUTPUT ${missing.map((name) => `inserted.${name}`).join(", ")} INTO @new` : "";
+        const insert = `INSERT INTO ${table.path}${list}${output}${given}`;
+        const told = output ? `DECLARE @new TABLE (${types.join(", ")}); ${insert}; SELECT * FROM @new` : insert;
+        const givesIdentity = columns.some(({ fixed }) => fixed);
+        return givesIdentity ? `SET IDENTITY_INSERT ${table.path} ON; ${told}; SET IDENTITY_INSERT ${table.path} OFF` : told;
+    },
+};

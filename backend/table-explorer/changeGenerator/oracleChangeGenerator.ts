@@ -1,0 +1,16 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { givenValues, missingKey, type ChangeGenerator } from "./changeUtils.ts";
+
+export const oracleChangeGenerator: ChangeGenerator = {
+    insert(table, edit, write) {
+        const { names, values } = givenValues(table, edit, write);
+        // There must be one column at least.
+        const [list, given] = names.length > 0 ? [names, values] : [[nameInSql("oracle", table.columns[0]!.name)], ["DEFAULT"]];
+        const insert = `INSERT INTO ${table.path} (${list.join(", ")}) VALUES (${given.join(", ")})`;
+        const missing = missingKey(table, edit);
+        return missing.length === 0
+            ? insert
+            : `DECLARE place ROWID; new SYS_REFCURSOR; BEGIN ${insert} RETURNING ROWID INTO place; `
+                  + `OPEN new FOR SELECT ${missing.join(", ")} FROM ${table.path} WHERE ROWID = place; DBMS_SQL.RETURN_RESULT(new); END;`;
+    },
+};

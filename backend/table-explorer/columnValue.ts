@@ -1,0 +1,15 @@
+import type { Cell } from "../sessions/engineSession.ts";
+import type { ValueColumn } from "./tableExplorerProvider.ts";
+
+/** What a text of the window stands for: bytes are shown as hexadecimal digits. */
+export function columnValue({ kind, storage }: ValueColumn, text: string): NonNullable<Cell> {
+    const isBinary = storage === undefined ? kind === "binary" || kind === "spatial" : storage === "blob";
+    if (!isBinary) {
+        return text;
+    }
+    const digits = text.replace(/^(?:0x|\\x)/i, "").replaceAll(/\s/g, "");
+    if (digits.length % 2 > 0 || /[^\da-f]/i.test(digits)) {
+        throw new Error(`"${text.slice(0, 40)}" is no binary value. Write its bytes as pairs of hexadecimal digits.`);
+    }
+    return Buffer.from(digits, "hex");
+}

@@ -1,0 +1,143 @@
+import type { EngineId } from "../../language/engines.ts";
+import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+import { valueSql } from "../sqlValues.ts";
+import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
+
+const clauses = ({ select, from, where, order }: QueryParts): string =>
+    `SELECT ${select} FROM ${from}${where ? ` WHERE ${where}` : ""}${order ? ` ORDER BY ${order}` : ""}`;
+
+const limited = (query: QueryParts, rows: number): string => `${clauses(query)} LIMIT ${rows}`;
+
+const isPlainNumber = (text: string): boolean => /^-?\d+(?:\.\d+)?(?:e[-+]?\d+)?$/i.test(text);
+
+const hexadecimal = (value: Uint8Array): string => Buffer.from(value).toString("hex");
+
+/** Adds a parameter and answers its number. */
+const numberOf = ({ parameters }: StatementValues, value: string): number => parameters.push(value);
+
+/** Wide enough that no value is cut on its way, and still of the column's own kind, so that its index serves. */
+function mssqlType(type: string): string {
+    const [, name = ""] = /^(n?(?:var)?char)\b/i.exec(type) ?? [];
+    return name ? `${/^n/i.test(name) ? "n" : ""}varchar(max)` : type;
+}
+
+/** Of these the server makes what the column needs. */
+const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
+
+/** The driver would write texts into the statement by rules that the server needn't share, and take every `?` of the user's own SQL for a parameter. */
+function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): string {
+    if (typeof value !== "string") {
+        return binaryValueSql("mysql", value);
+    }
+    if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
+        // The nearest number with more digits is another one.
+        return type.startsWith("float") ? `CAST(${value} AS FLOAT)` : value;
+    }
+    if (kind === "boolean") {
+        return value === "true" ? "1" : "0";
+    }
+    return /^[\w .:+-]*$/.test(value) ? `'${value}'` : `_utf8mb4 X'${Buffer.from(value).toString("hex")}'`;
+}
+
+/** A declared type binds no value, so each is written as what it is. A sign in front keeps the column from changing it. */
+function sqliteValue({ kind, storage }: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
+    if (typeof value !== "string") {
+        return binaryValueSql("sqlite", value);
+    }
+    if (storage === "blob") {
+        return binaryValueSql("sqlite", Buffer.from(value, "hex"));
+    }
+    if (value.includes("\0")) {
+        return valueSql("sqlite", { kind: "text" }, value);
+    }
+    const parameter = `?${numberOf(values, value)}`;
+    if (storage === "text" || !isPlainNumber(value)) {
+        return parameter;
+    }
+    return storage === "integer" || storage === "real"
+        ? `+CAST(${parameter} AS ${storage})`
+        : kind === "number" || kind === "integer"
+          ? `CAST(${parameter} AS NUMERIC)`
+          : parameter;
+}
+
+export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
+    pgsql: {
+        nullsFirst: false,
+        dropsNullOrder: false,
+        // The server takes the type from the column that stands beside it.
+        value: ({ kind }, value, values) =>
+            `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
+        first: limited,
+        textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
+        like: (text, pattern) => `${text} ILIKE ${pattern} ESCAPE '!'`,
+        begin: "BEGIN",
+        commit: "COMMIT",
+        rollback: "ROLLBACK",
+        locked: (query) => `${clauses(query)} FOR UPDATE`,
+    },
+    mysql: {
+        nullsFirst: true,
+        dropsNullOrder: true,
+        value: mysqlValue,
+        first: limited,
+        textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
+        like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
+        begin: "START TRANSACTION",
+        commit: "COMMIT",
+        rollback: "ROLLBACK",
+        locked: (query) => `${clauses(query)} FOR UPDATE`,
+    },
+    sqlite: {
+        nullsFirst: true,
+        dropsNullOrder: false,
+        value: sqliteValue,
+        first: limited,
+        textOf: (name) => name,
+        foldsOnlyAscii: true,
+        like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
+        // Nobody else can write from here on.
+        begin: "BEGIN IMMEDIATE",
+        commit: "COMMIT",
+        rollback: "ROLLBACK",
+        locked: clauses,
+    },
+    mssql: {
+        nullsFirst: true,
+        dropsNullOrder: false,
+        value({ type, kind }, value, values) {
+            if (typeof value !== "string") {
+                return binaryValueSql("mssql", value);
+            }
+            const parameter = `@p${numberOf(values, value)}`;
+            // 121 reads times as ISO writes them, whatever the login's language.
+            return unconverted.test(type) || kind === "binary" ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}, 121)`;
+        },
+        first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
+        textOf: (name, { kind }) => (kind === "text" ? name : `CONVERT(nvarchar(max), ${name}, 121)`),
+        like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
+        begin: "BEGIN TRANSACTION",
+        commit: "COMMIT TRANSACTION",
+        rollback: "IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION",
+        locked: ({ from, ...query }) => clauses({ ...query, from: `${from} WITH (UPDLOCK)` }),
+    },
+    oracle: {
+        nullsFirst: false,
+        dropsNullOrder: false,
+        value({ type, kind }, value, values) {
+            if (typeof value !== "string" || (kind !== "text" && kind !== "json" && kind !== "xml")) {
+                const written = valueSql("oracle", { kind }, value);
+                // Compared with a timestamp, a DATE's index wouldn't serve.
+                return /^date$/i.test(type) ? `CAST(${written} AS DATE)` : written;
+            }
+            return `:${numberOf(values, value)}`;
+        },
+        first: (query, rows) => `${clauses(query)} FETCH FIRST ${rows} ROWS ONLY`,
+        textOf: (name, { kind }) => (kind === "text" ? name : `TO_CHAR(${name})`),
+        like: (text, pattern) => `UPPER(${text}) LIKE UPPER(${pattern}) ESCAPE '!'`,
+        commit: "COMMIT",
+        rollback: "ROLLBACK",
+        locked: (query) => `${clauses(query)} FOR UPDATE`,
+    },
+};

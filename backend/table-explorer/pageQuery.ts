@@ -1,0 +1,144 @@
+// Pages go by the values where the last one ended, never by counting rows. The form of the condition matters: with OR at its
+// front PostgreSQL, and with a comparison of whole rows MariaDB, read the table from its beginning.
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { Statement } from "../sessions/engineSession.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { filterSql } from "./filterSql.ts";
+import type { TableQuery } from "./queryBuilder/tableQuery.ts";
+import type { ExplorerColumn, PageEnd, TablePlace, TableShape } from "./requests.ts";
+import type { QueryParts, StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
+
+/** What the rows are ordered by. */
+interface Term {
+    column: ExplorerColumn;
+    name: string;
+    descending: boolean;
+}
+
+export interface PageQueries {
+    /** Numbers of the columns whose values tell where a page ends. */
+    terms: number[];
+    /** Asked one after the other until the page is full. */
+    statements: ((rows: number) => Statement)[];
+}
+
+export class TableQueries {
+    private readonly engine: EngineId;
+    private readonly provider: TableExplorerProvider;
+    private readonly shape: TableShape;
+    private readonly path: string;
+
+    public constructor(engine: EngineId, { schema, name }: TablePlace, shape: TableShape) {
+        this.engine = engine;
+        this.provider = explorerProviders[engine];
+        this.shape = shape;
+        this.path = pathInSql(engine, schema, name);
+    }
+
+    public page(query: TableQuery, after: PageEnd | undefined): PageQueries {
+        const terms = this.termsOf(query);
+        const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];
+        return {
+            terms: terms.map(({ column }) => this.shape.columns.indexOf(column)),
+            statements: stretches.map(({ order, where }) => (rows) => {
+                const values: StatementValues = { parameters: [] };
+                const parts = this.partsOf(query, values, order, where?.(values));
+                const storage = this.engine === "sqlite" ? terms.map(({ name }) => `, typeof(${name})`).join("") : "";
+                return { text: this.provider.first({ ...parts, select: parts.select + storage }, rows), ...values };
+            }),
+        };
+    }
+
+    public all(query: TableQuery): Statement {
+        const values: StatementValues = { parameters: [] };
+        const { select, from, where, order } = this.partsOf(query, values, this.termsOf(query));
+        const text = `SELECT ${select} FROM ${from}${where ? ` WHERE ${where}` : ""}${order ? ` ORDER BY ${order}` : ""}`;
+        return { text, ...(values.parameters.length > 0 && values) };
+    }
+
+    public count(query: TableQuery): Statement {
+        const values: StatementValues = { parameters: [] };
+        const { from, where } = this.partsOf(query, values, []);
+        return { text: `SELECT COUNT(*) FROM ${from}${where ? ` WHERE ${where}` : ""}`, ...values };
+    }
+
+    private partsOf(query: TableQuery, values: StatementValues, order: readonly Term[], behind?: string): QueryParts {
+        const { engine, provider, shape } = this;
+        const filters = query.filters.map((filter) => {
+            const column = shape.columns.find(({ name }) => name === filter.column);
+            if (!column) {
+                throw new Error(`There is no column ${filter.column} any more. Take its filter away.`);
+            }
+            return filterSql(provider, nameInSql(engine, column.name), column, filter, values);
+        });
+        // A comment at its end must not take the bracket along.
+        const own = query.where?.trim() ? [`(${query.where}\n)`] : [];
+        return {
+            select: shape.columns.map(({ name }) => nameInSql(engine, name)).join(", "),
+            from: this.path,
+            where: [...filters, ...own, ...(behind === undefined ? [] : [behind])].join(" AND "),
+            order: order.map(({ name, descending }) => `${name}${descending ? " DESC" : ""}`).join(", "),
+        };
+    }
+
+    /** Behind the wanted order comes the key, so that each row has one place only; in the same direction, so that an index serves. */
+    private termsOf({ order }: TableQuery): Term[] {
+        const { columns, key } = this.shape;
+        const wanted = order.flatMap(({ column, descending = false }) => {
+            const found = columns.find(({ name }) => name === column);
+            return found ? [{ column: found, descending }] : [];
+        });
+        const descending = wanted.at(-1)?.descending ?? false;
+        const rest = key.map((number) => columns[number]!).filter((column) => !wanted.some((term) => term.column === column));
+        return [...wanted, ...rest.map((column) => ({ column, descending }))].map((term) => ({
+            ...term,
+            name: nameInSql(this.engine, term.column.name),
+        }));
+    }
+
+    /** NULLs are a stretch of their own: in one condition with the rest they would cost the index. */
+    private stretchesBehind(terms: Term[], after: PageEnd): { order: Term[]; where: (values: StatementValues) => string }[] {
+        const [{ name, descending, column }] = terms as [Term];
+        const nullsFirst = this.provider.nullsFirst !== descending;
+        const nullOrder = this.provider.dropsNullOrder ? terms.slice(1) : terms;
+        if (after.values[0] === null) {
+            return [
+                { order: nullOrder, where: (values) => `${name} IS NULL AND ${this.behind(terms, after, 1, values)}` },
+                ...(nullsFirst ? [{ order: terms, where: () => `${name} IS NOT NULL` }] : []),
+            ];
+        }
+        return [
+            {
+                order: terms,
+                where: (values) =>
+                    this.behind([{ ...terms[0]!, column: { ...column, nullable: false } }, ...terms.slice(1)], after, 0, values),
+            },
+            ...(column.nullable && !nullsFirst ? [{ order: nullOrder, where: () => `${name} IS NULL` }] : []),
+        ];
+    }
+
+    /** Rows that are equal up to the term at `at`, and from there on behind the page's end. */
+    private behind(terms: readonly Term[], after: PageEnd, at: number, values: StatementValues): string {
+        const term = terms[at];
+        if (!term) {
+            return "1 = 0";
+        }
+        const { column, name, descending } = term;
+        const value = after.values[at] ?? null;
+        const nullsFirst = this.provider.nullsFirst !== descending;
+        const isLast = at === terms.length - 1;
+        const sign = descending ? "<" : ">";
+        const write = (): string => this.provider.value({ ...column, storage: after.storage?.[at] }, value!, values);
+        if (value === null) {
+            const same = `(${name} IS NULL AND ${this.behind(terms, after, at + 1, values)})`;
+            return nullsFirst ? `(${name} IS NOT NULL OR ${same})` : same;
+        }
+        if (isLast) {
+            const later = `${name} ${sign} ${write()}`;
+            return column.nullable && !nullsFirst ? `(${later} OR ${name} IS NULL)` : later;
+        }
+        const inOrder = `${name} ${sign}= ${write()} AND (${name} ${sign} ${write()} OR ${this.behind(terms, after, at + 1, values)})`;
+        return column.nullable && !nullsFirst ? `(${inOrder} OR ${name} IS NULL)` : `(${inOrder})`;
+    }
+}

@@ -1,0 +1,84 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+import type { Statement } from "../sessions/engineSession.ts";
+import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
+import { columnValue } from "./columnValue.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { MOST_COUNTED, type ExplorerColumn, type ExplorerRelation, type RelatedCount, type TableShape } from "./requests.ts";
+
+/** How long one table is searched (ms) for rows that name another. */
+const countingTime = 2000;
+/** Of a telling value; it stands beside another one. */
+const longestLabel = 60;
+
+const columnsNamed = ({ columns }: TableShape, names: readonly string[]): ExplorerColumn[] =>
+    names.flatMap((name) => columns.find((column) => column.name.toLowerCase() === name.toLowerCase()) ?? []);
+
+/** The telling values of the rows that these values of a column name. */
+export async function labelsOf(
+    session: BackendSession,
+    engine: EngineId,
+    shape: TableShape,
+    { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
+    given: readonly string[],
+    signal: AbortSignal,
+): Promise<[string, string][]> {
+    const [column] = columnsNamed(shape, columns);
+    if (!column || !telling || targetColumns.length !== 1 || given.length === 0) {
+        return [];
+    }
+    const values = { parameters: [] };
+    const [key, label] = [targetColumns[0]!, telling].map((name) => nameInSql(engine, name));
+    const wanted = given.map((value) => explorerProviders[engine].value(column, columnValue(column, value), values));
+    const text = `SELECT ${key}, ${label} FROM ${pathInSql(engine, targetSchema, targetTable)} WHERE ${key} IN (${wanted.join(", ")})`;
+    const rows = await session.rows({ text, ...values }, { signal });
+    return rows.flatMap(([value, label]) =>
+        typeof label === "string" && label !== "" ? [[shownText(value!)!, label.slice(0, longestLabel)]] : [],
+    );
+}
+
+function countOf(engine: EngineId, shape: TableShape, row: readonly (string | null)[], relation: ExplorerRelation): Statement | undefined {
+    const provider = explorerProviders[engine];
+    const targets = columnsNamed(shape, relation.targetColumns);
+    const values = { parameters: [] };
+    const conditions = targets.map((column, at) => {
+        const value = row[shape.columns.indexOf(column)];
+        return typeof value === "string"
+            ? `${nameInSql(engine, relation.columns[at]!)} = ${provider.value(column, columnValue(column, value), values)}`
+            : undefined;
+    });
+    if (conditions.length === 0 || conditions.includes(undefined) || targets.length !== relation.columns.length) {
+        return undefined;
+    }
+    const from = pathInSql(engine, relation.schema, relation.table);
+    const found = provider.first({ select: "1 AS found", from, where: conditions.join(" AND ") }, MOST_COUNTED + 1);
+    return { text: `SELECT COUNT(*) FROM (${found}) rows_found`, ...values };
+}
+
+/** Counts the rows that name this one, table by table; one that takes too long is told without a number. */
+export async function countRelated(
+    session: BackendSession,
+    engine: EngineId,
+    shape: TableShape,
+    row: readonly (string | null)[],
+    told: (count: RelatedCount) => void,
+    signal: AbortSignal,
+): Promise<void> {
+    for (const [relation, by] of shape.referencedBy.entries()) {
+        const statement = countOf(engine, shape, row, by);
+        if (!statement) {
+            told({ relation, rows: 0 });
+            continue;
+        }
+        const timeout = AbortSignal.timeout(countingTime);
+        try {
+            const [[rows] = []] = await session.rows(statement, { signal: AbortSignal.any([signal, timeout]) });
+            told({ relation, rows: Number(rows) });
+        } catch {
+            // Nobody loses anything by a number that is missing, say for want of a right.
+            signal.throwIfAborted();
+            told({ relation });
+        }
+    }
+}

@@ -1,0 +1,219 @@
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { Cell, Statement } from "../sessions/engineSession.ts";
+import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
+import { changeGenerators, changeText } from "./changeGenerator/index.ts";
+import { keyCondition, type ChangedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { shownRow } from "./readPage.ts";
+import type { Conflict, ExplorerColumn, RowEdit, Saved } from "./requests.ts";
+
+/** So many rows are looked up at once. */
+const rowsAtOnce = 50;
+
+/** Triggers count, too, or switch counting off; these tell of the statement alone. */
+const ownCounts: Partial<Record<EngineId, string>> = { mssql: "SELECT @@ROWCOUNT", sqlite: "SELECT changes()" };
+
+/** What the database made of an edit can't stay. */
+class RefusedEdit extends Error {
+    row?: string;
+}
+
+const wordsOf = (error: Error): string => [error.message, (error as Partial<StatementError>).detail].filter(Boolean).join(" ");
+
+type Key = readonly (string | null)[];
+
+const nameOf = (key: Key): string => JSON.stringify(key);
+
+function* lots<Item>(items: readonly Item[]): Generator<readonly Item[], void> {
+    for (let at = 0; at < items.length; at += rowsAtOnce) {
+        yield items.slice(at, at + rowsAtOnce);
+    }
+}
+
+/** Changes rows of one table: all of them, each exactly once, or none. */
+export class ChangeRun {
+    private readonly session: BackendSession;
+    private readonly table: ChangedTable;
+    private readonly signal: AbortSignal;
+
+    public constructor(session: BackendSession, table: ChangedTable, signal: AbortSignal) {
+        this.session = session;
+        this.table = table;
+        this.signal = signal;
+    }
+
+    public async save(edits: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
+        const { begin, commit, rollback } = explorerProviders[this.table.engine];
+        if (begin) {
+            await this.session.query(begin);
+        }
+        let isCommitting = false;
+        try {
+            const { conflicts, storage } = await this.look(edits);
+            if (conflicts.length > 0) {
+                await this.session.query(rollback);
+                return { conflicts, rows: [] };
+            }
+            const keys = new Map<string, Key>();
+            // A value that a deleted row gives free may come back in a new one.
+            const inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
+            for (const [done, edit] of inOrder.entries()) {
+                const key = await this.change(edit, storage.get(edit.name)).catch((error: Error) => {
+                    const isRefusal = error instanceof StatementError || error instanceof RefusedEdit;
+                    throw isRefusal ? Object.assign(new RefusedEdit(wordsOf(error)), { row: edit.name }) : error;
+                });
+                if (key) {
+                    keys.set(edit.name, key);
+                }
+                told(done + 1);
+            }
+            const rows = await this.readBack(keys);
+            this.signal.throwIfAborted();
+            isCommitting = true;
+            await this.session.query(commit);
+            return { conflicts: [], rows };
+        } catch (error) {
+            try {
+                await this.session.query(rollback);
+            } catch {
+                if (isCommitting) {
+                    throw new Error(
+                        `The session was lost while the changes were being committed: ${(error as Error).message} Read the table anew to see whether they are there before you save again.`,
+                        { cause: error },
+                    );
+                }
+            }
+            if (error instanceof RefusedEdit && error.row !== undefined) {
+                return { conflicts: [], refused: { name: error.row, why: error.message }, rows: [] };
+            }
+            throw error;
+        }
+    }
+
+    /** Writes a statement with its values as parameters. */
+    private statement(write: (write: WriteValue) => string): Statement {
+        const values = { parameters: [] };
+        const text = write((column, value) => explorerProviders[this.table.engine].value(column, value, values));
+        return { text, ...(values.parameters.length > 0 && values) };
+    }
+
+    /** Rows by the names of their keys, as they are now. */
+    private async read(keys: readonly Key[], columns: readonly ExplorerColumn[], isLocked: boolean): Promise<Map<string, Cell[]>> {
+        const { engine, path, key } = this.table;
+        const { locked } = explorerProviders[engine];
+        const names = [...key, ...columns].map(({ name }) => nameInSql(engine, name));
+        const storage = engine === "sqlite" ? columns.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
+        const statement = this.statement((write) => {
+            const where = keys.map((values) => `(${keyCondition(this.table, values, write)})`).join(" OR ");
+            const parts = { select: [...names, ...storage].join(", "), from: path, where };
+            return isLocked ? locked(parts) : `SELECT ${parts.select} FROM ${parts.from} WHERE ${where}`;
+        });
+        const rows = await this.session.rows(statement, { signal: this.signal });
+        return new Map(rows.map((row) => [nameOf(row.slice(0, key.length).map(shownText)), row.slice(key.length)]));
+    }
+
+    /** Compares what is there with what the user saw, and keeps others from changing it until the end. */
+    private async look(edits: readonly RowEdit[]): Promise<{ conflicts: Conflict[]; storage: Map<string, Map<string, string>> }> {
+        const { columns } = this.table;
+        const conflicts: Conflict[] = [];
+        const storage = new Map<string, Map<string, string>>();
+        for (const does of ["update", "delete"] as const) {
+            for (const lot of lots(edits.filter((edit) => edit.does === does))) {
+                const wanted = does === "delete" ? columns : columns.filter(({ name }) => lot.some(({ before }) => name in before));
+                const now = await this.read(
+                    lot.map(({ key }) => key),
+                    wanted,
+                    true,
+                );
+                for (const { name, key, before, seen } of lot) {
+                    const row = now.get(nameOf(key));
+                    if (!row) {
+                        conflicts.push({ name });
+                        continue;
+                    }
+                    const shown = shownRow(row.slice(0, wanted.length)).values;
+                    const others = wanted.flatMap((column, at) => {
+                        const isOther =
+                            does === "delete"
+                                ? seen !== undefined && seen[columns.indexOf(column)] !== shown[at]
+                                : column.name in before && before[column.name] !== shownText(row[at]!);
+                        return isOther ? [[column.name, shown[at]!] as const] : [];
+                    });
+                    if (others.length > 0) {
+                        conflicts.push({ name, now: Object.fromEntries(others) });
+                    }
+                    if (row.length > wanted.length) {
+                        storage.set(name, new Map(wanted.map((column, at) => [column.name, String(row[wanted.length + at])])));
+                    }
+                }
+            }
+        }
+        return { conflicts, storage };
+    }
+
+    /** Answers the key that the row has now; nothing for one that is gone. */
+    private async change(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
+        const { engine, key } = this.table;
+        // Whoever keeps a NULL tells nothing of the kind of the value that takes its place.
+        const kept = storage && new Map([...storage].filter(([, kind]) => kind !== "null"));
+        const { text, ...values } = this.statement((write) => changeText(this.table, edit, write, kept));
+        const isInsert = edit.does === "insert";
+        const ownCount = isInsert ? undefined : ownCounts[engine];
+        const { changed, results } = await this.session.query(
+            { text: engine === "mssql" && ownCount ? `${text}; ${ownCount}` : text, ...values },
+            { signal: this.signal },
+        );
+        const told = ownCount && (engine === "mssql" ? results.at(-1)!.rows : await this.session.rows(ownCount));
+        const count = told ? Number(told[0]![0]) : changed;
+        const given = results[0]?.rows[0]?.map(shownText);
+        if (isInsert) {
+            return this.newKey(edit, given, count);
+        }
+        if (count !== 1) {
+            const what = key.map(({ name }, at) => `${name} ${edit.key[at]}`).join(", ");
+            throw new RefusedEdit(
+                count === 0
+                    ? `The row with ${what} wasn't changed: a trigger or a rule of the database kept it.`
+                    : `The statement for ${what} would have changed ${count} rows.`,
+            );
+        }
+        return edit.does === "delete" ? undefined : key.map(({ name }, at) => (name in edit.values ? edit.values[name]! : edit.key[at]!));
+    }
+
+    private async newKey(edit: RowEdit, given: (string | null)[] | undefined, count: number): Promise<Key | undefined> {
+        const { engine, key } = this.table;
+        const { lastKey } = changeGenerators[engine] as { lastKey?: string };
+        if (!given && count !== 1) {
+            throw new RefusedEdit(`A new row gave ${count} rows: a trigger or a rule of the database saw to that.`);
+        }
+        if (given?.length === key.length && (engine === "pgsql" || engine === "sqlite")) {
+            return given;
+        }
+        const missing = key.filter(({ name }) => (edit.values[name] ?? null) === null);
+        const told = missing.length > 0 && lastKey ? (await this.session.rows(lastKey))[0]!.map(shownText) : (given ?? []);
+        const isWhole = told.length >= missing.length && told.every((value) => value !== null && value !== "0");
+        return isWhole
+            ? key.map((column) => (missing.includes(column) ? told[missing.indexOf(column)]! : edit.values[column.name]!))
+            : undefined;
+    }
+
+    private async readBack(keys: ReadonlyMap<string, Key>): Promise<Saved["rows"]> {
+        const saved: Saved["rows"] = [];
+        for (const lot of lots([...keys])) {
+            const rows = await this.read(
+                lot.map(([, key]) => key),
+                this.table.columns,
+                false,
+            );
+            for (const [name, key] of lot) {
+                const row = rows.get(nameOf(key));
+                if (row) {
+                    saved.push({ name, ...shownRow(row.slice(0, this.table.columns.length)) });
+                }
+            }
+        }
+        return saved;
+    }
+}

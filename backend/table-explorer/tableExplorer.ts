@@ -1,0 +1,259 @@
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
+import type { Handlers } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import type { MetaInfoState } from "../metaInfo/requests.ts";
+import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
+import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
+import { writtenEdits } from "./changeGenerator/index.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { TableQueries } from "./pageQuery.ts";
+import { readPage } from "./readPage.ts";
+import { countRelated, labelsOf } from "./relatedRows.ts";
+import type { TableExplorerRequests, TablePlace, TableShape } from "./requests.ts";
+import { ChangeRun } from "./saveChanges.ts";
+import { tableScript } from "./tableScripts.ts";
+import { tableShape } from "./tableShape.ts";
+
+/** A session that nobody has asked anything for so long (ms) is closed. */
+const idleTime = 5 * 60_000;
+
+interface Surroundings {
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+    metaInfo: Pick<MetaInfoStore, "watch" | "objects">;
+    annotations: SchemaAnnotationStore;
+}
+
+interface Kept {
+    session: Promise<BackendSession>;
+    users: number;
+    idle?: NodeJS.Timeout;
+}
+
+/** What a table is, as far as its own questions need it. */
+interface KnownTable {
+    engine: EngineId;
+    shape: TableShape;
+    objects: SchemaObject[];
+}
+
+const keyOf = (...parts: unknown[]): string => JSON.stringify(parts);
+
+const isSameRelation = (one: Relation, other: Relation): boolean =>
+    (["schema", "table", "columns", "targetSchema", "targetTable", "targetColumns"] as const).every(
+        (part) => JSON.stringify(one[part]) === JSON.stringify(other[part]),
+    );
+
+export function createTableExplorer({ open, targetOf, metaInfo, annotations }: Surroundings): Handlers<TableExplorerRequests> {
+    const sessions = new Map<string, Kept>();
+    const tables = new Map<string, Promise<KnownTable>>();
+
+    async function close(key: string): Promise<void> {
+        const kept = sessions.get(key);
+        sessions.delete(key);
+        clearTimeout(kept?.idle);
+        await kept?.session.then(
+            (session) => session.close(),
+            () => {},
+        );
+    }
+
+    /** Works with the tab's own session. Counting goes another way than reading, since neither shall wait for the other. */
+    async function within<Result>(
+        tab: string,
+        { connection, database }: Pick<TablePlace, "connection" | "database">,
+        way: "rows" | "counts",
+        task: (session: BackendSession) => Promise<Result>,
+    ): Promise<Result> {
+        const key = keyOf(tab, way, connection, database);
+        const kept = sessions.get(key) ?? { session: open(connection, database), users: 0 };
+        sessions.set(key, kept);
+        clearTimeout(kept.idle);
+        kept.users++;
+        try {
+            return await task(await kept.session);
+        } catch (error) {
+            // What the server refuses it does in good order. After anything else the next question gets a new session.
+            const isLost =
+                !(error instanceof StatementError) && (error as Error).name !== "AbortError" && (error as Error).name !== "TimeoutError";
+            if (isLost && sessions.get(key) === kept) {
+                void close(key);
+            }
+            throw error;
+        } finally {
+            kept.users--;
+            if (kept.users === 0 && sessions.get(key) === kept) {
+                kept.idle = setTimeout(() => void close(key), idleTime).unref();
+            }
+        }
+    }
+
+    /** The database's whole structure, as soon as it is known; what an earlier start knew is good enough if it has the table. */
+    function knownObjects({ connection, database, schema, name }: TablePlace, signal: AbortSignal): Promise<SchemaObject[]> {
+        return new Promise((resolve, reject) => {
+            let stop: (() => void) | undefined;
+            let names: NonNullable<MetaInfoState["names"]> = [];
+            const finish = (): void => {
+                signal.removeEventListener("abort", cancel);
+                // The first call comes before there is a way to stop.
+                queueMicrotask(() => stop?.());
+            };
+            const cancel = (): void => {
+                finish();
+                reject(signal.reason as Error);
+            };
+            signal.addEventListener("abort", cancel);
+            stop = metaInfo.watch(connection, database, true, ({ provenance, isReading, failure, names: newest }) => {
+                names = newest ?? names;
+                const isKnown =
+                    provenance?.source === "catalog"
+                    || (provenance?.source === "last start" && names.some((object) => object.schema === schema && object.name === name));
+                if (isKnown || (failure && !isReading)) {
+                    finish();
+                    resolve(metaInfo.objects(connection, database, names));
+                }
+            });
+        });
+    }
+
+    async function look(tab: string, place: TablePlace, signal: AbortSignal): Promise<KnownTable> {
+        const { engine } = (await targetOf(place.connection)).connection;
+        const path = pathInSql(engine, place.schema, place.name);
+        const parts = { select: "*", from: path };
+        // SQLite tells what an expression gives by a value only.
+        const statement = engine === "sqlite" ? explorerProviders.sqlite.first(parts, 1) : `SELECT * FROM ${path} WHERE 1 = 0`;
+        let columns: ResultColumn[] = [];
+        const reading = within(tab, place, "rows", (session) =>
+            session.stream(
+                statement,
+                (_, described) => {
+                    columns = described;
+                },
+                signal,
+            ),
+        );
+        const [objects, { looseRelations }] = await Promise.all([
+            knownObjects(place, signal),
+            annotations.read(place.connection, place.database),
+            reading,
+        ]);
+        return { engine, objects, shape: tableShape(engine, place, columns, objects, looseRelations) };
+    }
+
+    function tableOf(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
+        const key = keyOf(tab, place.connection, place.database, place.schema, place.name);
+        const known = isNew ? undefined : tables.get(key);
+        if (known) {
+            return known;
+        }
+        const looking = look(tab, place, signal);
+        tables.set(key, looking);
+        looking.catch(() => tables.get(key) === looking && tables.delete(key));
+        return looking;
+    }
+
+    const changeRelations = (
+        connection: string,
+        database: string | undefined,
+        change: (relations: Relation[]) => Relation[],
+    ): Promise<void> =>
+        annotations.change(connection, database, (before) => ({ ...before, looseRelations: change(before.looseRelations) }));
+
+    return {
+        shape: { lasting: async ({ signal }, tab, place, isNew) => (await tableOf(tab, place, signal, isNew)).shape },
+        page: {
+            async lasting({ signal }, tab, place, query, after, count) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const queries = new TableQueries(engine, place, shape);
+                return within(tab, place, "rows", (session) => readPage(session, queries, shape, query, after, count, signal));
+            },
+        },
+        count: {
+            async lasting({ signal }, tab, place, query) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const statement = new TableQueries(engine, place, shape).count(query);
+                const [[count] = []] = await within(tab, place, "counts", (session) => session.rows(statement, { signal }));
+                return Number(count);
+            },
+        },
+        value: {
+            async lasting({ signal }, tab, place, key, column) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const table = changedTable(engine, place, shape);
+                const values = { parameters: [] };
+                const where = keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values));
+                const select = pathInSql(engine, shape.columns[column]!.name);
+                const statement = { text: `SELECT ${select} FROM ${table.path} WHERE ${where}`, ...values };
+                const rows = await within(tab, place, "rows", (session) => session.rows(statement, { signal }));
+                if (rows.length !== 1) {
+                    throw new Error("This row isn't there any more. Read the table anew.");
+                }
+                return rows[0]![0]!;
+            },
+        },
+        wholeQuery: {
+            async lasting({ signal }, tab, place, query) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                return new TableQueries(engine, place, shape).all(query);
+            },
+        },
+        labels: {
+            async lasting({ signal }, tab, place, reference, values) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                return within(tab, place, "counts", (session) =>
+                    labelsOf(session, engine, shape, shape.references[reference]!, values, signal),
+                );
+            },
+        },
+        related: {
+            async lasting({ signal, send }, tab, place, row) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                await within(tab, place, "counts", (session) =>
+                    countRelated(session, engine, shape, row, (count) => void send(count), signal),
+                );
+            },
+        },
+        written: {
+            async lasting({ signal }, tab, place, edits) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                return writtenEdits(changedTable(engine, place, shape), edits);
+            },
+        },
+        save: {
+            async lasting({ signal, send }, tab, place, edits) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const session = await open(place.connection, place.database, signal);
+                try {
+                    return await new ChangeRun(session, changedTable(engine, place, shape), signal).save(edits, (done) => void send(done));
+                } finally {
+                    await session.close();
+                }
+            },
+        },
+        script: {
+            async lasting({ signal }, tab, place, kind) {
+                const { engine, objects, shape } = await tableOf(tab, place, signal);
+                return within(tab, place, "rows", (session) => tableScript(kind, engine, place, shape, objects, session));
+            },
+        },
+        addRelation: (connection, database, relation) =>
+            changeRelations(connection, database, (relations) => [
+                ...relations.filter((other) => !isSameRelation(other, relation)),
+                relation,
+            ]),
+        removeRelation: (connection, database, relation) =>
+            changeRelations(connection, database, (relations) => relations.filter((other) => !isSameRelation(other, relation))),
+        async end(tab) {
+            const own = (key: string): boolean => (JSON.parse(key) as unknown[])[0] === tab;
+            [...tables.keys()].filter(own).forEach((key) => tables.delete(key));
+            await Promise.all([...sessions.keys()].filter(own).map(close));
+        },
+    };
+}

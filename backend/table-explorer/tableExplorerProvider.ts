@@ -1,0 +1,40 @@
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+
+/** Gathers the values of a statement while its text is written. */
+export interface StatementValues {
+    parameters: string[];
+}
+
+/** A column and how a value lies in it, which SQLite decides for each value. */
+export type ValueColumn = Pick<ResultColumn, "type" | "kind"> & { storage?: string };
+
+/** The parts of a query, without their keywords. */
+export interface QueryParts {
+    select: string;
+    from: string;
+    where?: string;
+    order?: string;
+}
+
+/** What the table explorer must know of an engine's SQL. */
+export interface TableExplorerProvider {
+    /** Where NULLs stand in an ascending order; in a descending one they stand at the other end. */
+    nullsFirst: boolean;
+    /** Whether a page of NULLs alone is quick only when it isn't ordered by them. */
+    dropsNullOrder: boolean;
+    /** A value for a comparison or an assignment. No text can end it: it goes as a parameter, or as digits. */
+    value(column: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string;
+    /** Ends behind so many rows. */
+    first(query: QueryParts, rows: number): string;
+    /** The column's values as texts, so that a part can be sought. */
+    textOf(name: string, column: ResultColumn): string;
+    /** Whether LIKE knows the capitals of English letters only. */
+    foldsOnlyAscii?: boolean;
+    /** Looks for a pattern of LIKE, whose own signs have a `!` in front, without regard to case. */
+    like(text: string, pattern: string): string;
+    begin?: string;
+    commit: string;
+    rollback: string;
+    /** Keeps others from changing the rows that a query of the transaction has read. */
+    locked(query: Required<Pick<QueryParts, "select" | "from" | "where">>): string;
+}

@@ -1,0 +1,121 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { Column, Index, ObjectName, SchemaObject, Table, View } from "../metaInfo/schemaModel.ts";
+import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import type { ExplorerColumn, ExplorerRelation, TableShape } from "./requests.ts";
+
+type Named = Pick<ObjectName, "schema" | "name">;
+
+const hasColumns = (object: SchemaObject): object is Table | View => "columns" in object;
+
+/** SQLite finds its tables by names in any case. */
+const isSame = (engine: EngineId, one: string, other: string): boolean =>
+    one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
+
+function whyFixed(engine: EngineId, column: Column | undefined, type: string): string | undefined {
+    if (column?.value.from === "expression" || type === "rowversion") {
+        return "the database computes it";
+    }
+    const isGiven = column?.value.from === "identity" && (engine === "mssql" || column.value.always);
+    return isGiven ? "the database gives its numbers" : undefined;
+}
+
+/** Tells each row from all others: no part may be an expression, the beginning of a text, or NULL. */
+function isKey({ role, parts, options }: Index, columns: ReadonlyMap<string, Column>): boolean {
+    const isWhole =
+        parts.length > 0 && parts.every(({ isExpression, options, column }) => !isExpression && !options.length && columns.has(column));
+    if (role === "primary key") {
+        return isWhole;
+    }
+    const isUnique = role === "unique key" || role === "unique index";
+    return isUnique && isWhole && options.where === undefined && parts.every(({ column }) => !columns.get(column)!.nullable);
+}
+
+function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: string } {
+    if (!object) {
+        return { key: [], whyNoKey: "The database's structure isn't known, so no row can be told from others." };
+    }
+    if (object.kind !== "table") {
+        return { key: [], whyNoKey: "These are rows of a view. Change them in its tables." };
+    }
+    const columns = new Map(object.columns.map((column) => [column.name, column]));
+    const keys = object.indexes.filter((index) => isKey(index, columns));
+    const best = keys.find(({ role }) => role === "primary key") ?? keys.toSorted((one, other) => one.parts.length - other.parts.length)[0];
+    return best
+        ? { key: best.parts.map(({ column }) => column) }
+        : { key: [], whyNoKey: "This table has neither a primary key nor a unique key without NULLs, so no row can be told from others." };
+}
+
+const isText = ({ type }: Column): boolean => /char|text|string|clob/i.test(type);
+const tellingNames = [/^(?:full_?|display_?)?name$/i, /name$|title$|label$/i, /e?mail$|code$|description$/i];
+
+/** The column by which people know a row, if there is one: its name, or a text that no other row has. */
+function tellingColumn(table: Table): string | undefined {
+    const keys = new Set(
+        table.indexes.filter(({ role }) => role === "primary key").flatMap(({ parts }) => parts.map(({ column }) => column)),
+    );
+    const texts = table.columns.filter((column) => isText(column) && !keys.has(column.name)).map(({ name }) => name);
+    const own = table.indexes.find(
+        ({ role, parts }) => role.startsWith("unique") && parts.length === 1 && texts.includes(parts[0]!.column),
+    );
+    return (
+        tellingNames.map((pattern) => texts.find((name) => pattern.test(name))).find((name) => name !== undefined) ?? own?.parts[0]!.column
+    );
+}
+
+/** All relations between the tables of a database, those that it declares first. */
+function relationsOf(engine: EngineId, tables: readonly Table[], loose: readonly Relation[]): ExplorerRelation[] {
+    const tableOf = (schema: string, name: string): Table | undefined =>
+        tables.find((table) => table.schema === schema && isSame(engine, table.name, name));
+    const declared = tables.flatMap((table) =>
+        table.foreignKeys.map(({ columns, targetSchema, targetTable, targetColumns }): ExplorerRelation => {
+            const target = tableOf(targetSchema, targetTable);
+            const primary = target?.indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
+            return {
+                schema: table.schema,
+                table: table.name,
+                columns,
+                targetSchema,
+                targetTable: target?.name ?? targetTable,
+                // SQLite lets them out where they are the primary key.
+                targetColumns: targetColumns.some((name) => name !== "") ? targetColumns : primary,
+                isLoose: false,
+            };
+        }),
+    );
+    return [...declared, ...loose.map((relation) => ({ ...relation, isLoose: true }))].map((relation) => {
+        const target = tableOf(relation.targetSchema, relation.targetTable);
+        return target ? { ...relation, telling: tellingColumn(target) } : relation;
+    });
+}
+
+/** What the window must know of a table or view before it shows its rows. `columns` are those of its rows just now. */
+export function tableShape(
+    engine: EngineId,
+    { schema, name }: Named,
+    columns: readonly ResultColumn[],
+    objects: readonly SchemaObject[],
+    loose: readonly Relation[],
+): TableShape {
+    const object = objects.filter(hasColumns).find((other) => other.schema === schema && isSame(engine, other.name, name));
+    const known = new Map(object?.columns.map((column) => [column.name, column]));
+    const { key, whyNoKey } = keyOf(object);
+    const relations = relationsOf(
+        engine,
+        objects.filter((other) => other.kind === "table"),
+        loose,
+    );
+    const numbers = key.map((part) => columns.findIndex((column) => column.name === part));
+    const isWhole = !numbers.includes(-1);
+    return {
+        columns: columns.map((column): ExplorerColumn => {
+            const { nullable = true, value = { from: "nothing" } } = known.get(column.name) ?? {};
+            const fixed = whyFixed(engine, known.get(column.name), column.type);
+            return { ...column, nullable, hasDefault: value.from !== "nothing", ...(fixed && { fixed }) };
+        }),
+        key: isWhole ? numbers : [],
+        ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Read it anew." }),
+        references: relations.filter((relation) => relation.schema === schema && isSame(engine, relation.table, name)),
+        referencedBy: relations.filter((relation) => relation.targetSchema === schema && isSame(engine, relation.targetTable, name)),
+    };
+}

@@ -1,0 +1,118 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { Conflict, WrittenEdit } from "../../backend/table-explorer/requests.ts";
+import { changeKind } from "../grid/gridView.ts";
+import { useGrid } from "../grid/useGrid.ts";
+import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { conflictsIn, editsOf, keepMine, keepTheirs, refusedIn } from "./pendingChanges.ts";
+import { SqlText } from "./SqlText.tsx";
+import type { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+
+/** Nobody reads more; the others are counted. */
+const mostShown = 300;
+const signs = { new: "+", deleted: "−", changed: "~" } as const;
+
+const shown = (value: string | null): string => (value === null ? "NULL" : `"${value.slice(0, 60)}"`);
+
+function ConflictNote({ model, conflict }: { model: TableModel; conflict: Conflict }): ReactNode {
+    const { now } = conflict;
+    const what = now
+        ? `Somebody else has changed this row: ${Object.entries(now)
+              .map(([name, value]) => `${name} is now ${shown(value)}`)
+              .join(", ")}.`
+        : "Somebody else has deleted this row, or changed its key.";
+    return (
+        <div className="conflict" role="alert">
+            <Icon name="failed" />
+            <span>{what}</span>
+            <button type="button" className="plain-button" onClick={() => keepTheirs(model, conflict)}>
+                {now ? "Take theirs" : "Drop my change"}
+            </button>
+            {now && (
+                <button type="button" className="plain-button" onClick={() => keepMine(model, conflict)}>
+                    Keep mine
+                </button>
+            )}
+        </div>
+    );
+}
+
+/** What will happen to the table, as the very statements, and the button that does it. */
+export function ChangesPanel({ tab, model }: { tab: string; model: TableModel }): ReactNode {
+    useGrid(model);
+    const { rows } = model.changes;
+    const [written, setWritten] = useState<ReadonlyMap<string, WrittenEdit>>(new Map());
+    useEffect(() => {
+        const edits = editsOf(model).slice(0, mostShown);
+        const writing = tableRequests.written(tab, model.place, edits);
+        writing.then(
+            (texts) => setWritten(new Map(texts.map((text, at) => [edits[at]!.name, text]))),
+            () => {},
+        );
+        return () => writing.cancel();
+    }, [tab, model, rows]);
+    if (rows.size === 0) {
+        return null;
+    }
+    const conflicts = conflictsIn(model);
+    const refused = refusedIn(model);
+    const hasProblem = (name: string): boolean => conflicts.has(name) || refused?.name === name;
+    // What failed comes first.
+    const inSight = [...rows].toSorted(([one], [other]) => Number(hasProblem(other)) - Number(hasProblem(one))).slice(0, mostShown);
+    return (
+        <section className="panel pending-changes" data-region="panel" aria-label="Waiting changes">
+            <div className="panel-head">
+                <h2>{counted(rows.size)} to change</h2>
+                <small>One transaction. If a statement doesn't change exactly one row, nothing changes.</small>
+                <span className="push" />
+                <CommandButton command="undoAll" icon="undo" kind="plain">
+                    Undo all
+                </CommandButton>
+                <CommandButton command="saveRows" icon="save" kind="next">
+                    Save
+                </CommandButton>
+            </div>
+            <ul className="statements selectable">
+                {inSight.map(([name, change]) => {
+                    const kind = changeKind(change);
+                    const text = written.get(name);
+                    const conflict = conflicts.get(name);
+                    return (
+                        <li key={name} data-change={kind}>
+                            <i role="img" aria-label={kind}>
+                                {signs[kind]}
+                            </i>
+                            <div>
+                                {text && "sql" in text && (
+                                    <pre>
+                                        <SqlText text={text.sql} />
+                                    </pre>
+                                )}
+                                {text && "problem" in text && <p className="failed">{text.problem}</p>}
+                                {refused?.name === name && (
+                                    <p className="failed" role="alert">
+                                        {refused.why} Nothing was saved.
+                                    </p>
+                                )}
+                                {conflict && <ConflictNote model={model} conflict={conflict} />}
+                            </div>
+                            <IconButton
+                                icon="undo"
+                                label="Undo this change"
+                                onClick={() => {
+                                    model.changes.forget(name);
+                                    model.changed();
+                                }}
+                            />
+                        </li>
+                    );
+                })}
+            </ul>
+            {rows.size > mostShown && (
+                <small className="more-statements">and {counted(rows.size - mostShown, "statement")} more of the same kind</small>
+            )}
+        </section>
+    );
+}

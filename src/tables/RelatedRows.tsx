@@ -1,0 +1,102 @@
+import { useEffect, useState, type ReactNode } from "react";
+import { MOST_COUNTED } from "../../backend/table-explorer/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { useGrid } from "../grid/useGrid.ts";
+import { createDrillDown } from "./drillDown.ts";
+import { navigationOf } from "./navigation.ts";
+import { activeRow, rowLabel } from "./references.ts";
+import type { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+
+/** Whoever runs through the rows by keys asks nothing (ms). */
+const patience = 200;
+
+interface Related {
+    /** The row that they belong to. */
+    of: string;
+    /** By the relation's number; nothing where counting took too long. */
+    counts: ReadonlyMap<number, number | undefined>;
+}
+
+const shownCount = (rows: number): string =>
+    rows > MOST_COUNTED ? `more than ${MOST_COUNTED.toLocaleString("en")}` : rows.toLocaleString("en");
+
+/** The rows of other tables that name the active one, and the way to them. */
+export function RelatedRows({ tab, engine, model }: { tab: string; engine: EngineId; model: TableModel }): ReactNode {
+    useGrid(model);
+    const [related, setRelated] = useState<Related>();
+    const row = activeRow(model);
+    const key = row && JSON.stringify(row);
+    useEffect(() => {
+        if (key === undefined) {
+            return undefined;
+        }
+        const values = Object.values(JSON.parse(key) as Record<string, string | null>);
+        let stop = (): void => {};
+        const timer = setTimeout(() => {
+            let counts: Related["counts"] = new Map();
+            const counting = tableRequests.related(tab, model.place, values).onPart(({ relation, rows }) => {
+                counts = new Map(counts).set(relation, rows);
+                setRelated({ of: key, counts });
+            });
+            counting.catch(() => {});
+            stop = () => counting.cancel();
+        }, patience);
+        return () => {
+            clearTimeout(timer);
+            stop();
+        };
+    }, [tab, model, key]);
+    const { referencedBy, columns } = model.shape;
+    if (!row) {
+        return <div className="related" />;
+    }
+    const from = rowLabel(model, row);
+    const { onDrillInboundFk } = createDrillDown({
+        engine,
+        schema: model.place.schema,
+        table: model.place.name,
+        parentRow: row,
+        from,
+        navigation: navigationOf(tab),
+        forgetRelated: () => setRelated(undefined),
+    });
+    const counts = related?.of === key ? related?.counts : undefined;
+    const isAmbiguous = (table: string): boolean => referencedBy.filter((other) => other.table === table).length > 1;
+    return (
+        <div className="related" role="region" aria-label="Rows that name the active one">
+            <span className="muted">
+                Rows that name {model.place.name} {columns.length > 0 && from}:
+            </span>
+            {referencedBy.map((relation, at) => {
+                const rows = counts?.get(at);
+                const name = isAmbiguous(relation.table) ? `${relation.table}.${relation.columns.join(", ")}` : relation.table;
+                return rows === 0 ? (
+                    <span key={at} className="muted">
+                        {name} 0
+                    </span>
+                ) : (
+                    <button
+                        key={at}
+                        type="button"
+                        className="link"
+                        onClick={() =>
+                            onDrillInboundFk(
+                                {
+                                    referencingSchema: relation.schema,
+                                    referencingTable: relation.table,
+                                    referencingColumns: relation.columns,
+                                    referencedColumns: relation.targetColumns,
+                                    isLoose: relation.isLoose,
+                                },
+                                relation.isLoose,
+                            )
+                        }
+                    >
+                        {name} {rows !== undefined && shownCount(rows)}
+                    </button>
+                );
+            })}
+        </div>
+    );
+}

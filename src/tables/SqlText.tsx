@@ -1,0 +1,27 @@
+import type { ReactNode } from "react";
+
+/** Texts, numbers and the words that the program itself writes into its statements; names stay plain. */
+const parts =
+    /(?<string>N?'(?:[^']|'')*')|(?<number>\b\d+(?:\.\d+)?\b)|(?<keyword>\b(?:INSERT|INTO|VALUES|DEFAULT|OVERRIDING|SYSTEM|VALUE|RETURNING|OUTPUT|DECLARE|TABLE|SELECT|FROM|UPDATE|SET|DELETE|WHERE|AND|NULL|AS|ON|OFF|BEGIN|END|OPEN|FOR)\b)/g;
+
+/** A statement of the program's own in the colours of the editor. */
+export function SqlText({ text }: { text: string }): ReactNode {
+    const shown: ReactNode[] = [];
+    let from = 0;
+    for (const found of text.matchAll(parts)) {
+        const [kind] = Object.entries(found.groups!).find(([, part]) => part !== undefined)!;
+        shown.push(
+            text.slice(from, found.index),
+            <span key={found.index} style={{ color: `var(--${kind})` }}>
+                {found[0]}
+            </span>,
+        );
+        from = found.index + found[0].length;
+    }
+    return (
+        <>
+            {shown}
+            {text.slice(from)}
+        </>
+    );
+}

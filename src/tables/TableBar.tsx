@@ -1,0 +1,119 @@
+import { Fragment, type ReactNode } from "react";
+import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import { exportEntries } from "../results/exportResult.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { withAllRows } from "./exportRows.ts";
+import { navigationOf } from "./navigation.ts";
+import { scriptEntries } from "./openTableTab.ts";
+import { declareRelation, removeRelationEntries } from "./looseRelations.ts";
+import type { TableModel } from "./tableModel.ts";
+import { wayTo, type TableState } from "./tableState.ts";
+
+/** From the first table over the rows that led on to the one in front. */
+function Way({ id, state }: { id: string; state: TableState }): ReactNode {
+    const { tree } = state;
+    const way = wayTo(state);
+    if (way.length < 2) {
+        return null;
+    }
+    const navigation = navigationOf(id);
+    return (
+        <>
+            <CommandButton command="stepBack" icon="back" />
+            <nav className="crumbs" aria-label="The way here">
+                {way.map((at, place) => {
+                    const { name, from } = tree[at]!;
+                    const isLast = place === way.length - 1;
+                    return (
+                        <Fragment key={at}>
+                            {place > 0 && from && (
+                                <>
+                                    <button type="button" className="link" onClick={() => navigation.goTo(way[place - 1]!)}>
+                                        {from}
+                                    </button>
+                                    <Icon name="unfold" />
+                                </>
+                            )}
+                            {isLast ? (
+                                <b>{name}</b>
+                            ) : (
+                                <>
+                                    <button type="button" className="link" onClick={() => navigation.goTo(at)}>
+                                        {name}
+                                    </button>
+                                    <Icon name="unfold" />
+                                </>
+                            )}
+                        </Fragment>
+                    );
+                })}
+            </nav>
+        </>
+    );
+}
+
+export function TableBar({ id, state, model }: TabProps<TableState> & { model: TableModel | undefined }): ReactNode {
+    const connection = useConnection(state.connection);
+    const columnEntries = (): MenuEntries => {
+        const { columns, shape } = model!;
+        const hidden = new Set(columns.hidden);
+        return [
+            "Columns that are shown",
+            ...shape.columns.map(({ name, type }, column) => ({
+                label: (
+                    <>
+                        {name} <small>{formatColumnDataType(connection!.engine, type)}</small>
+                    </>
+                ),
+                isChosen: !hidden.has(column),
+                run() {
+                    (hidden.has(column) ? columns.unhide : columns.hide).call(columns, column);
+                    model!.choose({ ...model!.selection.active }, "cell", "new");
+                },
+            })),
+        ];
+    };
+    const moreEntries = (): MenuEntries => [
+        "Write a script",
+        ...scriptEntries(connection!.engine, model!.place, model!.shape.key.length > 0 || !model!.shape.whyNoKey?.includes("view")),
+        null,
+        { label: "Declare a relation…", icon: "relation", run: () => void declareRelation(id, state, model!) },
+        ...removeRelationEntries(id, state, model!),
+    ];
+    return (
+        <div className="bar" data-region="bar">
+            {connection && (
+                <span className="connection">
+                    <EngineSign engine={connection.engine} isConnected={model !== undefined} />
+                    <span>{connection.name}</span>
+                    <small>{state.database ?? connection.database}</small>
+                </span>
+            )}
+            {connection?.production && <Badge kind="error">Production</Badge>}
+            {connection?.readOnly && <Badge icon="readOnly">Read only</Badge>}
+            <span className="gap" />
+            <Way id={id} state={state} />
+            <span className="push" />
+            <CommandButton command="refreshRows" icon="refresh" />
+            <CommandButton command="whereRows" icon="filter" />
+            {model && connection && (
+                <>
+                    <MenuButton entries={columnEntries} align="end">
+                        <IconButton icon="column" label="Columns" />
+                    </MenuButton>
+                    <MenuButton entries={() => exportEntries((write) => withAllRows(id, model, write), model.place.name)} align="end">
+                        <IconButton icon="export" label="Export all rows that fit" />
+                    </MenuButton>
+                    <MenuButton entries={moreEntries} align="end">
+                        <IconButton icon="more" label="More" />
+                    </MenuButton>
+                </>
+            )}
+        </div>
+    );
+}

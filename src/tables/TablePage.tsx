@@ -1,0 +1,149 @@
+import { useEffect, useRef, type ReactNode } from "react";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { Grid } from "../grid/Grid.tsx";
+import { useGrid } from "../grid/useGrid.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { openTable, useOpenTable } from "./openTables.ts";
+import { ChangesPanel } from "./ChangesPanel.tsx";
+import { followReference } from "./references.ts";
+import { RelatedRows } from "./RelatedRows.tsx";
+import { TableBar } from "./TableBar.tsx";
+import type { TableModel } from "./tableModel.ts";
+import type { TableState } from "./tableState.ts";
+import "./tables.css";
+
+/** A condition in the user's own SQL. It holds from Enter on, or when its field is left. */
+function Where({ model }: { model: TableModel }): ReactNode {
+    return (
+        <label className="where">
+            <code>WHERE</code>
+            <input
+                className="field"
+                // Whoever opens it goes on by typing.
+                autoFocus={model.where === ""}
+                defaultValue={model.where}
+                spellCheck={false}
+                aria-label="Condition in SQL"
+                placeholder="a condition in SQL, such as total > 100 or note is null"
+                onBlur={({ target }) => target.value !== model.where && void model.setWhere(target.value)}
+                onKeyDown={({ key, currentTarget }) => {
+                    if (key === "Enter") {
+                        void model.setWhere(currentTarget.value);
+                    }
+                }}
+            />
+        </label>
+    );
+}
+
+function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
+    useGrid(model);
+    const { shape, changes, hasBegun, busy } = model;
+    const engine = connectionOf(model.place.connection)?.engine;
+    return (
+        <>
+            {model.showsWhere && <Where model={model} />}
+            <div
+                className="table-rows"
+                data-region="content"
+                data-focus
+                role="region"
+                aria-label="Rows"
+                onPointerDownCapture={(event) => {
+                    if ((event.target as Element).closest(".grid-named")) {
+                        // First the grid makes the cell the active one.
+                        setTimeout(() => followReference(tab, model));
+                    }
+                }}
+            >
+                <Grid model={model} label={`Rows of ${model.place.name}`} />
+                {!hasBegun && !busy && (
+                    <div className="not-begun nothing">
+                        <p>No rows have been read yet. Say above which you want.</p>
+                        <button type="button" className="plain-button" onClick={() => void model.refresh()}>
+                            Show the first rows
+                        </button>
+                    </div>
+                )}
+            </div>
+            {shape.referencedBy.length > 0 && engine && <RelatedRows tab={tab} engine={engine} model={model} />}
+            {changes.rows.size > 0 && <ChangesPanel tab={tab} model={model} />}
+            <Status model={model} />
+        </>
+    );
+}
+
+function Status({ model }: { model: TableModel }): ReactNode {
+    const { savedRowCount, isComplete, hasBegun, total, shape, changes } = model;
+    const key = shape.key.map((column) => shape.columns[column]!.name).join(", ");
+    const isReadOnly = connectionOf(model.place.connection)?.readOnly;
+    const added = changes.added.length;
+    return (
+        <footer className="script-status">
+            {hasBegun && (
+                <span>
+                    {isComplete ? counted(savedRowCount) : `The first ${counted(savedRowCount)}`}
+                    {total !== undefined && !isComplete && ` of ${total.toLocaleString("en")}`}
+                    {added > 0 && ` and ${added} new`}
+                </span>
+            )}
+            {hasBegun && !isComplete && added > 0 && (
+                <button type="button" data-hint="The new rows stand behind them" onClick={() => void model.more()}>
+                    Read more
+                </button>
+            )}
+            {hasBegun && !isComplete && total === undefined && (
+                <button type="button" onClick={() => void model.count()}>
+                    Count all
+                </button>
+            )}
+            <span>{shape.whyNoKey ?? (isReadOnly ? "This connection only reads" : `Found by the key ${key}`)}</span>
+        </footer>
+    );
+}
+
+export default function TablePage(props: TabProps<TableState>): ReactNode {
+    const { id, state } = props;
+    const table = useOpenTable(id, state.at);
+    const content = useRef<HTMLDivElement>(null);
+    const isOpen = table?.is === "open";
+    useEffect(() => {
+        if (!table) {
+            void openTable(id, state);
+        }
+    }, [table, id, state]);
+    useEffect(() => {
+        if (isOpen) {
+            // The user has asked for it, unless he has begun to type elsewhere meanwhile.
+            const isTyping = document.activeElement instanceof HTMLInputElement;
+            const grid = content.current!.querySelector<HTMLElement>(".grid");
+            if (!isTyping && grid?.checkVisibility()) {
+                grid.focus();
+            }
+        }
+    }, [isOpen, state.at]);
+    return (
+        <div className="table-page" ref={content}>
+            <TableBar {...props} model={isOpen ? table.model : undefined} />
+            {isOpen && <Rows key={state.at} tab={id} model={table.model} />}
+            {table?.is === "failed" && (
+                <div className="notice" role="alert" data-region="content">
+                    <p className="failed">
+                        <Icon name="failed" /> {table.why}
+                    </p>
+                    <button type="button" className="push-button" onClick={() => void openTable(id, state, true)}>
+                        Try again
+                    </button>
+                </div>
+            )}
+            {(!table || table.is === "opening") && (
+                <p className="opening muted" role="status">
+                    <Ring /> Opening the table
+                </p>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,25 @@
+import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
+import { tellWork } from "../pieces/toasts.tsx";
+import type { ResultEntry } from "../results/resultModels.ts";
+import type { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+
+/** Reads all rows that fit, also those that aren't here, for whoever writes them somewhere. */
+export async function withAllRows(tab: string, model: TableModel, write: (entry: ResultEntry) => Promise<void>): Promise<void> {
+    const { place } = model;
+    const id = createExplorerExecutionId();
+    const stopped = new AbortController();
+    const shown = tellWork(`Reading all rows of ${place.name}`, () => stopped.abort(new Error("This was cancelled.")));
+    try {
+        const statement = await tableRequests.wholeQuery(tab, place, model.queryOf());
+        const { entries } = await executeQueryV2(statement, { ...place, id, signal: stopped.signal });
+        shown.end();
+        const result = entries.find((entry) => entry.kind === "result");
+        if (result) {
+            await write(result);
+        }
+    } finally {
+        shown.end();
+        await endExecution(id);
+    }
+}

@@ -1,0 +1,66 @@
+// Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
+import type { RowChange } from "../grid/rowChanges.ts";
+import { readTabText, writeTabText } from "../stores/workspaceStore.ts";
+import type { TableModel } from "./tableModel.ts";
+
+/** Columns go by their names, since the table may change meanwhile. */
+interface KeptRow {
+    name: string;
+    key: (string | null)[];
+    does: "insert" | "update" | "delete";
+    values: Record<string, string | null>;
+    before: Record<string, string | null>;
+}
+
+/** By the number of the step. */
+type Kept = Record<number, KeptRow[]>;
+
+const namedValues = (model: TableModel, values: ReadonlyMap<number, string | null>): Record<string, string | null> =>
+    Object.fromEntries([...values].map(([column, value]) => [model.shape.columns[column]!.name, value]));
+
+export const editOf = (model: TableModel, name: string, { key, isNew, isDeleted, values, before }: RowChange): KeptRow => ({
+    name,
+    key: [...key],
+    does: isNew ? "insert" : isDeleted ? "delete" : "update",
+    values: isDeleted ? {} : namedValues(model, values),
+    before: isDeleted ? {} : namedValues(model, before),
+});
+
+/** Of each tab; steps that haven't been opened since the start are among them. */
+const keptByTab = new Map<string, Kept>();
+
+export function keepChanges(tab: string, at: number, model: TableModel): void {
+    const rows = [...model.changes.rows].map(([name, change]) => editOf(model, name, change));
+    const { [at]: _, ...others } = keptByTab.get(tab) ?? {};
+    const kept = rows.length > 0 ? { ...others, [at]: rows } : others;
+    keptByTab.set(tab, kept);
+    writeTabText(tab, () => JSON.stringify(kept));
+}
+
+/** Gives a newly opened table the changes that were left in it. */
+export async function keptChanges(tab: string, at: number, model: TableModel): Promise<void> {
+    if (!keptByTab.has(tab)) {
+        const text = await readTabText(tab);
+        keptByTab.set(tab, text === "" ? {} : (JSON.parse(text) as Kept));
+    }
+    const rows = keptByTab.get(tab)![at] ?? [];
+    const numbered = (values: Record<string, string | null>): Map<number, string | null> =>
+        new Map(
+            Object.entries(values).flatMap(([name, value]) => {
+                const column = model.shape.columns.findIndex((other) => other.name === name);
+                return column < 0 ? [] : [[column, value] as const];
+            }),
+        );
+    if (rows.length > 0) {
+        model.changes.restore(
+            new Map(
+                rows.map(({ name, key, does, values, before }) => [
+                    name,
+                    { key, isNew: does === "insert", isDeleted: does === "delete", values: numbered(values), before: numbered(before) },
+                ]),
+            ),
+        );
+    }
+}
+
+export const forgetKeptChanges = (tab: string): unknown => keptByTab.delete(tab);

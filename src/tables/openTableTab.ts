@@ -1,0 +1,66 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import type { ScriptKind, TablePlace } from "../../backend/table-explorer/requests.ts";
+import { engines, type EngineId } from "../../language/engines.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { activateTab, openTab, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { tableRequests } from "./tableRequests.ts";
+import type { TableState } from "./tableState.ts";
+
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+/** Shows the rows of a table or view, in the tab that has them already if there is one. With `waits` none is read before the user has said which. */
+export function openTableTab({ connection, database }: Place, { schema, name }: Pick<ObjectName, "schema" | "name">, waits = false): void {
+    const open = useWorkspaceStore.getState().tabs.find(({ kind, state }) => {
+        const other = (state ?? {}) as Partial<TableState>;
+        const isSame = other.connection === connection.id && other.database === database && other.schema === schema && other.name === name;
+        return kind === "table" && isSame && (other.at ?? 0) === 0;
+    });
+    if (open && !waits) {
+        activateTab(open.id);
+        return;
+    }
+    const state: TableState = {
+        connection: connection.id,
+        ...(database !== undefined && { database }),
+        schema,
+        name,
+        tree: [],
+        at: 0,
+        ...(waits && { waits }),
+    };
+    setTabSubject(openTab("table", "Table", state), name);
+}
+
+const scripts: Record<ScriptKind, string> = {
+    select: "SELECT",
+    insert: "INSERT",
+    update: "UPDATE",
+    delete: "DELETE",
+    create: "CREATE",
+};
+
+async function openTableScript(engine: EngineId, place: TablePlace, kind: ScriptKind): Promise<void> {
+    // Nothing else is asked of this session.
+    const asker = `script-${crypto.randomUUID()}`;
+    try {
+        const text = await tableRequests.script(asker, place, kind);
+        const { connection, database } = place;
+        const tab = openTab("script", "Script", { language: engines[engine].language, connection, database });
+        writeTabText(tab, () => text);
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    } finally {
+        void tableRequests.end(asker);
+    }
+}
+
+/** Scripts that are written for a table, to be completed by the user. */
+export const scriptEntries = (engine: EngineId, place: TablePlace, isTable: boolean): MenuEntries =>
+    Object.entries(scripts)
+        .filter(([kind]) => isTable || kind === "select" || kind === "create")
+        .map(([kind, label]) => ({ label, run: () => void openTableScript(engine, place, kind as ScriptKind) }));

@@ -1,0 +1,114 @@
+import { useSyncExternalStore } from "react";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
+import { cellEntries } from "./references.ts";
+import { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+import { restoreTableState, stepOf, type TableState, type TableStep } from "./tableState.ts";
+
+/** A table that is being opened, or is open, or why it can't be. */
+export type OpenTable = { is: "opening" } | { is: "open"; model: TableModel } | { is: "failed"; why: string };
+
+/** By tab, then by the number of the step. They outlive the components that show them. */
+const tables = new Map<string, Map<number, OpenTable>>();
+const listeners = new Set<() => void>();
+const opening: OpenTable = { is: "opening" };
+
+const tell = (): void => listeners.forEach((listener) => listener());
+
+const subscribe = (listener: () => void): (() => void) => {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+};
+
+const modelsOf = (tab: string): TableModel[] =>
+    [...(tables.get(tab)?.values() ?? [])].flatMap((table) => (table.is === "open" ? table.model : []));
+
+/** The table in front of a tab, if it is there. */
+export function modelInFront(tab: string, { at }: TableState): TableModel | undefined {
+    const table = tables.get(tab)?.get(at);
+    return table?.is === "open" ? table.model : undefined;
+}
+
+export const stateOf = (tab: string): TableState | undefined => {
+    const state = useWorkspaceStore.getState().getTab(tab)?.state;
+    return state === undefined ? undefined : restoreTableState(state);
+};
+
+/** Keeps which rows are wanted with the tab. */
+function keepStep(tab: string, at: number, wanted: Pick<TableStep, "filters" | "where" | "order">): void {
+    const state = stateOf(tab);
+    if (state) {
+        const { schema, name, parent, from, reverseFkColumn } = stepOf({ ...state, at });
+        const step: TableStep = { schema, name, parent, from, reverseFkColumn, ...wanted };
+        const isPlain = state.tree.length === 0 && Object.keys(wanted.filters).length === 0 && !wanted.where && !wanted.order;
+        const tree = isPlain ? state.tree : state.tree.length > 0 ? state.tree.with(at, step) : [step];
+        setTabState(tab, { ...state, waits: false, tree });
+    }
+}
+
+/** Opens the table of a step, or opens it anew after its structure has changed. */
+export async function openTable(tab: string, state: TableState, isNew = false): Promise<void> {
+    const { at, connection, database } = state;
+    const step = stepOf(state);
+    const own = tables.get(tab) ?? new Map<number, OpenTable>();
+    tables.set(tab, own);
+    own.set(at, opening);
+    tell();
+    const put = (table: OpenTable): void => {
+        if (own.get(at) === opening) {
+            own.set(at, table);
+            tell();
+        }
+    };
+    try {
+        const place = { connection, database, schema: step.schema, name: step.name };
+        const shape = await tableRequests.shape(tab, place, isNew);
+        const mayChange = connectionOf(connection)?.readOnly !== true;
+        const model = new TableModel(tab, place, shape, mayChange, step);
+        await keptChanges(tab, at, model);
+        // A tab with a text can be reopened after it was closed.
+        keepChanges(tab, at, model);
+        model.onWanted = (wanted) => keepStep(tab, at, wanted);
+        let rows = model.changes.rows;
+        model.subscribe(() => {
+            if (model.changes.rows !== rows) {
+                ({ rows } = model.changes);
+                keepChanges(tab, at, model);
+            }
+            tell();
+        });
+        model.ownEntries = () => cellEntries(tab, model);
+        put({ is: "open", model });
+        if (!state.waits) {
+            await model.refresh();
+        }
+    } catch (error) {
+        put({ is: "failed", why: (error as Error).message });
+    }
+}
+
+/** Undefined until somebody opens it. */
+export const useOpenTable = (tab: string, at: number): OpenTable | undefined =>
+    useSyncExternalStore(subscribe, () => tables.get(tab)?.get(at));
+
+/** How the tab stands, over all its steps. */
+export const useTableMark = (tab: string): "running" | "changed" | undefined =>
+    useSyncExternalStore(subscribe, () => {
+        const models = modelsOf(tab);
+        return models.some(({ busy }) => busy) ? "running" : models.some(({ changes }) => changes.rows.size > 0) ? "changed" : undefined;
+    });
+
+export const useIsTabConnected = (tab: string): boolean => useSyncExternalStore(subscribe, () => modelsOf(tab).length > 0);
+
+/** How many rows of all steps wait to be saved. */
+export const waitingRows = (tab: string): number => modelsOf(tab).reduce((sum, { changes }) => sum + changes.rows.size, 0);
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "table") {
+        tables.delete(id);
+        forgetKeptChanges(id);
+        void tableRequests.end(id);
+    }
+});

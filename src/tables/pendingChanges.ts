@@ -1,0 +1,146 @@
+import type { Conflict, RowEdit, Saved } from "../../backend/table-explorer/requests.ts";
+import type { RowChange } from "../grid/rowChanges.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { editOf } from "./keptChanges.ts";
+import type { TableModel } from "./tableModel.ts";
+import { tableRequests, until } from "./tableRequests.ts";
+
+/** What somebody else did to rows that are to be changed here, by the rows' names. */
+const conflictsOf = new WeakMap<TableModel, ReadonlyMap<string, Conflict>>();
+const refusals = new WeakMap<TableModel, Saved["refused"] & { change: RowChange | undefined }>();
+const none: ReadonlyMap<string, Conflict> = new Map();
+const saving = new WeakMap<TableModel, Promise<boolean>>();
+
+export const conflictsIn = (model: TableModel): ReadonlyMap<string, Conflict> => conflictsOf.get(model) ?? none;
+
+/** The row that the database refused when the changes were saved last, and why, until the user has changed it again. */
+export function refusedIn(model: TableModel): Saved["refused"] {
+    const refused = refusals.get(model);
+    return refused && model.changes.rows.get(refused.name) === refused.change ? refused : undefined;
+}
+
+export const isSaving = (model: TableModel): boolean => saving.has(model);
+
+export const editsOf = (model: TableModel): RowEdit[] =>
+    [...model.changes.rows].map(([name, change]) => {
+        const seen = change.isDeleted ? model.tableRows.rowNamed(name) : undefined;
+        return { ...editOf(model, name, change), ...(seen && { seen }) };
+    });
+
+function takeSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
+    const saved = new Map(rows.map((row) => [row.name, row]));
+    model.tableRows.remove(new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name)));
+    for (const { name, values, cut } of saved.values()) {
+        model.tableRows.put(name, values, cut);
+    }
+    return edits.every(({ name, does }) => does === "delete" || saved.has(name));
+}
+
+async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
+    const edits = editsOf(model);
+    const changes = model.changes.rows;
+    let saved: Saved | undefined;
+    model.tableRows.isSaving = true;
+    // Stopped too late it is saved all the same, and must be taken for that.
+    await model.work(`Saving ${counted(edits.length)}`, async (signal, say) => {
+        saved = await until(
+            signal,
+            tableRequests
+                .save(tab, model.place, edits)
+                .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${counted(edits.length)}`)),
+        );
+    });
+    model.tableRows.isSaving = false;
+    if (!saved) {
+        return false;
+    }
+    conflictsOf.set(model, new Map(saved.conflicts.map((conflict) => [conflict.name, conflict])));
+    refusals.delete(model);
+    if (saved.refused) {
+        refusals.set(model, { ...saved.refused, change: changes.get(saved.refused.name) });
+    }
+    if (saved.conflicts.length > 0 || saved.refused) {
+        model.changed();
+        return false;
+    }
+    const isWhole = takeSaved(model, edits, saved);
+    // Rows that were added or marked while it was being saved still wait.
+    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => changes.get(name) !== change)));
+    model.takeRows();
+    if (!isWhole) {
+        await model.refresh();
+    }
+    tell(`${counted(edits.length)} saved.`);
+    return true;
+}
+
+/** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */
+export function saveChanges(tab: string, model: TableModel): Promise<boolean> {
+    model.finishEditing();
+    const running = saving.get(model);
+    if (running || model.changes.rows.size === 0) {
+        return running ?? Promise.resolve(true);
+    }
+    const run = saveOnce(tab, model).finally(() => {
+        saving.delete(model);
+        model.changed(0, 0);
+    });
+    saving.set(model, run);
+    return run;
+}
+
+function settle(model: TableModel, name: string): void {
+    conflictsOf.set(model, new Map([...conflictsIn(model)].filter(([other]) => other !== name)));
+    model.takeRows();
+}
+
+/** The values that the row has now, in the place of those that were read. */
+function takeTheirs(model: TableModel, { name, now }: Conflict): void {
+    const row = model.tableRows.rowNamed(name);
+    if (!now) {
+        model.tableRows.remove(new Set([name]));
+    } else if (row) {
+        model.tableRows.put(
+            name,
+            row.map((value, column) => now[model.shape.columns[column]!.name] ?? (model.shape.columns[column]!.name in now ? null : value)),
+            [],
+        );
+    }
+}
+
+/** Gives up the own change of a row, and shows what the row is now. */
+export function keepTheirs(model: TableModel, conflict: Conflict): void {
+    model.changes.forget(conflict.name);
+    takeTheirs(model, conflict);
+    settle(model, conflict.name);
+}
+
+/** The own change stays, and may now take the place of what somebody else has written. */
+export function keepMine(model: TableModel, conflict: Conflict): void {
+    const { name, now = {} } = conflict;
+    const change = model.changes.rows.get(name);
+    if (change) {
+        const before = new Map([...change.before].map(([column, value]) => [column, now[model.shape.columns[column]!.name] ?? value]));
+        model.changes.rows = new Map(model.changes.rows).set(name, { ...change, before });
+    }
+    takeTheirs(model, conflict);
+    settle(model, name);
+}
+
+/** Takes all changes back, and offers the way back from that. */
+export function undoAll(model: TableModel): void {
+    const rows: ReadonlyMap<string, RowChange> = model.changes.rows;
+    model.changes.clear();
+    conflictsOf.delete(model);
+    model.changed();
+    tell(`${counted(rows.size, "change")} taken back.`, {
+        action: {
+            label: "Bring them back",
+            run() {
+                model.changes.restore(new Map([...rows, ...model.changes.rows]));
+                model.changed();
+            },
+        },
+    });
+}

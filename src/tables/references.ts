@@ -1,0 +1,70 @@
+import type { ExplorerRelation } from "../../backend/table-explorer/requests.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { shownKeys } from "../workspace/keys.ts";
+import { navigationOf } from "./navigation.ts";
+import { exactFilter } from "./tableFilters.ts";
+import type { TableModel } from "./tableModel.ts";
+
+/** The active row's values, by their columns' names; undefined until they are here. */
+export function activeRow(model: TableModel): Record<string, string | null> | undefined {
+    const { row } = model.selection.active;
+    const values = model.shape.columns.map((column, at) => [column.name, model.value(row, at)] as const);
+    return row < model.savedRowCount && values.every(([, value]) => value !== undefined)
+        ? (Object.fromEntries(values) as Record<string, string | null>)
+        : undefined;
+}
+
+/** What people call a row: its key, and what tells more. */
+export function rowLabel({ shape }: TableModel, row: Readonly<Record<string, string | null>>): string {
+    const key = shape.key.map((column) => row[shape.columns[column]!.name]);
+    const telling = shape.referencedBy.find((relation) => relation.telling !== undefined)?.telling;
+    return [...key, telling === undefined ? undefined : row[telling]]
+        .filter((value) => typeof value === "string" && value !== "")
+        .map((value) => value!.slice(0, 40))
+        .join(" ");
+}
+
+/** The relation that the active cell's column belongs to. */
+function referenceAt(model: TableModel): ExplorerRelation | undefined {
+    const column = model.columns.order[model.selection.active.column];
+    const name = column === undefined ? undefined : model.shape.columns[column]!.name;
+    return model.shape.references.find(({ columns }) => columns.includes(name!));
+}
+
+/** Goes to the row that the active cell names. */
+export function followReference(tab: string, model: TableModel): void {
+    const reference = referenceAt(model);
+    const row = activeRow(model);
+    const values = reference?.columns.map((column) => row?.[column] ?? null);
+    if (!reference || !row || !values || values.includes(null)) {
+        tell("This value names no other row.");
+        return;
+    }
+    const navigation = navigationOf(tab);
+    navigation.ensureRoot(model.place.schema, model.place.name);
+    navigation.pushTable({
+        schema: reference.targetSchema,
+        name: reference.targetTable,
+        from: rowLabel(model, row),
+        filters: Object.fromEntries(reference.targetColumns.map((column, at) => [column, exactFilter(values[at]!)])),
+    });
+}
+
+export const mayFollow = (model: TableModel | undefined): boolean => model !== undefined && referenceAt(model) !== undefined;
+
+/** What the menu of the cells offers in a table. */
+export function cellEntries(tab: string, model: TableModel): MenuEntries {
+    const reference = referenceAt(model);
+    return reference
+        ? [
+              {
+                  label: `Go to the row of ${reference.targetTable}`,
+                  icon: "relation",
+                  keys: shownKeys("F12"),
+                  run: () => followReference(tab, model),
+              },
+              null,
+          ]
+        : [];
+}

@@ -1,0 +1,172 @@
+import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
+import type { TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
+import type { Order } from "../../backend/sessions/requests.ts";
+import { GridModel } from "../grid/gridModel.ts";
+import { counted } from "../results/shownTimes.ts";
+import { tableFilters } from "./tableFilters.ts";
+import { tableRequests, until } from "./tableRequests.ts";
+import { MOST_ROWS, TableRows } from "./tableRows.ts";
+import type { TableStep } from "./tableState.ts";
+
+/** The next page is fetched when so many rows are left below those in sight. */
+const rowsAhead = 100;
+
+/** The rows of a table in a grid. The server sorts and filters them, and gives them page by page while the user goes on. */
+export class TableModel extends GridModel {
+    public readonly tableRows: TableRows;
+    public readonly place: TablePlace;
+    public readonly shape: TableShape;
+    /** A condition in the user's own SQL. */
+    public where: string;
+    public showsWhere: boolean;
+    /** All rows that fit, once the user has asked for their number. */
+    public total: number | undefined;
+    /** Whether the rows have been asked for. */
+    public hasBegun = false;
+    /** Told when the user wants other rows, so that they can be wanted again after a restart. */
+    public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
+    private readonly tab: string;
+    private isGrowing = false;
+
+    public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean, { filters, where, order }: TableStep) {
+        const rows = new TableRows(tab, place, shape, mayChange);
+        super(rows);
+        this.tab = tab;
+        this.place = place;
+        this.shape = shape;
+        this.tableRows = rows;
+        this.where = where ?? "";
+        this.showsWhere = this.where !== "";
+        this.filters = new Map(Object.entries(filters).flatMap(([name, typed]) => this.numberOf(name).map((column) => [column, typed])));
+        this.order = (order ?? []).flatMap(({ column, descending }) =>
+            this.numberOf(column).map((number): Order => ({ column: number, descending })),
+        );
+        this.showsFilters = true;
+    }
+
+    /** The wanted rows as the back end is asked for them. */
+    public queryOf(
+        order: readonly Order[] = this.order,
+        filters: ReadonlyMap<number, string> = this.filters,
+        where = this.where,
+    ): TableQuery {
+        const { columns } = this.shape;
+        return {
+            filters: [...filters].flatMap(([column, typed]) => tableFilters(columns[column]!.name, columns[column]!.kind, typed)),
+            ...(where.trim() !== "" && { where }),
+            order: order.map(({ column, descending }) => ({ column: columns[column]!.name, descending })),
+        };
+    }
+
+    /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */
+    public async refresh(): Promise<void> {
+        await this.read(this.order, this.filters, this.where, this.tableRows.count);
+    }
+
+    /** A condition that is hidden holds no more. */
+    public toggleWhere(): void {
+        this.showsWhere = !this.showsWhere;
+        this.changed();
+        if (!this.showsWhere && this.where !== "") {
+            void this.setWhere("");
+        }
+    }
+
+    public async setWhere(where: string): Promise<void> {
+        if (await this.read(this.order, this.filters, where)) {
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        }
+    }
+
+    public async count(): Promise<void> {
+        this.total = await this.work("Counting all rows", (signal) =>
+            until(signal, tableRequests.count(this.tab, this.place, this.queryOf())),
+        );
+        this.changed(0, 0);
+    }
+
+    /** Tells the grid that the rows have changed. */
+    public takeRows(): void {
+        this.setRowCount(this.tableRows.count, this.tableRows.isComplete);
+        this.reload(this.tableRows.count);
+    }
+
+    /** Reads the next page. */
+    public async more(): Promise<void> {
+        if (this.isGrowing || this.problem !== undefined) {
+            return;
+        }
+        if (this.savedRowCount >= MOST_ROWS) {
+            this.problem = `${counted(MOST_ROWS)} are here, and no more are kept at once. Filter or sort them to see others.`;
+            this.changed(0, 0);
+            return;
+        }
+        this.isGrowing = true;
+        const from = this.tableRows.count;
+        try {
+            await this.tableRows.more();
+            this.setRowCount(this.tableRows.count, this.tableRows.isComplete);
+            void this.learnNames(from);
+        } catch (error) {
+            this.problem = (error as Error).message;
+            this.changed(0, 0);
+        } finally {
+            this.isGrowing = false;
+        }
+    }
+
+    public override show(firstRow: number, endRow: number, columns: number[]): void {
+        super.show(firstRow, endRow, columns);
+        // New rows stand at the end, which would run away from them.
+        const mayGrow = this.hasBegun && !this.isComplete && !this.busy && this.changes.added.length === 0;
+        if (mayGrow && endRow + rowsAhead > this.savedRowCount) {
+            void this.more();
+        }
+    }
+
+    protected override async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
+        if (await this.read(order, filters, this.where)) {
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        }
+    }
+
+    private numberOf(name: string): number[] {
+        const number = this.shape.columns.findIndex((column) => column.name === name);
+        return number < 0 ? [] : [number];
+    }
+
+    /** Answers whether they came. */
+    private async read(order: Order[], filters: ReadonlyMap<number, string>, where: string, atLeast?: number): Promise<boolean> {
+        const query = this.queryOf(order, filters, where);
+        const hasCome = await this.work("Reading rows", async (signal) => {
+            await this.tableRows.begin(query, signal, atLeast);
+            return true;
+        });
+        if (!hasCome) {
+            return false;
+        }
+        const isOther = JSON.stringify(query) !== JSON.stringify(this.queryOf());
+        Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
+        this.takeRows();
+        this.tellWanted();
+        void this.learnNames(0);
+        return true;
+    }
+
+    private tellWanted(): void {
+        const { columns } = this.shape;
+        const { order } = this.queryOf();
+        this.onWanted({
+            filters: Object.fromEntries([...this.filters].map(([column, typed]) => [columns[column]!.name, typed])),
+            ...(this.where !== "" && { where: this.where }),
+            ...(order.length > 0 && { order }),
+        });
+    }
+
+    /** Names only explain: without them the values are still there. */
+    private async learnNames(from: number): Promise<void> {
+        if (await this.tableRows.learnNames(from).catch(() => false)) {
+            this.changed();
+        }
+    }
+}

@@ -1,0 +1,182 @@
+import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
+import type { PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
+import type { RowWindow } from "../../backend/sessions/requests.ts";
+import type { GridSource } from "../grid/gridSource.ts";
+import { rowName } from "../grid/rowChanges.ts";
+import { tableRequests, until } from "./tableRequests.ts";
+
+const pageRows = 200;
+/** Without a key the rows are read from the beginning each time, so each time there are as many again. */
+const firstRowsWithoutKey = 1000;
+/** More would fill the window's memory, and nobody scrolls so far. */
+export const MOST_ROWS = 200_000;
+
+interface Row {
+    values: (string | null)[];
+    /** The whole lengths of the values that were cut, by their columns. */
+    cut?: Map<number, number>;
+}
+
+/** The rows of a table that have been read so far, page by page. */
+export class TableRows implements GridSource {
+    public readonly columns: TableShape["columns"];
+    public readonly key?: readonly number[];
+    public readonly naming: readonly number[];
+    public isComplete = false;
+    /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
+    public isSaving = false;
+    private readonly tab: string;
+    private readonly place: TablePlace;
+    private readonly shape: TableShape;
+    private query: TableQuery = { filters: [], order: [] };
+    private loaded: Row[] = [];
+    private end: PageEnd | undefined;
+    /** Rows that were added here and stand at the end. A later page may bring them again. */
+    private readonly added = new Set<string>();
+    /** By the number of the reference, then by the value. */
+    private readonly names = new Map<number, Map<string, string>>();
+
+    public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean) {
+        this.tab = tab;
+        this.place = place;
+        this.shape = shape;
+        this.columns = shape.columns;
+        this.naming = shape.references.flatMap(({ columns }) => (columns.length === 1 ? this.numberOf(columns[0]!) : []));
+        if (shape.key.length > 0 && mayChange) {
+            this.key = shape.key;
+        }
+    }
+
+    public get count(): number {
+        return this.loaded.length;
+    }
+
+    public whyFixed(column: number, isNewRow: boolean): string | undefined {
+        if (this.isSaving) {
+            return "the changes are being saved";
+        }
+        const { fixed } = this.columns[column]!;
+        return isNewRow && fixed !== "the database computes it" ? undefined : fixed;
+    }
+
+    public named(column: number, value: string): string | undefined {
+        return this.names.get(this.referenceOf(column))?.get(value);
+    }
+
+    /** The grid offers to sort and to filter where there is this; the model sees to both. */
+    public readonly arrange = (): never => {
+        throw new Error("The server arranges the rows of a table.");
+    };
+
+    public async rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow> {
+        const rows = this.loaded.slice(first, first + count);
+        return {
+            rows: rows.map(({ values }) => values.slice(firstColumn, endColumn)),
+            cut: rows.flatMap(({ cut }, row) =>
+                [...(cut ?? [])].flatMap(([column, length]): [number, number, number][] =>
+                    column >= firstColumn && column < endColumn ? [[row, column - firstColumn, length]] : [],
+                ),
+            ),
+        };
+    }
+
+    public async value(row: number, column: number): Promise<string | Uint8Array | null> {
+        const { values, cut } = this.loaded[row]!;
+        return cut?.has(column) ? tableRequests.value(this.tab, this.place, this.keyOf(values), column) : values[column]!;
+    }
+
+    /** Asks for the first rows; the old ones stay until these have arrived. */
+    public async begin(query: TableQuery, signal: AbortSignal, atLeast = 0): Promise<void> {
+        const count = this.shape.key.length > 0 ? Math.max(pageRows, Math.min(atLeast, 5000)) : Math.max(firstRowsWithoutKey, atLeast);
+        const page = await until(signal, tableRequests.page(this.tab, this.place, query, undefined, count));
+        signal.throwIfAborted();
+        this.query = query;
+        this.added.clear();
+        this.loaded = [];
+        this.take(page, count);
+    }
+
+    /** Adds the next page behind the others. */
+    public async more(signal?: AbortSignal): Promise<void> {
+        const { query, end } = this;
+        const hasKey = end !== undefined;
+        const count = hasKey ? pageRows : this.loaded.length * 2;
+        const page = await until(signal, tableRequests.page(this.tab, this.place, query, end, count));
+        if (query === this.query && end === this.end) {
+            this.loaded = hasKey ? this.loaded : [];
+            this.take(page, count);
+        }
+    }
+
+    /** Fetches the names of what the new values name. Answers whether there were any. */
+    public async learnNames(from: number): Promise<boolean> {
+        const learned = await Promise.all(
+            this.naming.map(async (column) => {
+                const reference = this.referenceOf(column);
+                const known = this.names.get(reference) ?? new Map<string, string>();
+                const values = new Set(this.loaded.slice(from).map(({ values }) => values[column]!));
+                const missing = [...values].filter((value) => value !== null && !known.has(value)).slice(0, pageRows);
+                if (missing.length === 0 || !this.shape.references[reference]!.telling) {
+                    return 0;
+                }
+                const names = await tableRequests.labels(this.tab, this.place, reference, missing);
+                this.names.set(reference, new Map([...(this.names.get(reference) ?? []), ...names]));
+                return names.length;
+            }),
+        );
+        return learned.some((count) => count > 0);
+    }
+
+    /** The row as it is shown, by the name under which its changes are kept. */
+    public rowNamed(name: string): (string | null)[] | undefined {
+        return this.loaded[this.indexOf(name)]?.values;
+    }
+
+    /** Puts what was saved in the place of what was read. */
+    public put(name: string, values: (string | null)[], cut: readonly (readonly [column: number, length: number])[]): void {
+        const row: Row = { values, ...(cut.length > 0 && { cut: new Map(cut) }) };
+        const at = this.indexOf(name);
+        if (at >= 0) {
+            this.loaded[at] = row;
+        } else {
+            this.loaded.push(row);
+            this.added.add(this.nameOf(values));
+        }
+    }
+
+    public remove(names: ReadonlySet<string>): void {
+        this.loaded = this.loaded.filter(({ values }) => !names.has(this.nameOf(values)));
+    }
+
+    private take({ rows, cut, end }: TablePage, wanted: number): void {
+        const fresh = rows.map((values): Row => ({ values }));
+        for (const [row, column, length] of cut) {
+            (fresh[row]!.cut ??= new Map()).set(column, length);
+        }
+        this.loaded.push(...(this.added.size > 0 ? fresh.filter(({ values }) => !this.added.has(this.nameOf(values))) : fresh));
+        this.end = this.shape.key.length > 0 ? end : undefined;
+        this.isComplete = rows.length < wanted;
+    }
+
+    private keyOf(values: readonly (string | null)[]): (string | null)[] {
+        return this.shape.key.map((column) => values[column]!);
+    }
+
+    private nameOf(values: readonly (string | null)[]): string {
+        return rowName(this.keyOf(values));
+    }
+
+    private indexOf(name: string): number {
+        return this.loaded.findIndex(({ values }) => this.nameOf(values) === name);
+    }
+
+    private numberOf(name: string): number[] {
+        const number = this.columns.findIndex((column) => column.name === name);
+        return number < 0 ? [] : [number];
+    }
+
+    private referenceOf(column: number): number {
+        const { name } = this.columns[column]!;
+        return this.shape.references.findIndex(({ columns }) => columns.length === 1 && columns[0] === name);
+    }
+}

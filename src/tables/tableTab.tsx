@@ -1,0 +1,98 @@
+import { lazy } from "react";
+import { useConnection } from "../connections/connectionStore.ts";
+import { ask } from "../pieces/questions.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
+import { navigationOf } from "./navigation.ts";
+import { modelInFront, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
+import { isSaving, saveChanges, undoAll } from "./pendingChanges.ts";
+import { followReference, mayFollow } from "./references.ts";
+import { nextStep, restoreTableState, stepOf, type TableState } from "./tableState.ts";
+
+function useTableSigns(id: string, { connection }: TableState): TabSigns {
+    const on = useConnection(connection);
+    const mark = useTableMark(id);
+    const isConnected = useIsTabConnected(id);
+    return { engine: on?.engine, place: on?.name ?? "its connection is gone", isConnected, mark };
+}
+
+async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
+    const count = waitingRows(id);
+    if (count === 0) {
+        return true;
+    }
+    const tab = useWorkspaceStore.getState().getTab(id);
+    const model = modelInFront(id, state);
+    const isInFront = model?.changes.rows.size === count;
+    const choice = await ask({
+        title: `Close ${tab ? titleOf(tab) : "the table"}?`,
+        text: `${counted(count)} changed here and not saved. The changes come back when you reopen the tab.`,
+        stay: "Stay",
+        choices: [
+            { id: "close", label: "Close without saving" },
+            ...(isInFront ? [{ id: "save" as const, label: `Save ${counted(count)} and close`, kind: "next" as const }] : []),
+        ],
+    });
+    return choice === "close" || (choice === "save" && model !== undefined && saveChanges(id, model));
+}
+
+const TablePage = lazy(() => import("./TablePage.tsx"));
+
+export const tableTab: TabKind<TableState> = {
+    name: "Table",
+    icon: "table",
+    // It begins from a table of the object tree.
+    beginnings: [],
+    restore: restoreTableState,
+    useSigns: useTableSigns,
+    commands: {
+        saveRows: {
+            label: "Save the changed rows",
+            keys: ["Ctrl+S"],
+            applies(id, state) {
+                const model = modelInFront(id, state);
+                // What stands in an open cell isn't among the changes yet.
+                return model !== undefined && !isSaving(model);
+            },
+            run: (id, state) => void saveChanges(id, modelInFront(id, state)!),
+        },
+        undoAll: {
+            label: "Take all changes back",
+            applies: (id, state) => (modelInFront(id, state)?.changes.rows.size ?? 0) > 0,
+            run: (id, state) => undoAll(modelInFront(id, state)!),
+        },
+        refreshRows: {
+            label: "Read the rows anew",
+            keys: ["F5"],
+            applies: (id, state) => modelInFront(id, state) !== undefined,
+            run: (id, state) => void modelInFront(id, state)!.refresh(),
+        },
+        whereRows: {
+            label: "Filter by a condition in SQL",
+            keys: ["Ctrl+Shift+F"],
+            applies: (id, state) => modelInFront(id, state) !== undefined,
+            run: (id, state) => modelInFront(id, state)!.toggleWhere(),
+        },
+        followReference: {
+            label: "Go to the row that the value names",
+            keys: ["F12"],
+            applies: (id, state) => mayFollow(modelInFront(id, state)),
+            run: (id, state) => followReference(id, modelInFront(id, state)!),
+        },
+        stepBack: {
+            label: "Back to the table before",
+            keys: ["Alt+ArrowLeft"],
+            applies: (_, state) => stepOf(state).parent !== undefined,
+            run: (id) => navigationOf(id).back(),
+        },
+        stepForward: {
+            label: "Forward to the table behind",
+            keys: ["Alt+ArrowRight"],
+            applies: (_, state) => nextStep(state) !== undefined,
+            run: (id) => navigationOf(id).forward(),
+        },
+    },
+    mayClose: mayCloseTable,
+    render: (props) => <TablePage {...props} />,
+};

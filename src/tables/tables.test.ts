@@ -1,0 +1,122 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+let file = "";
+const window = windowForEachTest((userData) => {
+    file = join(userData, "shop.db");
+    sql(`create table customer(id integer primary key, name text not null);
+        create table orders(id integer primary key, customer integer references customer, total real, note text);
+        insert into customer values(1, 'Nordlicht'), (2, 'Ärne');
+        insert into orders with recursive n(i) as (select 1 union all select i + 1 from n where i < 1000)
+            select i, 1 + i % 2, i / 2.0, null from n;`);
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+});
+
+/** Runs statements, or answers the rows of a query. */
+function sql(text: string): unknown[] {
+    const database = new DatabaseSync(file);
+    const rows = text.startsWith("select") ? database.prepare(text).all() : (database.exec(text), []);
+    database.close();
+    return rows.map((row) => ({ ...(row as object) }));
+}
+
+const cell = (row: number, column: number): Locator =>
+    window.page.locator(`.grid-line:not([hidden])[aria-rowindex="${row + 2}"] [aria-colindex="${column + 1}"]`);
+const press = async (...keys: string[]): Promise<void> => {
+    for (const key of keys) {
+        await window.page.keyboard.press(key);
+    }
+};
+const status = (text: string): Promise<void> => window.page.locator(".script-status").getByText(text).waitFor();
+
+async function openTable(name: string): Promise<void> {
+    const { page } = window;
+    page.setDefaultTimeout(8000);
+    await page.getByRole("treeitem", { name: "Shop" }).click();
+    await press("ArrowRight");
+    await page.getByRole("treeitem", { name: "Tables" }).click();
+    await press("ArrowRight");
+    await page.getByRole("treeitem", { name, exact: true }).dblclick();
+    await cell(0, 0).waitFor();
+}
+
+test("what is typed is saved once, an open cell included, and waits over a reload; others' changes are never overwritten", async () => {
+    const { page } = window;
+    await openTable("orders");
+    await cell(0, 3).click();
+    await page.keyboard.type("paid");
+    await press("Control+S", "Control+S");
+    await page.getByText("1 row saved.").waitFor();
+    expect(sql("select id from orders where note = 'paid'")).toEqual([{ id: 1 }]);
+    await expect.poll(() => page.locator(".statements li").count()).toBe(0);
+
+    await cell(1, 2).click();
+    await page.keyboard.type("7.25");
+    await press("Enter", "Insert", "Control+ArrowRight");
+    await page.keyboard.type("new");
+    await press("Enter");
+    await page.locator(".statements").getByText("UPDATE orders SET total = 7.25 WHERE id = 2;").waitFor();
+    await page.waitForTimeout(300);
+    await page.reload();
+    await page.locator(".statements").getByText("INSERT INTO orders (note) VALUES ('new') RETURNING id;").waitFor();
+
+    sql("update orders set total = 99 where id = 2");
+    await page.getByRole("button", { name: "Save" }).click();
+    await page.getByText('Somebody else has changed this row: total is now "99.0".').waitFor();
+    expect(sql("select id from orders where note = 'new'")).toEqual([]);
+    await page.getByRole("button", { name: "Keep mine" }).click();
+    await page.getByRole("button", { name: "Save" }).click();
+    await page.getByText("2 rows saved.").waitFor();
+    expect(sql("select id, total from orders where id = 2 or note = 'new'")).toEqual([
+        { id: 2, total: 7.25 },
+        { id: 1001, total: null },
+    ]);
+});
+
+test("from a value to its row, from there to the rows that name it, and back", async () => {
+    const { page } = window;
+    await openTable("orders");
+    await cell(0, 1).getByText("Ärne").waitFor();
+    await cell(0, 1).click();
+    await press("F12");
+    await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
+    await page.getByRole("button", { name: "orders 500" }).click();
+    await expect.poll(() => cell(1, 0).textContent()).toBe("3");
+    expect(await page.locator(".crumbs").innerText()).toMatch(/orders\s+1\s+customer\s+2 Ärne\s+orders/);
+    await press("Alt+ArrowLeft", "Alt+ArrowLeft");
+    await expect.poll(() => cell(1, 0).textContent()).toBe("2");
+    await expect.poll(() => page.locator(".grid-cell.active").textContent()).toBe("2Ärne");
+    await press("Alt+ArrowRight");
+    await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
+});
+
+test("rows are read as far as one goes, sorted and filtered by the server, and none before they are wanted", async () => {
+    const { page } = window;
+    await openTable("orders");
+    await status("The first 200 rows");
+    await page.getByRole("button", { name: "Count all" }).click();
+    await status("of 1,000");
+    await page.getByRole("columnheader", { name: "total" }).dblclick();
+    await page.getByRole("columnheader", { name: "total" }).dblclick();
+    await expect.poll(() => cell(0, 0).textContent()).toBe("1000");
+    await press("Control+End");
+    await expect.poll(async () => Number(await page.locator(".grid").getAttribute("aria-rowcount"))).toBeGreaterThan(201);
+    await page.getByLabel("Filter total").fill("< 2");
+    await press("Enter");
+    await status("3 rows");
+
+    await press("Control+Shift+F");
+    await page.keyboard.type("id % 2 = 1 -- odd");
+    await press("Enter");
+    await status("2 rows");
+    await page.getByRole("treeitem", { name: "customer", exact: true }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Filter its rows first" }).click();
+    await page.getByText("No rows have been read yet.").waitFor();
+    await page.getByLabel("Filter name").fill("är");
+    await press("Enter");
+    await status("1 row");
+});
