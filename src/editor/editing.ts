@@ -1,3 +1,4 @@
+import { askValues } from "../pieces/questions.tsx";
 import { changeBetween } from "../stores/textChange.ts";
 import { setTabState, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
 import type { LanguageId } from "./languages.ts";
@@ -32,6 +33,25 @@ export function act(tabId: string, action: string): void {
     const editor = editorOf(tabId);
     editor?.focus();
     void editor?.getAction(action)?.run();
+}
+
+/** Asks for a line, or a line and a column: "12" or "12:5". */
+export async function goToLine(tabId: string): Promise<void> {
+    const lines = openModelOf(tabId)?.getLineCount() ?? 1;
+    const answer = await askValues({
+        title: "Go to which line?",
+        fields: [{ name: "line", label: "Line", placeholder: `1 to ${lines.toLocaleString("en")}` }],
+        stay: "Stay",
+        next: "Go there",
+    });
+    const [line, column = 1] = (answer?.get("line")?.match(/\d+/g) ?? []).map(Number);
+    const editor = editorOf(tabId);
+    if (line !== undefined && editor) {
+        const position = editor.getModel()!.validatePosition({ lineNumber: line, column });
+        editor.setPosition(position);
+        editor.revealPositionInCenterIfOutsideViewport(position);
+        editor.focus();
+    }
 }
 
 /** Reads the tab's script as one of another language. */

@@ -1,4 +1,5 @@
 import { useEffect, useId, useMemo, useRef, useState, type ReactNode } from "react";
+import type { TextView } from "../../editor/textView.ts";
 import { IconButton } from "../../pieces/buttons.tsx";
 import { Ring } from "../../pieces/Signs.tsx";
 import { Grid } from "../Grid.tsx";
@@ -6,7 +7,6 @@ import { GridModel } from "../gridModel.ts";
 import { useGrid } from "../useGrid.ts";
 import { hexRowCount, hexRows } from "./hexRows.ts";
 import { layOut } from "./layOut.ts";
-import type { TextView } from "./textView.ts";
 import { formsOf, pictureType, textIn, type ValueForm } from "./valueForms.ts";
 
 type Value = string | Uint8Array<ArrayBuffer>;
@@ -32,9 +32,9 @@ function Text({ text, form }: { text: string; form: "json" | "xml" | "text" }): 
         let opened: TextView | undefined;
         let isGone = false;
         const open = async (): Promise<void> => {
-            const { createTextView } = await import("./textView.ts");
+            const { createTextView } = await import("../../editor/textView.ts");
             if (!isGone) {
-                opened = createTextView(host.current!);
+                opened = createTextView(host.current!, "Value");
                 setView(opened);
             }
         };

@@ -84,11 +84,11 @@ export function ScriptStatus({ id, state }: TabProps<ScriptState>): ReactNode {
                 <button
                     type="button"
                     className="status-pending"
-                    data-hint="See what is different, and choose"
+                    data-hint={`Another program has changed or removed ${nameOfPath(state.file.path)}. See the differences, and choose`}
                     onClick={() => void import("./scriptFiles.tsx").then(({ settleFile }) => settleFile(id))}
                 >
                     <Icon name="warning" />
-                    {nameOfPath(state.file.path)} was changed or removed by another program
+                    Changed on the disk
                 </button>
             )}
             <span className="status-position">{position}</span>

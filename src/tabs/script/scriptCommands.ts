@@ -41,7 +41,7 @@ export const scriptCommands = {
     },
     find: inText("Find in the script", "actions.find", "Ctrl+F"),
     replace: inText("Replace in the script", "editor.action.startFindReplaceAction", "Ctrl+H"),
-    goToLine: inText("Go to a line", "editor.action.gotoLine", "Ctrl+G"),
+    goToLine: { label: "Go to a line", keys: ["Ctrl+G"], keysIn: ".code-editor", run: (id) => void editing?.goToLine(id) },
     nextError: { label: "Go to the next error", keys: ["F8"], run: (id) => editing?.goToError(id, 1) },
     previousError: {
         label: "Go to the error before",

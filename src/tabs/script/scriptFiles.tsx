@@ -147,7 +147,7 @@ async function settle(id: string, path: string, format: TextFormat, stamp: strin
         title: `${name} was changed by another program`,
         text: (
             <>
-                <p>At the left is the file, at the right your script.</p>
+                <p>− is what only the file has, + what only your script has. F7 goes to the next difference.</p>
                 {theirs && (
                     <Suspense>
                         <TextComparison before={theirs.text} after={mine} language={scriptStateOf(id)!.language} label="File and script" />
