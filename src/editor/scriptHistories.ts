@@ -185,8 +185,9 @@ export function openWithoutHistory(tabId: string, text: string): Model {
 }
 
 /** Makes the model of a text with all that undo and redo knew of it. */
-export async function openWithHistory(tabId: string, text: string): Promise<Model> {
-    const history = readHistory(await requests.readHistory(tabId).catch(() => new Uint8Array()));
+export async function openWithHistory(tabId: string, reading: string | Promise<string>): Promise<Model> {
+    const [text, bytes] = await Promise.all([reading, requests.readHistory(tabId).catch(() => new Uint8Array())]);
+    const history = readHistory(bytes);
     if (!history) {
         return openWithoutHistory(tabId, text);
     }

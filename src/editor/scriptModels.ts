@@ -20,8 +20,8 @@ function follow(tabId: string, languageId: LanguageId, model: Model): Model {
 
 async function openModel(tabId: string, languageId: LanguageId): Promise<Model> {
     try {
-        const [text] = await Promise.all([readTabText(tabId), startLanguage(languageId)]);
-        return follow(tabId, languageId, await openWithHistory(tabId, text));
+        const [model] = await Promise.all([openWithHistory(tabId, readTabText(tabId)), startLanguage(languageId)]);
+        return follow(tabId, languageId, model);
     } catch (error) {
         models.delete(tabId);
         throw error;
