@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { dialects, type DialectId } from "../grammars/dialects.ts";
+import type { EngineId } from "../language/engines.ts";
+import { serverQueries } from "../src/objectTree/serverQueries.ts";
 import type { CatalogQuery } from "./catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries, perTableQuery } from "./mssqlQueries.ts";
 import { mysqlQueries, mysqlTableIndexesSql } from "./mysqlQueries.ts";
@@ -8,11 +10,13 @@ import { pgsqlQueries, pgsqlTableIndexesSql } from "./pgsqlQueries.ts";
 
 const textsOf = (queries: Record<string, CatalogQuery>): string[] => Object.values(queries).map(({ text }) => text);
 
+const treeTexts = (engine: EngineId): string[] => Object.values(serverQueries).flatMap((queries) => queries[engine] ?? []);
+
 const sets: Partial<Record<DialectId, string[]>> = {
-    mysql: [...textsOf(mysqlQueries), mysqlTableIndexesSql],
-    tsql: [mssqlQueries, mssqlBulkTableQueries, perTableQuery].flatMap(textsOf),
-    plsql: [...textsOf(oracleQueries), oracleTableIndexesSql],
-    plpgsql: [...textsOf(pgsqlQueries), pgsqlTableIndexesSql],
+    mysql: [...textsOf(mysqlQueries), mysqlTableIndexesSql, ...treeTexts("mysql")],
+    tsql: [...[mssqlQueries, mssqlBulkTableQueries, perTableQuery].flatMap(textsOf), ...treeTexts("mssql")],
+    plsql: [...textsOf(oracleQueries), oracleTableIndexesSql, ...treeTexts("oracle")],
+    plpgsql: [...textsOf(pgsqlQueries), pgsqlTableIndexesSql, ...treeTexts("pgsql")],
 };
 
 test.each(Object.entries(sets))("the catalog queries show no mark in our own editor: %s", async (dialect, texts) => {

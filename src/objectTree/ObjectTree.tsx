@@ -14,6 +14,7 @@ import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandNow, hintOf } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
+import { useServerLists } from "./serverLists.ts";
 import "./objectTree.css";
 
 const hasRows = (kind: string): boolean => kind === "table" || kind === "view" || kind === "materialized view";
@@ -99,6 +100,7 @@ function press({ meant }: DatabaseNode, { key }: KeyboardEvent): boolean {
 export function ObjectTree(): ReactNode {
     const { connections } = useConnectionStore();
     const metaInfo = useMetaInfoStore();
+    const serverLists = useServerLists();
     const connected = useSessionStore(({ sessions }) =>
         [...sessions.values()]
             .filter(({ state }) => state.server !== undefined && state.phase !== "none" && state.phase !== "lost")
@@ -110,7 +112,7 @@ export function ObjectTree(): ReactNode {
     const roots = useMemo(
         () => connections.map((connection) => connectionNode(connection, connected.split(" ").includes(connection.id))),
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- what is known of the databases stands below the roots
-        [connections, connected, metaInfo],
+        [connections, connected, metaInfo, serverLists],
     );
     const isOpen = useMemo(() => {
         const open = new Set(openNodes);

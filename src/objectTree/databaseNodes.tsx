@@ -8,11 +8,14 @@ import {
     type Table,
     type View,
 } from "../../backend/metaInfo/schemaModel.ts";
+import type { Failure } from "../../desktop/requests.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
 import { nodeIdOf } from "./nodeIds.ts";
+import { readServerList, useServerLists, type ServerItem } from "./serverLists.ts";
+import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
 
 /** What a node of the tree stands for. */
 export type Meant =
@@ -174,20 +177,52 @@ function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseN
     return nodes;
 }
 
-function contentsOf(place: Place, id: string): Children {
+const listLabels = { users: "Users", "system objects": "System objects" } satisfies Record<ServerList, string>;
+
+const serverItemNode = (place: Place, id: string, list: ServerList, { kind, schema, name }: ServerItem): DatabaseNode => ({
+    id: nodeIdOf(id, schema, name),
+    label: schema === "" ? name : `${schema}.${name}`,
+    sign: <Icon name={list === "users" ? "user" : kind === "table" ? "table" : "view"} />,
+    note: list === "users" ? kind : undefined,
+    meant:
+        list === "users"
+            ? { is: "group" }
+            : // As tables, which have no text to show: the server keeps that of its own views to itself.
+              { is: "object", ...place, object: { kind: "table", schema, name, signature: "" } },
+});
+
+/** What stands behind a database's own objects, or behind the databases of a server. */
+const serverListNodes = (place: Place, id: string, isServer: boolean): DatabaseNode[] =>
+    (Object.keys(listLabels) as ServerList[])
+        .filter((list) => serverQueries[list][place.connection.engine] && isOfServer(place.connection.engine, list) === isServer)
+        .map((list): DatabaseNode => {
+            const own = nodeIdOf(id, listLabels[list]);
+            return {
+                id: own,
+                label: listLabels[list],
+                sign: <Icon name="folder" />,
+                meant: { is: "group" },
+                children() {
+                    const known = useServerLists.getState().lists.get(own);
+                    return Array.isArray(known)
+                        ? (known as ServerItem[]).map((item) => serverItemNode(place, own, list, item))
+                        : (known as Children | undefined);
+                },
+                load: (mayConnect) => void (mayConnect && readServerList(own, list)),
+            };
+        });
+
+function contentsOf(place: Place, id: string): Children | undefined {
     const known = databaseOf(place.connection.id, place.database);
-    if (known.names.length > 0) {
-        return groupsOf(place, id, known);
+    if (known.provenance) {
+        return [...groupsOf(place, id, known), ...serverListNodes(place, id, false)];
     }
-    if (known.failure) {
-        return { failure: known.failure.message };
-    }
-    return known.provenance ? [] : "loading";
+    return known.failure ? { failure: known.failure.message } : known.isReading ? "loading" : undefined;
 }
 
 const databaseNode = (connection: SavedConnection, database: string): DatabaseNode => {
     const place = { connection, database };
-    const id = nodeIdOf(connection.id, database);
+    const id = nodeIdOf(nodeIdOf(undefined, connection.id), database);
     return {
         id,
         label: database,
@@ -201,21 +236,20 @@ const databaseNode = (connection: SavedConnection, database: string): DatabaseNo
 /** Engines whose sessions can begin in any of several databases. */
 const hasDatabases: Record<SavedConnection["engine"], boolean> = { mssql: true, mysql: true, pgsql: true, oracle: false, sqlite: false };
 
-function databasesOf(connection: SavedConnection): Children {
+function databasesOf(connection: SavedConnection, id: string): Children | undefined {
     const list = useMetaInfoStore.getState().lists.get(connection.id);
+    const lists = serverListNodes({ connection, database: undefined }, nodeIdOf(id, ""), true);
     const own = connection.database ? [databaseNode(connection, connection.database)] : [];
     if (Array.isArray(list)) {
         // The connection's own comes first.
-        return [...own, ...(list as string[]).filter((name) => name !== connection.database).map((name) => databaseNode(connection, name))];
+        const others = (list as string[]).filter((name) => name !== connection.database);
+        return [...own, ...others.map((name) => databaseNode(connection, name)), ...lists];
     }
-    if (own.length > 0) {
-        return own;
-    }
-    return list === undefined || list === "loading" ? "loading" : { failure: (list as { message: string }).message };
+    return own.length > 0 ? [...own, ...lists] : list === undefined || list === "loading" ? list : { failure: (list as Failure).message };
 }
 
 export function connectionNode(connection: SavedConnection, isConnected: boolean): DatabaseNode {
-    const id = nodeIdOf(connection.id);
+    const id = nodeIdOf(undefined, connection.id);
     const place = { connection, database: undefined };
     const isWhole = !hasDatabases[connection.engine];
     return {
@@ -229,7 +263,7 @@ export function connectionNode(connection: SavedConnection, isConnected: boolean
             </>
         ),
         meant: { is: "connection", connection },
-        children: () => (isWhole ? contentsOf(place, id) : databasesOf(connection)),
+        children: () => (isWhole ? contentsOf(place, nodeIdOf(id, "")) : databasesOf(connection, id)),
         load(mayConnect) {
             if (isWhole) {
                 followDatabase(connection.id, undefined, mayConnect);

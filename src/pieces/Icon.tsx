@@ -53,6 +53,7 @@ import {
     Plug,
     Unplug,
     Upload,
+    User,
     Users,
     Waypoints,
     Workflow,
@@ -89,6 +90,7 @@ const icons = {
     trigger: Zap,
     type: Shapes,
     value: Type,
+    user: User,
     view: Eye,
     // What can be done
     add: Plus,

@@ -71,7 +71,7 @@ export function Tree<Item extends TreeNode>({
         return () => observer.disconnect();
     }, []);
 
-    useEffect(() => rows.forEach(({ node, isOpen, state }) => isOpen && state === "loading" && need?.(node)), [rows, need]);
+    useEffect(() => rows.forEach(({ node, state }) => typeof state === "string" && need?.(node)), [rows, need]);
 
     function goTo(index: number): void {
         const at = Math.max(0, Math.min(index, rows.length - 1));
@@ -187,7 +187,7 @@ export function Tree<Item extends TreeNode>({
                             {node.marks}
                             {state === "loading" ? (
                                 <Ring label="Reading" />
-                            ) : state ? (
+                            ) : typeof state === "object" ? (
                                 <small className="failed" data-hint={state.failure}>
                                     {state.failure}
                                 </small>

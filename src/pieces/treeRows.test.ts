@@ -6,6 +6,7 @@ const tree = [
     node("Shop live", [node("Tables", [node("dbo.Customer", [node("Name")]), node("dbo.Invoice")]), node("Views", [node("dbo.Owed")])]),
     node("Webshop", "loading"),
     node("Ledger", { failure: "No such host" }),
+    { id: "Archive", label: "Archive", children: () => undefined },
 ];
 
 /** Each row with its depth, and with a sign when it stands open. */
@@ -16,8 +17,17 @@ const shown = (open: string[], filter = ""): string[] =>
     );
 
 test.each<[string[], string, string[]]>([
-    [["Shop live", "Tables"], "", ["Shop live -", " Tables -", "  dbo.Customer", "  dbo.Invoice", " Views", "Webshop", "Ledger"]],
-    [["Webshop", "Ledger"], "", ["Shop live", 'Webshop - "loading"', 'Ledger - {"failure":"No such host"}']],
+    [
+        ["Shop live", "Tables"],
+        "",
+        ["Shop live -", " Tables -", "  dbo.Customer", "  dbo.Invoice", " Views", "Webshop", "Ledger", "Archive"],
+    ],
+    // What the user has left open stands closed until something is known below it.
+    [
+        ["Webshop", "Ledger", "Archive"],
+        "",
+        ["Shop live", 'Webshop - "loading"', 'Ledger - {"failure":"No such host"}', 'Archive "unasked"'],
+    ],
     // What fits is found where it lies, and the way to it stands open.
     [[], "dbo inv", ["Shop live -", " Tables -", "  dbo.Invoice"]],
     [["dbo.Customer"], "customer", ["Shop live -", " Tables -", "  dbo.Customer -", "   Name"]],

@@ -14,8 +14,8 @@ export interface TreeNode {
     marks?: ReactNode;
     /** At the right end: a count, a column's type. */
     note?: string;
-    /** Missing for a leaf. Asked for while the node is open, and while a filter is sought. */
-    children?: () => Children;
+    /** Missing for a leaf. Asked for while the node is open, and while a filter is sought. A node that answers nothing stands closed. */
+    children?: () => Children | undefined;
 }
 
 export interface TreeRow<Item extends TreeNode = TreeNode> {
@@ -25,8 +25,8 @@ export interface TreeRow<Item extends TreeNode = TreeNode> {
     position: number;
     siblings: number;
     isOpen: boolean;
-    /** What stands in place of the children. */
-    state?: "loading" | { failure: string };
+    /** What stands in place of the children; "unasked" where the user has left the node open and nothing is known below it. */
+    state?: "loading" | "unasked" | { failure: string };
 }
 
 /** Each must be in a label; after "=" the label must be that text and nothing else. */
@@ -70,20 +70,20 @@ export function treeRows<Item extends TreeNode>(
         const shown: TreeRow<Item>[] = [];
         for (const node of nodes) {
             const isFit = isBelowFit || fits(node, wanted);
-            const isNodeOpen = isOpen(node.id);
+            const isMeantOpen = node.children !== undefined && isOpen(node.id);
+            const children = isMeantOpen || (!isFit && maySeek(node)) ? node.children?.() : undefined;
+            const isNodeOpen = isMeantOpen && children !== undefined;
             const row: TreeRow<Item> = { node, level, position: shown.length + 1, siblings: 0, isOpen: isNodeOpen };
             const at = rows.push(row);
-            const seeks = !isFit && !isNodeOpen && maySeek(node);
-            const children = isNodeOpen || seeks ? node.children?.() : undefined;
             let found = 0;
             if (Array.isArray(children)) {
                 found = add(children as readonly Item[], level + 1, isFit);
-            } else if (children !== undefined && isNodeOpen) {
-                row.state = children as Exclude<Children, readonly TreeNode[]>;
+            } else if (isMeantOpen) {
+                row.state = (children ?? "unasked") as TreeRow["state"];
             }
             if (isFit || found > 0) {
                 // A node that doesn't fit itself stands open for the sake of what fits below it.
-                row.isOpen = node.children !== undefined && (isNodeOpen || found > 0);
+                row.isOpen = isNodeOpen || found > 0;
                 shown.push(row);
             } else {
                 rows.length = at - 1;

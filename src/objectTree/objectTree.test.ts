@@ -1,0 +1,58 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const database = new DatabaseSync(file);
+    database.exec("create table product(id integer primary key, name text); create view dear as select * from product where id > 5");
+    database.close();
+    const server = { host: "127.0.0.1", tls: "off" };
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([
+            { id: "shop", engine: "sqlite", name: "Shop", file },
+            ...(postgresql ? [{ ...server, id: "ledger", engine: "pgsql", name: "Ledger", port: postgresql.port, user: "postgres" }] : []),
+            ...(mariadb ? [{ ...server, id: "stock", engine: "mysql", name: "Stock", port: mariadb.port, user: "root" }] : []),
+        ]),
+    );
+});
+const row = (label: string): Locator => window.page.getByRole("treeitem").filter({ has: window.page.getByText(label, { exact: true }) });
+const rows = (): Promise<string[]> => window.page.getByRole("treeitem").locator("> span").allTextContents();
+async function open(...labels: string[]): Promise<void> {
+    for (const label of labels) {
+        await row(label).locator(".twist").click();
+    }
+}
+
+test("the tree shows a database's objects, and is after a restart as it was left", async () => {
+    await open("Shop", "Tables", "product");
+    await row("name").waitFor();
+    expect(await rows()).toEqual(expect.arrayContaining(["Tables", "product", "id", "name", "Views", "System objects"]));
+    await open("System objects");
+    await row("sqlite_schema").waitFor();
+
+    await window.page.reload();
+    await row("name").waitFor();
+    // These are read only when somebody asks for them.
+    expect(await rows()).not.toContain("sqlite_schema");
+});
+
+test.each([
+    { name: "Ledger", isThere: postgresql, way: ["postgres", "System objects"], object: "pg_catalog.pg_stat_activity", users: 1 },
+    { name: "Stock", isThere: mariadb, way: ["System objects"], object: "information_schema.TABLES", users: 2 },
+])("a server's databases, users and system objects stand below $name", async ({ name, isThere, way, object, users }) => {
+    if (!isThere) {
+        return;
+    }
+    await open(name, "Users");
+    await expect.poll(() => window.page.locator(".tree .lucide-user").count()).toBeGreaterThanOrEqual(users);
+    await open("Users", ...way);
+    await window.page.getByRole("searchbox", { name: "Find an object" }).fill(object);
+    await row(object).waitFor();
+});

@@ -1,0 +1,29 @@
+import type { EngineId } from "../../language/engines.ts";
+
+/** What a server has beside the objects that its users made. It is read only when somebody opens its group. */
+export type ServerList = "users" | "system objects";
+
+/** Whether a list belongs to the whole server or to each of its databases. */
+export const isOfServer = (engine: EngineId, list: ServerList): boolean => engine === "mysql" || (engine === "pgsql" && list === "users");
+
+/** Each gives kind, schema and name. A login that may see little gets few rows. */
+export const serverQueries: Record<ServerList, Partial<Record<EngineId, string>>> = {
+    users: {
+        mssql: `SELECT LOWER(REPLACE(type_desc, '_', ' ')), '', name FROM sys.database_principals
+            WHERE type IN ('S', 'U', 'G', 'E', 'X', 'C', 'K') ORDER BY name`,
+        mysql: "select distinct '', '', grantee from information_schema.user_privileges order by grantee",
+        oracle: "select '', '', username from all_users where oracle_maintained = 'N' order by username",
+        pgsql: `select case when rolcanlogin then 'login' else 'group' end, '', rolname from pg_roles where rolname !~ '^pg_' order by rolname`,
+    },
+    "system objects": {
+        mssql: "SELECT 'view', SCHEMA_NAME(schema_id), name FROM sys.all_views WHERE is_ms_shipped = 1 ORDER BY SCHEMA_NAME(schema_id), name",
+        mysql: `select if(table_type = 'BASE TABLE', 'table', 'view'), table_schema, table_name from information_schema.tables
+            where table_schema in ('information_schema', 'performance_schema', 'mysql', 'sys') order by table_schema, table_name`,
+        // Their public synonyms: the views themselves have other names.
+        oracle: "select 'view', '', table_name from dictionary order by table_name",
+        pgsql: `select case c.relkind when 'r' then 'table' else 'view' end, n.nspname, c.relname
+            from pg_class c join pg_namespace n on n.oid = c.relnamespace
+            where n.nspname in ('pg_catalog', 'information_schema') and c.relkind in ('r', 'v') order by n.nspname, c.relname`,
+        sqlite: String.raw`select 'table', '', name from pragma_table_list where schema = 'main' and name like 'sqlite\_%' escape '\' order by name`,
+    },
+};
