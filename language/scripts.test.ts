@@ -59,7 +59,7 @@ test.each<[EngineId, string, number]>([
 /** Each text that is marked, in the order of the script, and what the mark says. */
 test.each<[EngineId, string, [string, string?][]]>([
     ["mysql", "SELECT 1;\nSELECT 2 -- the last\n", []],
-    ["mysql", "SELECT 1;\nSELECT (", [[""]]],
+    ["mysql", "SELECT 1;\nSELECT (", [["(", "never closed"]]],
     [
         "mysql",
         "delimiter //\nCREATE PROCEDURE p()\nBEGIN\n  SELECT 'a//b', 1; -- c//d\nEND//\nDELIMITER ;\nSELECT 1; SELECT FROM;",
@@ -71,7 +71,7 @@ test.each<[EngineId, string, [string, string?][]]>([
         [[")"]],
     ],
     ["mysql", "SELECT\ndelimiter\nFROM t; SELECT 'it''s\ndelimiter //\n';", []],
-    ["mysql", "-----\nSELECT 1\\G\nsource a.sql\nwarnings\nuse shop\nSELECT (\\G", [["", "Unexpected end of the script"]]],
+    ["mysql", "-----\nSELECT 1\\G\nsource a.sql\nwarnings\nuse shop\nSELECT 1 +\\G", [["", "Unexpected end of the script"]]],
     ["mysql", "SELECT 1;\nSELECT 'a;\nDELETE FROM FROM;", [["'", "This ' is never closed."]]],
     [
         "oracle",
@@ -93,7 +93,7 @@ test.each<[EngineId, string, [string, string?][]]>([
 
 test.each<[EngineId, string, string[]]>([
     ["mssql", "SELECT * FROM t FOR SYSTEM_TIME AS OF @d; SELECT );", [")"]],
-    ["mssql", "SELECT a FROM t WERE b = 1", ["b"]],
+    ["mssql", "SELECT a FROM t WERE b = 1", ["WERE"]],
     ["pgsql", "CREATE FUNCTION f() RETURNS int AS $$ SELECT ) $$ LANGUAGE sql;", [")"]],
     ["pgsql", "SELECT info FROM t; SELECT ) FROM t;", [")"]],
     ["oracle", "select mode from t;\nselect ) from t;", [")"]],

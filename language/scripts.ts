@@ -2,7 +2,8 @@ import { dialects, type DialectId } from "../grammars/dialects.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import { packageChecker } from "./checks/packageParts.ts";
 import type { ParserText } from "./checks/parserText.ts";
-import { judge, parseStatement, type StatementFacts } from "./checks/statementErrors.ts";
+import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
+import { keywordsOf } from "./completion/keywords.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
 import { unclosedIn, type ScriptReader } from "./reader/index.ts";
@@ -26,12 +27,13 @@ const checkedScripts =
         new CheckedScript(text, engine, read, before as CheckedScript);
 
 async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
-    const { parse } = await dialects[dialect]();
+    const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
+    const judge = new StatementJudge(dialect, engine, keywords, parse);
     const isSoundPackage = packageChecker(parse);
     return checkedScripts(engine, (statement) =>
         dialect === "plsql" && isSoundPackage(statement.text + statement.closing)
             ? { errors: [], unchecked: 0 }
-            : judge(dialect, engine, statement, parseStatement(parse, statement).errors, parse),
+            : judge.judge(statement, parseStatement(parse, statement).errors),
     );
 }
 

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Target } from "../backend/connections/savedConnection.ts";
 import { createProcesses } from "../backend/processes/processes.ts";
-import type { Exported, ExportForm } from "../backend/results-export/requests.ts";
+import type { Exported, ExportForm, ResultsExportRequests } from "../backend/results-export/requests.ts";
 import { createResultsExport } from "../backend/results-export/resultsExportIpc.ts";
 import type { Entry, RunStatement, Selection, SessionRequests, SessionState, TextForm } from "../backend/sessions/requests.ts";
 import { createSessions, type Sessions } from "../backend/sessions/sessions.ts";
@@ -37,6 +37,7 @@ export interface WatchedSessions {
     rows: (entry: Entry | undefined) => (string | null)[][];
     /** What a copied selection puts on the clipboard. */
     copy: (result: string, selection: Selection, form: TextForm, withNames?: boolean) => Promise<string>;
+    exports: Handlers<ResultsExportRequests>;
     write: (result: string, file: string, as: ExportForm) => Promise<Exported>;
     end: () => Promise<void>;
 }
@@ -110,6 +111,7 @@ export function openWatchedSessions(folder: string, connections: Record<string, 
             await handlers.text.lasting({ signal: gone.signal, send }, result, selection, form, withNames);
             return copied;
         },
+        exports,
         write: async (result, file, as) => exports.write.lasting({ signal: gone.signal, send: async () => {} }, result, file, as, true),
         async end() {
             await sessions.end();

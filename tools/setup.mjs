@@ -5,6 +5,7 @@ import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, isAbsolute, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
+import { tuneParser } from "./tuneParsers.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const state = join(root, ".setup");
@@ -54,20 +55,6 @@ async function whenChanged(name, hash, result, make) {
     writeFileSync(join(state, name), hash);
 }
 
-/**
- * The generated parser compares the next token with one class constant after another, up to thousands in a row.
- * With the numbers themselves the engine can jump, and a parse takes a quarter of the time. Its trees are built of our
- * own class, which is quicker to make.
- */
-function tune(file) {
-    const text = readFileSync(file, "utf8");
-    const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
-    const tuned = text
-        .replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label))
-        .replaceAll("extends antlr.ParserRuleContext", "extends ScriptContext");
-    writeFileSync(file, `import { ScriptContext } from "../../common/scriptContext.ts";\n${tuned}`);
-}
-
 async function generate(dialect, grammars) {
     const folder = `grammars/${dialect}`;
     const target = join(root, folder, "generated");
@@ -77,7 +64,7 @@ async function generate(dialect, grammars) {
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
         await run(bin("antlr-ng"), ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh, ...roots]);
         for (const parser of readdirSync(fresh).filter((file) => file.endsWith("Parser.ts"))) {
-            tune(join(fresh, parser));
+            tuneParser(join(fresh, parser));
         }
         rmSync(target, { recursive: true, force: true });
         renameSync(fresh, target);
@@ -100,7 +87,8 @@ export async function setUp() {
                 .filter((file) => file.endsWith(".g4"))
                 .toSorted();
             if (grammars.length > 0) {
-                const hash = generator + hashOf(["tools/setup.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
+                const hash =
+                    generator + hashOf(["tools/setup.mjs", "tools/tuneParsers.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
                 await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
             }
         }),

@@ -72,6 +72,12 @@ const refusals = {
             what: "The server only takes Windows users.",
             advice: "Give a Windows domain and user, or have the administrator allow SQL Server logins.",
         },
+        {
+            sign: /Login failed for user ''/,
+            step: "sign-in",
+            what: "No user is given.",
+            advice: "Signing in as the current Windows user isn't possible. Give a SQL Server login, or DOMAIN\\user and its password.",
+        },
         { sign: /\b18456\b|ELOGIN|Login failed/, ...wrongPassword },
     ],
     oracle: [

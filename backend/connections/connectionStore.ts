@@ -42,6 +42,10 @@ function readSecrets(text: string | undefined): ConnectionSecrets {
     }
 }
 
+/** Whether the keyring has to be asked, which may have its owner unlock it. */
+const hasKeptSecrets = ({ hasPassword, tunnel }: SavedConnection): boolean =>
+    Boolean(hasPassword) || tunnelServers(tunnel).some(({ hasSecret }) => hasSecret);
+
 /** Given secrets go before kept ones; only those that the connection has a use for are left. */
 function joinSecrets({ tunnel }: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
     const password = given.password ?? kept.password;
@@ -84,9 +88,12 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
 
+    const keptSecrets = async (connection: SavedConnection): Promise<ConnectionSecrets> =>
+        hasKeptSecrets(connection) ? readSecrets(await secrets.read(connection.id)) : {};
+
     const targetOf = async (connection: SavedConnection, given: ConnectionSecrets): Promise<Target> => ({
         connection,
-        secrets: joinSecrets(connection, readSecrets(await secrets.read(connection.id)), given),
+        secrets: joinSecrets(connection, await keptSecrets(connection), given),
         proxy: await proxy(),
     });
 
@@ -136,9 +143,11 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             return () => listeners.delete(listener);
         },
         async save(connection, given) {
-            const joined = joinSecrets(connection, readSecrets(await secrets.read(connection.id)), given);
+            const joined = joinSecrets(connection, await keptSecrets(connection), given);
             const hasAny = Object.keys(joined).length > 0;
-            await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
+            if (hasAny || hasKeptSecrets(connection)) {
+                await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
+            }
             refused.delete(connection.id);
             const marked = mark(connection, joined, given);
             await file.change((entries) =>
@@ -149,15 +158,18 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             tell();
         },
         async remove(id) {
+            const connection = await find(id);
             await file.change((entries) => entries.filter((entry) => !hasId(entry, id)));
-            await secrets.write(id, undefined);
+            if (connection && hasKeptSecrets(connection)) {
+                await secrets.write(id, undefined);
+            }
             settle(id, null);
             tell();
         },
         async answer(id, given) {
             const connection = await find(id);
             if (given && connection) {
-                await secrets.write(id, JSON.stringify(joinSecrets(connection, readSecrets(await secrets.read(id)), given)));
+                await secrets.write(id, JSON.stringify(joinSecrets(connection, await keptSecrets(connection), given)));
             }
             refused.delete(id);
             settle(id, given);

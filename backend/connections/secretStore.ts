@@ -34,6 +34,11 @@ const entryOf = (name: string): AsyncEntry => new AsyncEntry(service, name, { li
 export function createSecretStore(): SecretStore {
     const known = new Map<string, string>();
     let why: string | undefined;
+    let isTried = false;
+
+    function fail({ message }: Error): void {
+        why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
+    }
 
     async function ask<Result>(question: (entry: AsyncEntry) => Promise<Result>, name: string): Promise<Result | undefined> {
         try {
@@ -41,8 +46,7 @@ export function createSecretStore(): SecretStore {
             why = undefined;
             return answer;
         } catch (error) {
-            const { message } = error as Error;
-            why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
+            fail(error as Error);
             return undefined;
         }
     }
@@ -64,6 +68,17 @@ export function createSecretStore(): SecretStore {
                 await ask((entry) => entry.setPassword(secret), name);
             }
         },
-        whyNoKeyring: () => why,
+        whyNoKeyring() {
+            if (!isTried) {
+                isTried = true;
+                try {
+                    // It only looks whether there is one, and unlocks nothing.
+                    entryOf("any");
+                } catch (error) {
+                    fail(error as Error);
+                }
+            }
+            return why;
+        },
     };
 }

@@ -3,7 +3,7 @@ import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import type { EngineSession, Message, Sink, Statement } from "../sessions/engineSession.ts";
 import { askRows, givePlan, onlyValue, type Row } from "./askPlan.ts";
 import { estimateOraclePlan, runWithOraclePlan } from "./oraclePlan.ts";
-import { runSurely, takingBack } from "./takeBack.ts";
+import { NotTakenBack, runSurely, takingBack } from "./takeBack.ts";
 
 /** Gives plans as results of the type "plan". Answers whether the statement worked. */
 type Explain = (session: EngineSession, statement: Statement, sink: Sink) => Promise<boolean>;
@@ -115,11 +115,26 @@ export function estimatePlan(engine: EngineId, session: EngineSession, statement
 }
 
 /** Runs a statement and gives its plan where the engine has one. */
-export function runWithPlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
+export async function runWithPlan(engine: EngineId, session: EngineSession, statement: Statement, sink: Sink): Promise<boolean> {
     const { run, explained } = explainers[engine] as Explainer;
     if (!run || (explained && !explained.has(firstWord(statement.text)))) {
         return session.run({ ...statement, withPlan: false }, sink);
     }
     const work = (): Promise<boolean> => run(session, statement, sink);
-    return statement.takenBack ? takingBack(engine, session, work) : work();
+    if (!statement.takenBack) {
+        return work();
+    }
+    try {
+        const worked = await takingBack(engine, session, work);
+        if (worked) {
+            sink.message({ severity: "info", text: "What the statement changed has been taken back." });
+        }
+        return worked;
+    } catch (error) {
+        if (error instanceof NotTakenBack) {
+            sink.message({ severity: "error", text: error.message });
+            return false;
+        }
+        throw error;
+    }
 }

@@ -45,27 +45,38 @@ export async function runSurely(session: EngineSession, text: string): Promise<b
     return false;
 }
 
+/** Nothing was sent, or what it changed is still there. The session itself lives on. */
+export class NotTakenBack extends Error {
+    override readonly name = "NotTakenBack";
+}
+
 /** Does something in a session and takes back all that it changed; an open transaction stays open, with what was in it. */
 export async function takingBack<Done>(engine: EngineId, session: EngineSession, work: () => Promise<Done>): Promise<Done> {
     const { begin, rollBack, mark, goBack } = words[engine] as Words;
     const isInside = session.transaction() !== "none";
     const start = isInside ? mark : begin;
     if (start !== undefined && !(await session.run({ text: start }, silent))) {
-        throw new Error(
+        throw new NotTakenBack(
             isInside
                 ? "The open transaction takes no mark to go back to, so nothing was sent. Roll it back first."
                 : "The server began no transaction that could be taken back, so nothing was sent.",
         );
     }
+    let isBack = true;
+    let done: Done;
     try {
-        return await work();
+        done = await work();
     } finally {
         if (!isInside) {
-            await runSurely(session, rollBack);
+            isBack = await runSurely(session, rollBack);
         } else if (session.transaction() !== "none") {
             for (const text of goBack) {
-                await runSurely(session, text);
+                isBack = (await runSurely(session, text)) && isBack;
             }
         }
     }
+    if (!isBack) {
+        throw new NotTakenBack("What it changed could not be taken back. Roll the transaction back, or end the session.");
+    }
+    return done;
 }

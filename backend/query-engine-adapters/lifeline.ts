@@ -1,11 +1,12 @@
 import type { Duplex } from "node:stream";
 import { connectErrorIn } from "../network/connectError.ts";
+import { formatSshTunnelError, isSshTunnelError } from "../sshTunnelErrors.ts";
 
 /** In a sentence. The way to the server knows better than the driver, which only sees that its socket is gone. */
 export function whyLost(stream: Duplex, error?: Error): string {
     const known = connectErrorIn(stream.errored) ?? connectErrorIn(error);
     if (known) {
-        return known.message;
+        return isSshTunnelError(known) ? formatSshTunnelError(known) : known.message;
     }
     return error ? `The connection to the server broke: ${error.message}.` : "The server ended the connection.";
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -6,14 +6,17 @@ import { expect, test } from "vitest";
 import { firstQuery, moreQueries } from "../../src/sample-shop/queries.ts";
 import { makeSampleShop } from "./sampleShop.ts";
 
-test("the sample's figures agree with one another, and its last sales are recent", async () => {
+test("the sample's figures agree with one another, and its last sales are recent", () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const path = join(folder, "shop.db");
     const now = Date.now();
-    await makeSampleShop(path, now);
-    await makeSampleShop(path, now);
+    writeFileSync(path, "no database".repeat(100));
+    makeSampleShop(path, now);
     const database = new DatabaseSync(path);
     const count = (what: string): unknown => Object.values(database.prepare(`SELECT count(*) FROM ${what}`).get() as object)[0];
+    database.exec('CREATE TABLE "my ""own"" table" (a); CREATE VIEW v AS SELECT * FROM "no table"; DROP TABLE payment');
+    makeSampleShop(path, now);
+    expect(count("sqlite_schema WHERE name = 'v' OR name LIKE 'my%'")).toBe(0);
     expect(["customer", "product", "sale"].map(count)).toEqual([1200, 312, 4100]);
     expect(database.prepare("PRAGMA foreign_key_check").all()).toEqual([]);
     expect(

@@ -1,4 +1,4 @@
-import { rename, rm } from "node:fs/promises";
+import { rmSync } from "node:fs";
 import { DatabaseSync, type DatabaseSyncInstance } from "@photostructure/sqlite";
 import { regions } from "./people.ts";
 import { schema } from "./schema.ts";
@@ -168,19 +168,42 @@ function fill(database: DatabaseSyncInstance, now: number): void {
     }
 }
 
-/** Makes the sample's file, in place of one that is there. */
-export async function makeSampleShop(path: string, now: number): Promise<void> {
-    const fresh = `${path}.new`;
-    await rm(fresh, { force: true });
-    const database = new DatabaseSync(fresh);
+/** How long it waits for sessions that are writing (ms). */
+const patience = 5000;
+
+/** What SQLite calls a file that it can't read: 11 is a damaged one, 26 no database at all. */
+const isUnreadable = (error: unknown): boolean => [11, 26].includes(((error as { errcode?: number }).errcode ?? 0) % 256);
+
+function removeAll(database: DatabaseSyncInstance): void {
+    const own = "type IN ('table', 'view') AND name NOT LIKE 'sqlite~_%' ESCAPE '~'";
+    const objects = database.prepare(`SELECT type, name FROM sqlite_schema WHERE ${own}`).all() as { type: string; name: string }[];
+    for (const { type, name } of objects) {
+        database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`);
+    }
+}
+
+function makeIn(path: string, now: number): void {
+    const database = new DatabaseSync(path, { timeout: patience, enableForeignKeyConstraints: false });
     try {
-        // Nothing of it is missed when the computer loses its power now: the next start makes it again.
-        database.exec("PRAGMA synchronous = off; PRAGMA journal_mode = memory; BEGIN");
+        database.exec("BEGIN IMMEDIATE");
+        removeAll(database);
         database.exec(schema);
         fill(database, now);
-        database.exec("COMMIT; ANALYZE; PRAGMA foreign_key_check");
+        database.exec("COMMIT; ANALYZE");
     } finally {
         database.close();
     }
-    await rename(fresh, path);
+}
+
+/** Makes the sample, in place of whatever is in its file. Sessions that have it open find the new one. */
+export function makeSampleShop(path: string, now: number): void {
+    try {
+        makeIn(path, now);
+    } catch (error) {
+        if (!isUnreadable(error)) {
+            throw error;
+        }
+        rmSync(path);
+        makeIn(path, now);
+    }
 }

@@ -6,7 +6,7 @@ import type { Cell, Message, QueryResult, ResultColumn, Statement, TransactionSt
 import type { SessionReport } from "./protocol.ts";
 
 /** How long a cancelled statement may take (ms) before its process is ended, and the leave from the server. */
-const cancelPatience = 2000;
+const cancelPatience = 5000;
 const closePatience = 500;
 
 /** What is held in memory at most unless the asker says otherwise. */
@@ -36,7 +36,7 @@ export interface QueryAnswer {
 }
 
 interface QueryOptions {
-    /** Stops the statement. Its session lives on where the engine can do that within 2 s. */
+    /** Stops the statement. Its session lives on where the engine can do that within 5 s. */
     signal?: AbortSignal;
     /** More are a failure, never a part of the answer. */
     mostRows?: number;
@@ -116,7 +116,8 @@ export async function openBackendSession(processes: Processes, target: Target, s
         const cancel = async (): Promise<void> => {
             child.order({ do: "cancel" });
             await Promise.race([answered, wait(cancelPatience)]).catch(() => {});
-            if (running) {
+            if (running === own) {
+                lose("The session had to be ended: its statement could not be stopped.");
                 child.kill();
             }
         };
@@ -132,8 +133,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
             }
             child.order({ do: "more" });
         };
+        let own: Running | undefined;
         const answered = new Promise<boolean>((resolve, reject) => {
-            running = {
+            own = {
                 reject,
                 take(report) {
                     switch (report.is) {
@@ -159,20 +161,21 @@ export async function openBackendSession(processes: Processes, target: Target, s
                 },
             };
         });
+        running = own;
         signal?.addEventListener("abort", cancel);
         child.order({ do: "query", statement: typeof statement === "string" ? { text: statement } : statement });
         try {
             const succeeded = await answered;
             await taken;
-            if (takeFailure !== undefined) {
-                throw takeFailure;
-            }
             signal?.throwIfAborted();
-            if (!succeeded) {
+            if (takeFailure !== undefined || !succeeded) {
                 const error = messages.find(({ severity }) => severity === "error");
                 throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
             }
             return { changed, messages };
+        } catch (error) {
+            // Why it was stopped says more than how it ended.
+            throw takeFailure ?? (signal?.aborted ? signal.reason : error);
         } finally {
             running = undefined;
             signal?.removeEventListener("abort", cancel);

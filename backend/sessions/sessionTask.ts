@@ -24,6 +24,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let session: EngineSession | undefined;
     let engine: EngineId;
     let isCancelled = false;
+    /** Whether the server does something that can be cancelled. A cancel that comes too late might hit the next statement. */
+    let isAtWork = false;
     let isLost = false;
     let lastAnswer = Date.now();
     let pendingRows = 0;
@@ -72,6 +74,10 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
         await checkServer();
+        if (isCancelled) {
+            sink.message({ severity: "error", text: "Cancelled." });
+            return false;
+        }
         const counting: Sink = {
             ...sink,
             changed(rows) {
@@ -79,9 +85,11 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 sink.changed(rows);
             },
         };
+        isAtWork = true;
         const succeeded = await (statement.withPlan
             ? runWithPlan(engine, session!, statement, counting)
             : session!.run(statement, counting));
+        isAtWork = false;
         lastAnswer = Date.now();
         return succeeded;
     }
@@ -151,6 +159,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function query({ statement }: SessionOrder & { do: "query" }): Promise<void> {
         blocksFree = blocksAhead;
+        isCancelled = false;
         const succeeded = await runStatement(statement, {
             result(columns) {
                 void report({ is: "columns", columns });
@@ -198,6 +207,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         const plans: string[] = [];
         const messages: Message[] = [];
         await checkServer();
+        isAtWork = true;
         await estimatePlan(
             engine,
             session!,
@@ -216,6 +226,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 changed() {},
             },
         ).catch(({ message: text }: Error) => messages.push({ severity: "error", text }));
+        isAtWork = false;
         lastAnswer = Date.now();
         void report({ is: "explained", plans, messages, standing: standing() });
     }
@@ -248,10 +259,14 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     return (order) => {
         if (order.do === "cancel") {
             isCancelled = true;
-            session?.cancel();
+            if (isAtWork) {
+                session!.cancel();
+            }
         } else if (order.do === "more") {
             blocksFree++;
-            whenFree?.();
+            if (blocksFree > 0) {
+                whenFree?.();
+            }
         } else {
             before = before!.then(() => carryOut(order)).catch((error: Error) => lose(error.message));
         }

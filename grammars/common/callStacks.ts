@@ -18,6 +18,8 @@ export class CallStacks {
     public after: Map<number, CallStacks> | undefined;
     /** The stacks with one more frame on top, by its state. */
     public under: Map<number, CallStacks> | undefined;
+    /** The stacks below a rule that was called from these, by the state in which these go on. */
+    public called: Map<number, CallStacks> | undefined;
     /** The stacks standing on others. */
     public onto: Map<CallStacks, CallStacks> | undefined;
 
@@ -71,6 +73,17 @@ export class CallStackTable {
     /** The top frames of the stacks when a rule goes on in a state above them; without a state, the rule is over. */
     public top(state: number | undefined, below: CallStacks): readonly Frame[] {
         return state === undefined ? below.frames : [{ state, below: this.neededUnder(state, below) }];
+    }
+
+    /** What waits below a rule that was called from other stacks, which go on in a state. */
+    public called(state: number, caller: CallStacks): CallStacks {
+        caller.called ??= new Map();
+        let result = caller.called.get(state);
+        if (!result) {
+            result = this.of(this.top(state, caller));
+            caller.called.set(state, result);
+        }
+        return result;
     }
 
     private neededUnder(above: number, stacks: CallStacks): CallStacks {

@@ -25,6 +25,8 @@ interface Hook {
     readonly ruleIndex: number;
     readonly predIndex: number;
     readonly bit: number;
+    /** What a yes adds to the answers. */
+    readonly worth: number;
 }
 
 /** What predictions must know of a grammar that its network does not tell. */
@@ -50,6 +52,10 @@ export class GrammarSteps {
     private readonly calls: RuleTransition[] = [];
     private readonly hooks: PredicateTransition[] = [];
     private readonly hooksBefore: (readonly Hook[])[] = [];
+    private readonly tokenCount: number;
+    /** Tokens with answers, in the order in which they came up, and their numbers. */
+    private readonly combinations: number[] = [];
+    private readonly numbers = new Map<number, number>();
     private readonly waitsForStatement: boolean[] = [];
     /** Whether a rule can end without another token, by state. */
     private readonly ends: boolean[] = [];
@@ -62,6 +68,7 @@ export class GrammarSteps {
         const { statementRule, operatorRules } = landmarks;
         this.atn = atn;
         this.landmarks = landmarks;
+        this.tokenCount = atn.maxTokenType + 1 - Token.EOF;
         this.stacks = new CallStackTable(
             (state, above) => this.addsNothing(state, above),
             (state) => this.canEnd(state),
@@ -163,36 +170,53 @@ export class GrammarSteps {
      * The next token and what the grammar's hooks answer in front of it, as one number. A hook may look at nothing but
      * the tokens around it.
      */
-    public signal(parser: Parser): number {
-        const token = parser.tokenStream.LA(1);
+    public signal(parser: Parser, type = parser.tokenStream.LA(1)): number {
+        const token = type - Token.EOF;
         let answers = 0;
-        for (const { ruleIndex, predIndex, bit } of (this.hooksBefore[token - Token.EOF] ??= this.findHooksBefore(token))) {
-            answers += parser.sempred(null, ruleIndex, predIndex) ? 2 ** bit : 0;
+        for (const { ruleIndex, predIndex, worth } of (this.hooksBefore[token] ??= this.findHooksBefore(type))) {
+            answers += parser.sempred(null, ruleIndex, predIndex) ? worth : 0;
         }
-        return answers * this.tokenCount + token - Token.EOF;
+        return answers === 0 ? token : this.numberOf(answers * this.tokenCount + token);
+    }
+
+    /** Large numbers make slow keys: those that come up are numbered behind the tokens. */
+    private numberOf(combination: number): number {
+        let number = this.numbers.get(combination);
+        if (number === undefined) {
+            number = this.tokenCount + this.combinations.length;
+            this.numbers.set(combination, number);
+            this.combinations.push(combination);
+        }
+        return number;
+    }
+
+    private combinationOf(signal: number): number {
+        return signal < this.tokenCount ? signal : this.combinations[signal - this.tokenCount]!;
     }
 
     /** Where a token does not fit behind a hook, the answer makes no difference. */
     private findHooksBefore(token: number): readonly Hook[] {
         return this.hooks
-            .map(({ ruleIndex, predIndex, target }, bit) => ({ ruleIndex, predIndex, bit, wanted: this.atn.nextTokens(target) }))
+            .map(({ ruleIndex, predIndex, target }, bit) => ({
+                ruleIndex,
+                predIndex,
+                bit,
+                worth: 2 ** bit,
+                wanted: this.atn.nextTokens(target),
+            }))
             .filter(({ wanted }) => wanted.contains(token) || wanted.contains(Token.EPSILON));
     }
 
     public tokenOf(signal: number): number {
-        return (signal % this.tokenCount) + Token.EOF;
+        return (this.combinationOf(signal) % this.tokenCount) + Token.EOF;
     }
 
     private holds(hook: PredicateTransition, signal: number): boolean {
-        return Math.floor(signal / this.tokenCount / 2 ** this.bitOf(hook)) % 2 === 1;
+        return Math.floor(this.combinationOf(signal) / this.tokenCount / 2 ** this.bitOf(hook)) % 2 === 1;
     }
 
     private bitOf({ ruleIndex, predIndex }: PredicateTransition): number {
         return this.hooks.findIndex((hook) => hook.ruleIndex === ruleIndex && hook.predIndex === predIndex);
-    }
-
-    private get tokenCount(): number {
-        return this.atn.maxTokenType + 1 - Token.EOF;
     }
 
     /** Goes on from a state to the next that has a choice or takes a token. */
@@ -259,6 +283,12 @@ export class GrammarSteps {
                           ];
                   }
               }));
+    }
+
+    /** Whether a rule can take a token from a state, itself or in a rule that it calls. */
+    public takes(state: number, signal: number): boolean {
+        const known = this.steps[state]?.get(signal) ?? this.step(this.atn.states[state]!, signal);
+        return known.frames.length > 0;
     }
 
     /** What a rule comes to from a state by taking a token, itself or in a rule that it calls. */

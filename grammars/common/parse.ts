@@ -1,7 +1,8 @@
-import { BaseErrorListener, CharStream, CommonTokenStream, type Lexer, type ParserRuleContext, type Token } from "antlr4ng";
+import { BaseErrorListener, CharStream, type Lexer, type ParserRuleContext, type Token } from "antlr4ng";
 import { utf16Offsets } from "./offsets.ts";
 import type { ScriptParser } from "./scriptParser.ts";
 import { ScriptRecovery } from "./scriptRecovery.ts";
+import { ScriptTokens } from "./scriptTokens.ts";
 import { complaintAbout } from "./syntaxMessages.ts";
 
 /** A syntax error and where it stands: offsets in UTF-16 units, the end not included. */
@@ -17,7 +18,7 @@ export interface ScriptError {
 
 export interface ParsedScript<Tree extends ParserRuleContext = ParserRuleContext> {
     tree: Tree;
-    tokens: CommonTokenStream;
+    tokens: ScriptTokens;
     parser: ScriptParser;
     errors: ScriptError[];
     /** Turns a position of the runtime (code points) into an offset of the text (UTF-16 units). */
@@ -52,22 +53,34 @@ class ErrorCollector extends BaseErrorListener {
     }
 }
 
+/** The characters of a text. The runtime would put them into a list first, one by one. */
+function charactersOf(text: string): CharStream {
+    const data = new Uint32Array(text.length);
+    let count = 0;
+    for (let index = 0; index < text.length; index += 1) {
+        const character = text.codePointAt(index)!;
+        data[count] = character;
+        count += 1;
+        index += character > 0xffff ? 1 : 0;
+    }
+    return Object.assign(CharStream.fromString(""), { data: data.subarray(0, count) });
+}
+
 /** Parses a text with the given lexer, parser and entry rule. Errors never stop it. */
 export function parseScript<P extends ScriptParser, Tree extends ParserRuleContext>(
     text: string,
     makeLexer: (input: CharStream) => Lexer,
-    makeParser: (tokens: CommonTokenStream) => P,
+    makeParser: (tokens: ScriptTokens) => P,
     entry: (parser: P) => Tree,
 ): ParsedScript<Tree> {
     const offsetOf = utf16Offsets(text);
     const errors: ScriptError[] = [];
     const collector = new ErrorCollector(errors, offsetOf);
 
-    const lexer = makeLexer(CharStream.fromString(text));
+    const lexer = makeLexer(charactersOf(text));
     lexer.removeErrorListeners();
     lexer.addErrorListener(collector);
-    const tokens = new CommonTokenStream(lexer);
-    tokens.fill();
+    const tokens = new ScriptTokens(lexer);
 
     const parser = makeParser(tokens);
     parser.removeErrorListeners();

@@ -12,7 +12,7 @@ import { Foresight, mostStacks, noneFits, type Choice } from "./foresight.ts";
 import type { ScriptParser } from "./scriptParser.ts";
 
 /** The states and ways that the generator made of a grammar, and what the runtime notes about them. */
-export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA" | "sharedContextCache">;
+export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA">;
 
 const foresights = new WeakMap<ATN, Foresight>();
 
@@ -38,13 +38,13 @@ export class ScriptPredictor extends ParserATNSimulator {
     declare protected readonly parser: ScriptParser;
     public foresight: Foresight;
     private places: Place[] = [];
-    /** All callers of a rule, as far as somebody asked. */
-    private callers = new WeakMap<ParserRuleContext, CallStacks>();
+    /** Where the parser stood last. */
+    private here: Place | undefined;
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
 
-    public constructor(parser: ScriptParser, { atn, decisionToDFA, sharedContextCache }: Network) {
-        super(parser, atn, decisionToDFA, sharedContextCache);
+    public constructor(parser: ScriptParser, { atn, decisionToDFA }: Network) {
+        super(parser, atn, decisionToDFA);
         this.foresight = this.learnt();
     }
 
@@ -67,22 +67,25 @@ export class ScriptPredictor extends ParserATNSimulator {
 
     public override reset(): void {
         this.places = [];
+        this.here = undefined;
         this.deadEnd = undefined;
     }
 
-    public override adaptivePredict(input: TokenStream, decision: number, context: ParserRuleContext): number {
+    public override adaptivePredict(_input: TokenStream, decision: number, context: ParserRuleContext): number {
         if (this.foresight.size > mostStacks) {
             this.foresight = this.learnt();
-            this.callers = new WeakMap();
+            this.parser.openRules.forEach((rule) => {
+                rule.callers = undefined;
+            });
         }
         const state = this.atn.decisionToState[decision]!;
         if (this.parser.skips(state)) {
             return state.transitions.length;
         }
         const precedence = this.foresight.grammar.isRecursive[decision] ? this.parser.getPrecedence() : 0;
-        const place = this.placeAt(input);
+        const place = this.nextPlace();
         for (let count = 0; ; count = count < mostCallers ? count * 2 || 1 : Infinity) {
-            const start = this.foresight.start(decision, precedence, this.callersOf(context, count));
+            const start = this.foresight.start(decision, precedence, this.callersOf(count));
             const alternative = this.predict(start, place);
             if (alternative === noneFits) {
                 // An error in the rule of the whole script would cost all the rest of it. The next batch shall have it.
@@ -165,52 +168,65 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
     }
 
-    private placeAt(input: TokenStream): Place {
-        return (this.places[input.index] ??= {
-            index: input.index,
-            type: input.LA(1),
-            signal: this.foresight.grammar.signal(this.parser),
-            next: undefined,
-        });
+    private nextPlace(): Place {
+        const { index } = this.parser.tokens;
+        if (this.here?.index !== index) {
+            this.here = this.places[index] ?? this.readPlace(index);
+        }
+        return this.here!;
     }
 
-    private behind(place: Place): Place {
-        const input = this.parser.tokenStream;
-        const { index } = input;
-        input.seek(place.index);
-        if (input.LA(1) !== Token.EOF) {
-            input.consume();
+    private readPlace(index: number): Place {
+        const { parser } = this;
+        const type = parser.tokens.nextType();
+        const place: Place = { index, type, signal: this.foresight.grammar.signal(parser, type), next: undefined };
+        this.places[index] = place;
+        return place;
+    }
+
+    private behind({ index }: Place): Place {
+        const { tokens } = this.parser;
+        const next = tokens.behind(index);
+        if (!this.places[next]) {
+            const here = tokens.index;
+            tokens.seek(next);
+            this.readPlace(next);
+            tokens.seek(here);
         }
-        const next = this.placeAt(input);
-        input.seek(index);
-        return next;
+        return this.places[next]!;
     }
 
     /** The nearest callers that have something left to do, up to a count and down to the next statement. */
-    private callersOf(context: ParserRuleContext, count: number): CallStacks {
+    private callersOf(count: number): CallStacks {
         const { grammar } = this.foresight;
         const { stacks } = grammar;
-        const rules: ParserRuleContext[] = [];
+        const { openRules, depth } = this.parser;
         let result = stacks.caller;
-        for (let rule = context; rules.length < count; rule = rule.parent) {
-            const known = count === Infinity ? this.callers.get(rule) : undefined;
-            if (known || !rule.parent) {
+        let level = depth - 1;
+        for (let found = 0; found < count; level -= 1) {
+            const { callSite, callers } = openRules[level]!;
+            const known = count === Infinity ? callers : undefined;
+            if (known || level === 0) {
                 result = known ?? stacks.nobody;
                 break;
             }
-            const state = grammar.returns[rule.invokingState];
-            if (state !== undefined && grammar.awaitsStatement(state)) {
-                result = stacks.anyCallerOf(grammar.landmarks.statementRule);
-                break;
-            }
+            const state = grammar.returns[callSite];
             if (state !== undefined) {
-                rules.push(rule);
+                if (grammar.awaitsStatement(state)) {
+                    result = stacks.anyCallerOf(grammar.landmarks.statementRule);
+                    break;
+                }
+                found += 1;
             }
         }
-        for (const rule of rules.toReversed()) {
-            result = stacks.of(stacks.top(grammar.returns[rule.invokingState], result));
+        for (level += 1; level < depth; level += 1) {
+            const rule = openRules[level]!;
+            const state = grammar.returns[rule.callSite];
+            if (state !== undefined) {
+                result = stacks.called(state, result);
+            }
             if (count === Infinity) {
-                this.callers.set(rule, result);
+                rule.callers = result;
             }
         }
         return result;
@@ -218,8 +234,7 @@ export class ScriptPredictor extends ParserATNSimulator {
 
     /** Whether the rule can take the next token from where the parser stands. */
     public takesNext(): boolean {
-        const state = this.atn.states[this.parser.state]!;
-        return this.foresight.grammar.step(state, this.placeAt(this.parser.tokenStream).signal).frames.length > 0;
+        return this.foresight.grammar.takes(this.parser.state, this.nextPlace().signal);
     }
 
     /** Whether the rule can end where the parser stands. */

@@ -88,14 +88,14 @@ export abstract class MySQLParserSupport extends ScriptParser {
     }
 
     /** Predictions follow what the settings leave of the grammar. */
-    protected override adapt({ atn, sharedContextCache }: Network): Network {
-        return { ...settledNetwork(this, atn), sharedContextCache };
+    protected override adapt({ atn }: Network): Network {
+        return settledNetwork(this, atn);
     }
 
     /** In a block, an END behind a statement that lacks its semicolon is no alias. */
     public override skips({ ruleIndex }: DecisionState): boolean {
         return (
-            this.tokenStream.LA(1) === MySQLLexer.END_SYMBOL
+            this.tokens.nextType() === MySQLLexer.END_SYMBOL
             && behindEnd.has(this.tokenStream.LA(2))
             && rulesWithAlias.has(this.ruleNames[ruleIndex]!)
             && this.getInvokingContext(this.getRuleIndex("compoundStatementList")) !== null

@@ -62,7 +62,7 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
 
     /** The next AND belongs to the BETWEEN before it, not to `z` in `x BETWEEN a AT TIME ZONE z AND b`. */
     public override skips({ ruleIndex }: DecisionState): boolean {
-        return this.tokenStream.LA(1) === PlPgSqlLexer.AND && this.ruleNames[ruleIndex] === "a_expr_and" && this.isInLowerBound();
+        return this.tokens.nextType() === PlPgSqlLexer.AND && this.ruleNames[ruleIndex] === "a_expr_and" && this.isInLowerBound();
     }
 
     private isInLowerBound(): boolean {

@@ -1,8 +1,11 @@
 import type { ParserRuleContext } from "antlr4ng";
 import { parseScript, type ParsedScript } from "../common/parse.ts";
 import type { Dialect } from "../dialects.ts";
+import { spreadMethods } from "../common/spreadMethods.ts";
 import { PlSqlLexer } from "./generated/PlSqlLexer.ts";
 import { PlSqlParser, type Sql_scriptContext } from "./generated/PlSqlParser.ts";
+
+spreadMethods(PlSqlParser);
 
 const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser: PlSqlParser) => Tree): ParsedScript<Tree> =>
     parseScript(

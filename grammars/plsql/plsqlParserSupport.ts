@@ -106,7 +106,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
 
     /** Every word that begins a join could also be the alias of the table before it, and sometimes is. */
     public isNotStartOfJoin(): boolean {
-        const next = this.tokenStream.LA(1);
+        const next = this.tokens.nextType();
         return next !== PlSqlLexer.JOIN && !joinOpenings.get(next)?.includes(this.tokenStream.LA(2));
     }
 
@@ -115,7 +115,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
      * not in front of WHEN: else nobody could tell before the last END how many of them nested expressions have.
      */
     public IsNotNumericFunction(): boolean {
-        const next = this.tokenStream.LA(1);
+        const next = this.tokens.nextType();
         return (
             !(numericFunctions.has(next) && this.tokenStream.LA(2) === PlSqlLexer.LEFT_PAREN)
             && !(next === PlSqlLexer.CASE && this.tokenStream.LA(2) === PlSqlLexer.WHEN)
@@ -161,7 +161,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
     /** Called behind a slash without a semicolon, which may only end the script or the text of a Java class. */
     public endScript(): void {
         const endsJava = this.tokenStream.LT(-2)?.type === PlSqlLexer.RIGHT_CURLY_PAREN;
-        if (!endsJava && this.tokenStream.LA(1) !== Token.EOF && this.errorHandler instanceof ScriptRecovery) {
+        if (!endsJava && this.tokens.nextType() !== Token.EOF && this.errorHandler instanceof ScriptRecovery) {
             this.errorHandler.complain("The statement in front of the '/' lacks its ';'.");
         }
     }
@@ -172,7 +172,7 @@ export abstract class PlSqlParserSupport extends ScriptParser {
      * behind it is no statement, though a call may begin with that name.
      */
     public override skips(decision: DecisionState): boolean {
-        const next = this.tokenStream.LA(1);
+        const next = this.tokens.nextType();
         if (!skippedWords.has(next)) {
             return false;
         }

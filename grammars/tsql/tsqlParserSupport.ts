@@ -32,7 +32,7 @@ export abstract class TSqlParserSupport extends ScriptParser {
      * but there they begin their own statements.
      */
     public atBatchStart(): boolean {
-        const next = this.tokenStream.LA(1);
+        const next = this.tokens.nextType();
         return this.afterGo() && next !== TSqlLexer.DBCC && next !== TSqlLexer.THROW;
     }
 

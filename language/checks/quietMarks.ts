@@ -35,7 +35,10 @@ const mostAtStart = 20;
 const mostBefore = 300;
 const mostBehind = 40;
 
-const written = ({ kind, key }: Word): string => (kind === "string" ? "''" : key.replaceAll(/\s/g, "_") || '""');
+/** No form has a longer word. */
+const longestWord = 40;
+
+const written = ({ kind, key }: Word): string => (kind === "string" ? "''" : key.slice(0, longestWord).replaceAll(/\s/g, "_") || '""');
 
 /** How many of sorted places come before another. */
 function countBefore(places: readonly number[], place: number): number {

@@ -2,6 +2,7 @@ import type { ParsedScript, ScriptError } from "../../grammars/common/parse.ts";
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
 import { unclosedIn } from "../reader/index.ts";
+import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
 import { siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
@@ -31,54 +32,59 @@ const sum = (...facts: StatementFacts[]): StatementFacts => ({
     unchecked: facts.reduce((all, { unchecked }) => all + unchecked, 0),
 });
 
-/** Errors in a routine's text are judged by the words there, and a text in another language than SQL isn't checked. */
-function judgeRoutine(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
-    const body = routineText(judged.text);
-    if (!body) {
-        return siftMarks("plpgsql", "pgsql", judged, errors);
-    }
-    const { start, end, isSql } = body;
-    const isInside = (error: Mistake): boolean => start < error.start && error.start < end;
-    const [, opening = "'"] = /^(\$\w*\$)/.exec(judged.text.slice(start, end)) ?? [];
-    const text = judged.text.slice(start + opening.length, end - opening.length);
-    const by = start + opening.length;
-    const moved = (error: Mistake, by: number): Mistake => ({ ...error, start: error.start + by, end: error.end + by });
-    const inside = siftMarks(
-        "plpgsql",
-        "pgsql",
-        { text, variables: [] },
-        errors.filter(isInside).map((error) => moved(error, -by)),
-    );
-    return sum(
-        siftMarks(
-            "plpgsql",
-            "pgsql",
-            judged,
-            errors.filter((error) => !isInside(error)),
-        ),
-        { ...inside, errors: inside.errors.map((error) => moved(error, by)) },
-        { errors: [], unchecked: isSql ? 0 : 1 },
-    );
-}
+const moved = (error: Mistake, by: number): Mistake => ({ ...error, start: error.start + by, end: error.end + by });
 
-/** What is wrong with a statement, as far as a parser's errors tell. */
-export function judge(
-    dialect: DialectId,
-    engine: EngineId,
-    statement: ParserText,
-    errors: readonly Mistake[],
-    parse: (text: string) => ParsedScript,
-): StatementFacts {
-    const { text } = statement;
-    const sift = (judged: JudgedText, found: readonly Mistake[]): StatementFacts =>
-        engine === "pgsql" ? judgeRoutine(judged, found) : siftMarks(dialect, engine, judged, found);
-    const mark = errors.length > 0 ? unclosedIn(text, engine) : undefined;
-    if (!mark) {
-        return sift(statement, errors);
+/** Judges statements of one kind of SQL by what its parser says. */
+export class StatementJudge {
+    private readonly dialect: DialectId;
+    private readonly engine: EngineId;
+    private readonly parse: (text: string) => ParsedScript;
+    private readonly causes: CauseFinder;
+
+    public constructor(dialect: DialectId, engine: EngineId, keywords: ReadonlySet<string>, parse: (text: string) => ParsedScript) {
+        this.dialect = dialect;
+        this.engine = engine;
+        this.parse = parse;
+        this.causes = new CauseFinder(engine, keywords, parse);
     }
-    // Nothing behind it can be told.
-    const before = text.slice(0, mark.start).trimEnd();
-    const found = parse(before).errors.filter(({ start }) => start < before.length);
-    const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
-    return sum(sift({ ...statement, text: before }, found), { errors: [unclosed], unchecked: 0 });
+
+    /** What is wrong with a statement, as far as the parser's errors tell. */
+    public judge(statement: ParserText, errors: readonly Mistake[]): StatementFacts {
+        const { text } = statement;
+        const mark = errors.length > 0 ? unclosedIn(text, this.engine) : undefined;
+        if (!mark) {
+            return this.sift(statement, errors);
+        }
+        // Nothing behind it can be told.
+        const before = text.slice(0, mark.start).trimEnd();
+        const found = this.parse(before).errors.filter(({ start }) => start < before.length);
+        const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
+        return sum(this.sift({ ...statement, text: before }, found), { errors: [unclosed], unchecked: 0 });
+    }
+
+    private sift(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
+        const body = this.engine === "pgsql" ? routineText(judged.text) : undefined;
+        if (!body) {
+            return this.siftText(judged, errors);
+        }
+        // Errors in a routine's text are judged by the words there. One in another language than SQL isn't checked.
+        const { start, end, isSql } = body;
+        const isInside = (error: Mistake): boolean => start < error.start && error.start < end;
+        const [, quotes = "'"] = /^(\$\w*\$)/.exec(judged.text.slice(start, end)) ?? [];
+        const from = start + quotes.length;
+        const text = judged.text.slice(from, end - quotes.length);
+        const ownErrors = errors.filter(isInside).map((error) => moved(error, -from));
+        const inside = this.siftText({ text, variables: [] }, ownErrors);
+        const outside = errors.filter((error) => !isInside(error));
+        return sum(
+            this.siftText(judged, outside),
+            { ...inside, errors: inside.errors.map((error) => moved(error, from)) },
+            { errors: [], unchecked: isSql ? 0 : 1 },
+        );
+    }
+
+    private siftText(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
+        const sifted = siftMarks(this.dialect, this.engine, judged, errors);
+        return { ...sifted, errors: this.causes.explain(judged.text, sifted.errors) };
+    }
 }

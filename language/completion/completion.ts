@@ -11,7 +11,7 @@ import { aName, aType, type WordOrder } from "./wordOrder.ts";
 
 export interface Offer {
     text: string;
-    kind: "column" | "function" | "keyword" | "table" | "type" | "variable";
+    kind: "column" | "function" | "keyword" | "table" | "type" | "value" | "variable";
     /** What to write, where that isn't the name itself. */
     written?: string;
     /** The type of a column or a variable, or whose column it is. */

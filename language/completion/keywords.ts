@@ -16,10 +16,11 @@ export interface Keywords {
     functions: ReadonlySet<string>;
 }
 
-/** The words of an engine's SQL that have a meaning of their own, as the editor colours them. */
-export async function keywordsOf(engine: EngineId): Promise<Keywords> {
-    const { words, rules } = await grammars[engine]();
+/** The words that have a meaning of their own, as the editor colours them. */
+export function keywordsIn({ words, rules }: Grammar): Keywords {
     const { function: functions, ...others } = words;
     const keywords = [...Object.values(others), ...Object.values(rules)].flatMap(wordsIn).filter((word) => /^[A-Z]/.test(word));
     return { keywords: new Set(keywords), functions: new Set(wordsIn(functions)) };
 }
+
+export const keywordsOf = async (engine: EngineId): Promise<Keywords> => keywordsIn(await grammars[engine]());

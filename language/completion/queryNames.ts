@@ -39,6 +39,9 @@ const noColumn = setOf("CHECK CONSTRAINT EXCLUDE FOREIGN FULLTEXT INDEX KEY LIKE
 /** What may stand behind a column in the place of its type. */
 const noType = /^(?:AS|CHECK|COLLATE|CONSTRAINT|DEFAULT|GENERATED|NOT|NULL|PRIMARY|REFERENCES|UNIQUE)$/;
 
+/** Of brackets; nobody looks further out for a name. */
+const mostLevels = 40;
+
 /** A statement's words, which tell the names in it without any grammar. */
 export class QueryNames {
     private readonly text: string;
@@ -91,6 +94,7 @@ export class QueryNames {
     /** What can be read at a place: by the innermost query first, then by those around it. */
     public sourcesAt(offset: number): Source[][] {
         const found: Source[][] = [];
+        let levels = 0;
         let index = this.words.findLastIndex(({ start }) => start < offset);
         let bracket = this.key(index) === "(" ? index : (this.outer[index] ?? -1);
         for (;;) {
@@ -98,7 +102,8 @@ export class QueryNames {
             if (sources.length > 0) {
                 found.push(sources);
             }
-            if (bracket < 0) {
+            levels++;
+            if (bracket < 0 || levels === mostLevels) {
                 return found;
             }
             index = bracket;
@@ -251,7 +256,9 @@ export class QueryNames {
                 open++;
             }
             const name = isVariable ? index - (this.key(index - 1) === "AS" ? 2 : 1) : open - 1;
-            const creates = isVariable ? this.key(name).startsWith("@") : this.words.slice(0, index).some(({ key }) => key === "CREATE");
+            const creates = isVariable
+                ? this.key(name).startsWith("@")
+                : this.words.slice(Math.max(0, index - 6), index).some(({ key }) => key === "CREATE");
             if (creates && this.isName(name) && this.key(open) === "(") {
                 found.push({ name: this.nameAt(name), columns: this.definedColumns(open) });
             }

@@ -1,7 +1,9 @@
 import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
 import { CheckedScript } from "../checks/checkedScript.ts";
 import type { ParserText } from "../checks/parserText.ts";
-import { judge, type StatementFacts } from "../checks/statementErrors.ts";
+import { StatementJudge, type StatementFacts } from "../checks/statementErrors.ts";
+import { keywordsIn } from "../completion/keywords.ts";
+import { mssql } from "../incremental/grammars/mssql.grammar.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 
@@ -9,12 +11,14 @@ interface BatchFacts extends StatementFacts {
     declarations: ScopedDeclarations;
 }
 
+const judge = new StatementJudge("tsql", "mssql", keywordsIn(mssql).keywords, parseTSql);
+
 function readBatch(batch: ParserText): BatchFacts {
     const text = batch.text + batch.closing;
     const { tree, errors, offsetOf } = parseTSql(text);
     const declarations = declarationsIn(tree, { text, offsetOf });
     // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
-    return structuredClone({ ...judge("tsql", "mssql", batch, errors, parseTSql), declarations });
+    return structuredClone({ ...judge.judge(batch, errors), declarations });
 }
 
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ClipboardEvent, type ReactNode } from "react";
+import { useEffect, useRef, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
@@ -11,7 +11,7 @@ import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork }
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
-import { ChoiceRow, Row, SecretRow, TextRow } from "./formRows.tsx";
+import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "./formRows.tsx";
 import { ProxyRow } from "./ProxyRow.tsx";
 import { readAddress } from "./readAddress.ts";
 import { readOnlyLogin } from "./readOnlyLogin.ts";
@@ -44,7 +44,6 @@ function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: stri
         <TextRow
             label="Server"
             data-focus
-            autoFocus
             value={typed ?? serverText(draft)}
             placeholder="localhost"
             hint="A name with or without port, or a whole address to paste"
@@ -140,6 +139,8 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
         }
     };
     useEffect(() => setTabSubject(id, title), [id, title]);
+    const form = useRef<HTMLFormElement>(null);
+    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")!.focus(), []);
     const part = { draft, change };
 
     function takeAddress(text: string): boolean {
@@ -163,6 +164,7 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
     return (
         <div className="scroll" data-region="content">
             <form
+                ref={form}
                 className="connect-form"
                 onSubmit={(event) => {
                     event.preventDefault();
@@ -187,10 +189,10 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                         </div>
                     </div>
                     {isFile ? (
-                        <TextRow
+                        <FileRow
                             label="File"
+                            title="Choose the SQLite database"
                             data-focus
-                            autoFocus
                             value={draft.file}
                             hint="The whole path of a SQLite database"
                             onValue={(file) => change({ file })}
@@ -244,8 +246,9 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                                             hint="As the server's certificate has it"
                                             onValue={(serverName) => change({ serverName: serverName || undefined })}
                                         />
-                                        <TextRow
+                                        <FileRow
                                             label="Authority"
+                                            title="Choose the authority's certificate"
                                             value={
                                                 draft.authorities?.startsWith("-----")
                                                     ? "A certificate that you have trusted"

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { tunnelServerName, type ConnectionSecrets, type SshTunnel } from "../../backend/connections/savedConnection.ts";
-import { ChoiceRow, SecretRow, TextRow } from "./formRows.tsx";
+import { ChoiceRow, FileRow, SecretRow, TextRow } from "./formRows.tsx";
 import { readServer } from "./readAddress.ts";
 
 interface Props {
@@ -62,8 +62,9 @@ export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring,
                         onValue={(user) => change({ user: user || undefined })}
                     />
                     {tunnel.sign === "key" && (
-                        <TextRow
+                        <FileRow
                             label="Key file"
+                            title="Choose the private key"
                             value={tunnel.keyFile}
                             placeholder="The usual ones in ~/.ssh"
                             onValue={(keyFile) => change({ keyFile: keyFile || undefined })}

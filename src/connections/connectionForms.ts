@@ -81,6 +81,8 @@ export async function tryDraft(tabId: string, draft: ConnectionDraft, { trustedH
 async function save(tabId: string, connection: SavedConnection): Promise<boolean> {
     try {
         await connectionRequests.save(connection, workOf(tabId).secrets);
+        // They are kept elsewhere now.
+        setSecrets(tabId, {});
         return true;
     } catch (error) {
         tell(`${connection.name} could not be saved: ${(error as Error).message}`, { failed: true });

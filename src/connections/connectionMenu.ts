@@ -4,12 +4,22 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { sampleShop } from "../sample-shop/firstLook.ts";
-import { openTab } from "../stores/workspaceStore.ts";
+import { activateTab, openTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { newDraft, type ConnectionDraft } from "./connectionDraft.ts";
 import { openScriptOn } from "./connectionForms.ts";
+import type { ConnectionFormState } from "./connectionTab.tsx";
 import { connectionRequests } from "./connectionStore.ts";
 
-export const openForm = (draft: ConnectionDraft = newDraft("pgsql")): string => openTab("connection", "Connection", { draft });
+/** Opens the connection's form, or goes to the one that is open. */
+export function openForm(draft: ConnectionDraft = newDraft("pgsql")): void {
+    const isOpen = ({ kind, state }: Tab): boolean => kind === "connection" && (state as ConnectionFormState).draft.id === draft.id;
+    const open = useWorkspaceStore.getState().tabs.find(isOpen);
+    if (open) {
+        activateTab(open.id);
+    } else {
+        openTab("connection", "Connection", { draft } satisfies ConnectionFormState);
+    }
+}
 
 const told = async (work: Promise<unknown>, done: string, failed: string): Promise<void> => {
     try {
@@ -56,8 +66,8 @@ const copyOf = (connection: SavedConnection): ConnectionDraft => ({
 export const connectionMenu = (connection: SavedConnection): MenuEntries => [
     { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(connection) },
     null,
-    { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => void openForm(connection) },
-    { label: "Copy the connection…", icon: "copy", run: () => void openForm(copyOf(connection)) },
+    { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => openForm(connection) },
+    { label: "Copy the connection…", icon: "copy", run: () => openForm(copyOf(connection)) },
     connection.id === sampleShopId && { label: "Make it new again…", icon: "refresh", run: () => void renewSample() },
     null,
     { label: `Remove ${connection.name}…`, icon: "delete", keys: "Del", run: () => void removeConnection(connection) },

@@ -1,4 +1,6 @@
 import { useId, type ComponentProps, type ReactNode } from "react";
+import { chooseFile } from "../files/chooseFile.ts";
+import { IconButton } from "../pieces/buttons.tsx";
 
 interface RowProps {
     label: string;
@@ -42,6 +44,39 @@ export function TextRow({ label, hint, value = "", onValue, ...input }: TextRowP
                     spellCheck={false}
                     onChange={(event) => onValue(event.target.value)}
                 />
+            )}
+        </Row>
+    );
+}
+
+interface FileRowProps extends TextRowProps {
+    /** What the file is chosen for: "Choose the SQLite database". */
+    title: string;
+}
+
+/** A path that can be typed, pasted or chosen. */
+export function FileRow({ title, label, hint, value = "", onValue, ...input }: FileRowProps): ReactNode {
+    const choose = async (): Promise<void> => {
+        const chosen = await chooseFile({ title, verb: "Choose", near: value || undefined });
+        if (chosen) {
+            onValue(chosen.path);
+        }
+    };
+    return (
+        <Row label={label} hint={hint}>
+            {(id) => (
+                <span className="file-row">
+                    <input
+                        {...input}
+                        id={id}
+                        className="field"
+                        value={value}
+                        autoComplete="off"
+                        spellCheck={false}
+                        onChange={(event) => onValue(event.target.value)}
+                    />
+                    <IconButton icon="open" label={title} disabled={input.readOnly} onClick={() => void choose()} />
+                </span>
             )}
         </Row>
     );

@@ -58,6 +58,9 @@ export function openModelOf(tabId: string): Model | undefined {
     return model instanceof Promise ? undefined : model;
 }
 
+/** Nothing for a text that is no tab's. */
+export const tabIdOf = (model: Model): string | undefined => [...models].find(([, open]) => open === model)?.[0];
+
 export function setScriptLanguage(model: Model, languageId: LanguageId): void {
     void startLanguage(languageId);
     monaco.editor.setModelLanguage(model, languageId);

@@ -92,6 +92,16 @@ test("rows that arrive move nothing, and a chosen column takes them in", async (
     expect(await activeText()).toBe("120");
     await press("Control+C");
     await expect.poll(async () => (await clipboard()).split("\n").length).toBe(5000);
+
+    // Nor do they take what is being typed.
+    await press("Alt+ArrowDown");
+    await page.getByRole("menuitem", { name: "Filter…" }).click();
+    await page.locator(".grid-filter :focus").waitFor();
+    await page.keyboard.type("> 4");
+    await page.evaluate(() => window.trial.grow(2_000_000, false));
+    await expect.poll(() => page.locator(".grid").getAttribute("aria-rowcount")).toBe("2000001");
+    await page.keyboard.type("9");
+    expect(await page.locator(".grid-filter :focus").inputValue()).toBe("> 49");
 });
 
 test("copied text holds rows that aren't here, and each value as it is", async () => {

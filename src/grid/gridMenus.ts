@@ -1,4 +1,6 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
+import { looksLikePlan } from "../plan/looksLikePlan.ts";
+import { openPlanValue } from "../plan/openPlanValue.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { copySelection } from "./copying.ts";
 import type { CellEditor } from "./cellEditor.ts";
@@ -91,6 +93,11 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => 
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
         null,
         { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
+        looksLikePlan(value) && {
+            label: "Show as an execution plan",
+            icon: "plan",
+            run: () => void openPlanValue(() => model.wholeValue(row, column)),
+        },
         { label: "Find…", icon: "search", keys: shownKeys("Ctrl+F"), run: search },
         source.arrange && {
             label: "Only rows with this value",

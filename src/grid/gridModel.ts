@@ -16,6 +16,8 @@ export interface Busy {
     stop: () => void;
 }
 
+type Lasting<Result> = (signal: AbortSignal, say: (what: string) => void) => Promise<Result>;
+
 /** Rows `from` to `to` (not counted) look different. `only` tells that nothing but their values has arrived. */
 type Listener = (from: number, to: number, only: boolean) => void;
 
@@ -59,6 +61,10 @@ export class GridModel {
     /** All rows that have arrived, whatever the filters leave of them. */
     private arrivedRows = 0;
     private readonly listeners = new Set<Listener>();
+    private arranging: Promise<unknown> | undefined;
+    /** The numbers of the latest arrangement asked for and of the one in force. */
+    private asked = 0;
+    private taken = 0;
 
     public constructor(source: GridSource) {
         this.source = source;
@@ -109,7 +115,7 @@ export class GridModel {
         if (!this.isArranged) {
             this.blocks.rowCount = count;
         } else if (hasEnded) {
-            void this.arrange(this.order, this.filters);
+            void this.arrangeAgain();
         }
         if (hasGrown || hasEnded) {
             this.changed();
@@ -120,7 +126,7 @@ export class GridModel {
     public reload(rowCount = this.arrivedRows): void {
         this.arrivedRows = rowCount;
         if (this.isArranged) {
-            void this.arrange(this.order, this.filters);
+            void this.arrangeAgain();
         } else {
             this.blocks = this.blocksOf(this.source, rowCount);
             this.changed();
@@ -212,25 +218,24 @@ export class GridModel {
         await this.arrange(this.order, new Map());
     }
 
-    /** Runs one piece of lasting work, in place of what was under way; answers undefined when it was stopped or failed. */
-    public async work<Result>(
-        what: string,
-        task: (signal: AbortSignal, say: (what: string) => void) => Promise<Result>,
-    ): Promise<Result | undefined> {
+    /** Does something that may last, in place of what was under way but for a new order, which it waits for. Answers undefined when it was stopped or failed. */
+    public async work<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
+        await this.arranging;
+        return this.run(what, task);
+    }
+
+    private async run<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
         this.busy?.stop();
         const controller = new AbortController();
         const busy: Busy = { what, stop: () => controller.abort() };
         this.busy = busy;
         this.problem = undefined;
-        this.changed();
-        const say = (what: string): void => {
-            busy.what = what;
-            this.changed(0, 0);
-        };
+        this.changed(0, 0);
         try {
-            const result = await task(controller.signal, say);
-            controller.signal.throwIfAborted();
-            return result;
+            return await task(controller.signal, (now) => {
+                busy.what = now;
+                this.changed(0, 0);
+            });
         } catch (error) {
             if (!controller.signal.aborted) {
                 this.problem = (error as Error).message;
@@ -252,20 +257,34 @@ export class GridModel {
     }
 
     protected async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
+        if (await this.arrangeAgain(order, filters)) {
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        }
+    }
+
+    /** Takes in what has come since; the view stays where it is. Answers whether the rows stand as asked. */
+    private async arrangeAgain(order = this.order, filters = this.filters): Promise<boolean> {
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
-        const arranged = await this.work(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
+        const number = (this.asked += 1);
+        const arranging = this.run(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
             order.length === 0 && wanted.length === 0
                 ? { rowCount: this.arrivedRows, rows: this.source }
                 : this.source.arrange!(order, wanted, signal),
         );
-        if (arranged) {
-            this.order = order;
-            this.filters = filters;
-            this.rows = arranged.rows;
-            this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
-            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        this.arranging = arranging;
+        // One that was stopped too late is taken all the same: the rows before it may be gone.
+        const arranged = await arranging;
+        if (!arranged || number < this.taken) {
+            return false;
         }
+        this.taken = number;
+        this.order = order;
+        this.filters = filters;
+        this.rows = arranged.rows;
+        this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
+        this.changed();
+        return true;
     }
 
     /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */

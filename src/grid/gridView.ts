@@ -13,7 +13,7 @@ export const ROW_HEIGHT = 24;
 const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
 /** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */
-const spare = 300;
+const spare = 200;
 /** As many as arrive at once; behind them there may be any number. */
 const manyRows = 200;
 /** A title needs this width (pixels) for the button of its menu. */
@@ -77,6 +77,7 @@ export class GridView {
     private readonly pane: HTMLElement;
     private readonly head: HTMLElement;
     private readonly filterLine: HTMLElement;
+    private readonly frozenFilters: HTMLElement;
     private readonly body: HTMLElement;
     private readonly scroll: TallScroll;
     /** The size of what can be seen, without the bars. */
@@ -121,6 +122,7 @@ export class GridView {
         this.head = make("grid-head", "row", this.pane);
         this.head.setAttribute("aria-rowindex", "1");
         this.filterLine = make("grid-filters", "row", this.pane);
+        this.frozenFilters = make("grid-frozen", null, this.filterLine);
         this.body = make("grid-body", "rowgroup", this.pane);
         const { fontSize, fontFamily } = getComputedStyle(this.root);
         this.font = `${fontSize} ${fontFamily}`;
@@ -147,16 +149,13 @@ export class GridView {
             this.draw();
         });
         this.watcher = new ResizeObserver(([entry]) => {
-            const left = page.height === 0 ? { top: model.top, left: model.left } : undefined;
+            const wasHidden = page.height === 0;
             ({ width: page.width, height: page.height } = entry!.contentRect);
             this.pane.style.height = `${page.height}px`;
-            if (page.height > 0) {
-                this.draw();
-                if (left) {
-                    this.scroll.to(left.top);
-                    scroller.scrollLeft = left.left;
-                }
+            if (wasHidden && page.height > 0) {
+                this.returnToPlace();
             }
+            this.draw();
         });
         this.watcher.observe(scroller);
         this.unsubscribe = model.subscribe((from, to) => this.refresh(from, to));
@@ -287,6 +286,15 @@ export class GridView {
         this.frame ||= requestAnimationFrame(() => this.draw());
     }
 
+    /** Goes where the rows were left, before anything else is drawn. */
+    private returnToPlace(): void {
+        const { top, left, columns, rowCount } = this.model;
+        this.sizer.style.width = `${columns.totalWidth}px`;
+        this.scroll.resize(rowCount * ROW_HEIGHT + this.headHeight);
+        this.scroll.to(top);
+        this.scroller.scrollLeft = left;
+    }
+
     private draw(): void {
         cancelAnimationFrame(this.frame);
         this.frame = 0;
@@ -391,7 +399,7 @@ export class GridView {
         const rest = columns.count - columns.frozen;
         const needed = Math.min(rest, to + 1 - Math.max(from, columns.frozen));
         const isWider = needed > this.places.length;
-        const count = isWider ? Math.min(rest, needed + 2) : Math.min(rest, this.places.length);
+        const count = isWider ? Math.min(rest, needed + 1) : Math.min(rest, this.places.length);
         const layout = `${lineCount} ${count} ${columns.margin} ${showsFilters} ${columns.frozen} ${columns.version}`;
         if (layout !== this.layout) {
             this.layout = layout;
@@ -437,11 +445,7 @@ export class GridView {
         this.movingHeads = this.places.map(() => this.headCell(this.head));
 
         this.filterLine.hidden = !showsFilters;
-        this.filterLine.replaceChildren();
-        this.fields.clear();
-        if (showsFilters) {
-            make("grid-frozen", null, this.filterLine).style.width = frozenWidth;
-        }
+        this.frozenFilters.style.width = frozenWidth;
 
         this.activeCell = undefined;
         this.body.replaceChildren();
@@ -498,7 +502,9 @@ export class GridView {
             const direction = at < 0 ? "none" : order[at]!.descending ? "descending" : "ascending";
             const isNumber = isNumeric(kind) && !source.naming?.includes(column);
             const isChosen = selection.ranges.some(({ bottom, left, right }) => bottom === Infinity && place >= left && place <= right);
-            name.textContent = title;
+            if (name.textContent !== title) {
+                name.textContent = title;
+            }
             element.dataset["hint"] = `${title} ${type}`;
             element.className = `grid-title${isNumber ? " number" : ""}${isChosen ? " chosen" : ""}${model.filters.has(column) ? " filtered" : ""}`;
             element.ariaSort = direction;
@@ -513,7 +519,7 @@ export class GridView {
         }
     }
 
-    /** Each column in sight has a field of its own; one with the focus stays. */
+    /** Each column in sight has a field of its own. One with the focus stays, with what is being typed. */
     private placeFields(): void {
         const { columns, source, filters } = this.model;
         const places = [...this.frozenHeads.keys(), ...this.places];
@@ -534,14 +540,17 @@ export class GridView {
                 field.dataset["hint"] = FILTER_HINT;
                 field.ariaLabel = `Filter ${source.columns[column]!.name}`;
                 field.value = filters.get(column) ?? "";
-                const parent = place < columns.frozen ? (this.filterLine.firstElementChild as HTMLElement) : this.filterLine;
-                const cell = make("grid-filter", "gridcell", parent);
-                this.fix(cell, place);
-                cell.append(field);
+                make("grid-filter", "gridcell", this.filterLine).append(field);
                 this.fields.set(column, field);
             } else if (field !== document.activeElement) {
                 field.value = filters.get(column) ?? "";
             }
+            const cell = field.parentElement!;
+            const parent = place < columns.frozen ? this.frozenFilters : this.filterLine;
+            if (cell.parentElement !== parent) {
+                parent.append(cell);
+            }
+            this.fix(cell, place);
         }
     }
 

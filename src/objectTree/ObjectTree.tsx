@@ -90,7 +90,7 @@ function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void
 function press({ meant }: DatabaseNode, { key }: KeyboardEvent): boolean {
     const act =
         meant.is === "connection"
-            ? { F2: () => void openForm(meant.connection), Delete: () => void removeConnection(meant.connection) }[key]
+            ? { F2: () => openForm(meant.connection), Delete: () => void removeConnection(meant.connection) }[key]
             : undefined;
     act?.();
     return act !== undefined;
@@ -150,7 +150,7 @@ export function ObjectTree(): ReactNode {
             </header>
             <header className="tree-head">
                 <h2>Connections</h2>
-                <IconButton icon="add" label="New connection" onClick={() => void openForm()} />
+                <IconButton icon="add" label="New connection" onClick={() => openForm()} />
             </header>
             {connections.length === 0 ? (
                 <p className="side-hint">Connections that you add stand here.</p>

@@ -10,7 +10,8 @@ export const isCostly = ({ share = 0 }: Operator): boolean => share >= costly;
 export const shownShare = (share: number): string => `${Math.round(share * 100)} %`;
 
 /** Rows are counted whole, but expected in fractions. */
-export const shownRows = (rows: number): string => (rows > 0 && rows < 1 ? "less than 1 row" : counted(Math.round(rows)));
+export const shownCount = (rows: number): string => (rows > 0 && rows < 0.5 ? "less than 1" : Math.round(rows).toLocaleString("en"));
+export const shownRows = (rows: number): string => (rows > 0 && rows < 0.5 ? "less than 1 row" : counted(Math.round(rows)));
 
 /** Short times need their fractions here. */
 export const shownTime = (ms: number): string =>
@@ -30,14 +31,13 @@ export function misjudged({ expectedRows, rows, mayStop }: Operator): number {
     return more / Math.max(1, less);
 }
 
-/** So far off that the server may have chosen another plan for it. */
-export const isMisjudged = (operator: Operator): boolean => misjudged(operator) >= 10;
+const isWrong = (operator: Operator): boolean => misjudged(operator) >= 10;
+
+/** So far off that the server may have chosen another plan for it. What follows from it is wrong by that alone, and isn't meant. */
+export const isMisjudged = (operator: Operator): boolean => isWrong(operator) && !operator.inputs.some(isWrong);
 
 function aboutRows({ operators, isReal }: StatementPlan): string | undefined {
-    // Where it begins: what follows from it is wrong by that alone.
-    const [worst] = operators
-        .filter((operator) => isMisjudged(operator) && !operator.inputs.some(isMisjudged))
-        .toSorted((one, other) => misjudged(other) - misjudged(one));
+    const [worst] = operators.filter(isMisjudged).toSorted((one, other) => misjudged(other) - misjudged(one));
     if (!isReal || !worst) {
         return undefined;
     }

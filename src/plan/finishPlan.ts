@@ -131,7 +131,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
             own.set(told, told.ownTime ?? time - sum(told.inputs.map((input) => (input.usedBy ? 0 : times.get(input)!))));
         }
         for (const aside of asides) {
-            own.set(aside.usedBy!, own.get(aside.usedBy!)! - times.get(aside)!);
+            own.set(aside.usedBy!, (own.get(aside.usedBy!) ?? 0) - times.get(aside)!);
         }
         total = Math.max(plan.time ?? 0, times.get(plan.root)!);
     } else if (measure === "cost") {

@@ -6,6 +6,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
+import { PlanEntry } from "../plan/PlanEntry.tsx";
 import { isRunning, useSession } from "../sessions/sessionStore.ts";
 import { exportEntries } from "./exportResult.ts";
 import { resultModel, type ResultEntry } from "./resultModels.ts";
@@ -147,12 +148,14 @@ function Running({ started, statement, ...places }: Places & { started: number; 
     );
 }
 
+const isPlan = ({ columns }: ResultEntry): boolean => columns[0]?.type === "plan";
+
 /** What the run of a session has left, as a log: results and messages in their order. */
 export function Results({ owner, name, ...places }: Places & { owner: string; name: string }): ReactNode {
     const entries = useSession(owner, (session) => session.entries);
     const state = useSession(owner, (session) => session.state);
     const [large, setLarge] = useState<string>();
-    const results = entries.filter((entry) => entry.kind === "result");
+    const results = entries.filter((entry) => entry.kind === "result" && !isPlan(entry)) as ResultEntry[];
     const alone = results.find(({ id }) => id === large) ?? (results.length === 1 ? results[0] : undefined);
     const hasMore = results.length > 1 || entries.length > 1;
     const { run } = state;
@@ -174,7 +177,11 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
                 <Result entry={alone} isAlone name={name} toggleLarge={() => setLarge(undefined)} {...places} />
             ) : (
                 entries.map((entry, at) =>
-                    entry.kind === "result" ? (
+                    entry.kind === "result" && isPlan(entry) ? (
+                        <PlanEntry key={entry.id} entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>
+                            <Place statement={entry.statement} {...places} />
+                        </PlanEntry>
+                    ) : entry.kind === "result" ? (
                         <Result
                             key={entry.id}
                             entry={entry}

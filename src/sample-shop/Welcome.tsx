@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { openForm } from "../connections/connectionMenu.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { commandNow } from "../workspace/commands.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { openMoreQueries } from "./firstLook.ts";
 import "./welcome.css";
@@ -15,7 +16,7 @@ export function Welcome(): ReactNode {
             <p className="muted">It is a small database on this computer. Change whatever you like; its menu makes it new again.</p>
             <ul>
                 <li>
-                    <button type="button" className="choice" onClick={() => void openForm()}>
+                    <button type="button" className="choice" onClick={() => openForm()}>
                         <Icon name="connection" />
                         Connect to your database…
                     </button>
@@ -24,6 +25,13 @@ export function Welcome(): ReactNode {
                     <button type="button" className="choice" onClick={openMoreQueries}>
                         <Icon name="script" />
                         More questions for the sample shop
+                    </button>
+                </li>
+                <li>
+                    <button type="button" className="choice" onClick={() => commandNow("openFile")?.run()}>
+                        <Icon name="open" />
+                        Open a script…
+                        <kbd>{shownKeys("Ctrl+O")}</kbd>
                     </button>
                 </li>
             </ul>

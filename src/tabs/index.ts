@@ -1,4 +1,5 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
+import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
@@ -7,6 +8,7 @@ import type { TabKind } from "./tabKind.ts";
 const kinds: Record<string, TabKind<unknown>> = {
     script: scriptTab,
     deadlock: deadlockTab,
+    plan: planTab,
     connection: connectionTab,
     table: tableTab,
 };

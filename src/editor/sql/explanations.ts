@@ -5,6 +5,8 @@ interface NameReader {
     meaningAt: (model: Model, offset: number) => Promise<Meaning | null>;
     /** Exact, where the language has such a reader. */
     declarationsAt: (model: Model, offset: number) => Promise<ScopedDeclarations | null>;
+    /** What the connected database says of a name, given with what stands in front of its dots. */
+    inDatabase: (model: Model, offset: number, path: string[]) => Promise<string | undefined>;
 }
 
 const columnsOf = (columns: ScopedDeclarations["tableVariables"][number]["columns"]): string =>
@@ -24,8 +26,18 @@ function declared({ variables, cursors, tableVariables }: ScopedDeclarations, na
         : variable && `${variable.name} ${variable.typeText}`;
 }
 
+const names = /(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`)(?:\.(?:[\w$#\u0080-\uFFFF]+|"[^"]+"|\[[^\]]+\]|`[^`]+`))*/g;
+
+/** The name around a place of a line, from its first part to the one that is meant. */
+function wholeName(line: string, at: number): { path: string[] } | undefined {
+    const found = [...line.matchAll(names)].find(({ index, 0: name }) => index <= at && at <= index + name.length);
+    const end = found && line.slice(at).search(/[^\w$#\u0080-\uFFFF]/);
+    const text = found && line.slice(found.index, end! < 0 ? undefined : at + end!);
+    return text ? { path: text.split(".").map((part) => part.replace(/^["[`]|["\]`]$/g, "")) } : undefined;
+}
+
 /** Tells the type of a name that the script declares, when the mouse rests on it. */
-export function explainNames(languageId: string, { meaningAt, declarationsAt }: NameReader): void {
+export function explainNames(languageId: string, { meaningAt, declarationsAt, inDatabase }: NameReader): void {
     monaco.languages.registerHoverProvider(languageId, {
         async provideHover(model, position) {
             const offset = model.getOffsetAt(position);
@@ -33,6 +45,13 @@ export function explainNames(languageId: string, { meaningAt, declarationsAt }: 
                 null,
                 null,
             ]);
+            if (!meaning || meaning.kind === "table") {
+                const found = wholeName(model.getLineContent(position.lineNumber), position.column - 1);
+                const known = found && (await inDatabase(model, offset, found.path).catch(() => undefined));
+                if (known) {
+                    return { contents: [{ value: `\`\`\`${languageId}\n${known}\n\`\`\`` }] };
+                }
+            }
             if (!meaning) {
                 return null;
             }

@@ -1,6 +1,8 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { createParseClient } from "../../../language/parseClient.ts";
+import { databaseMeaning, withDatabaseNames } from "../../metaInfo/databaseNames.ts";
 import { checkScripts } from "../checks.ts";
+import { tabIdOf } from "../scriptModels.ts";
 import { createTextKeeper } from "../textKeeper.ts";
 import { explainNames } from "./explanations.ts";
 import { offerWords } from "./suggestions.ts";
@@ -11,9 +13,21 @@ export function startParser(languageId: string, engine: EngineId): void {
     parser.warmUp();
     const bringUpToDate = createTextKeeper(parser);
     checkScripts(languageId, (model) => parser.check(bringUpToDate(model)));
-    offerWords(languageId, (model, offset) => parser.completionAt(bringUpToDate(model), offset));
+    offerWords(
+        languageId,
+        (model, offset) => parser.completionAt(bringUpToDate(model), offset),
+        async (model, completion, before, typed) => {
+            const tabId = tabIdOf(model);
+            return tabId === undefined ? completion : withDatabaseNames(tabId, completion, before, typed);
+        },
+    );
     explainNames(languageId, {
         meaningAt: (model, offset) => parser.meaningAt(bringUpToDate(model), offset),
         declarationsAt: (model, offset) => parser.declarationsAt(bringUpToDate(model), offset),
+        async inDatabase(model, offset, path) {
+            const tabId = tabIdOf(model);
+            const completion = tabId === undefined ? null : await parser.completionAt(bringUpToDate(model), offset);
+            return tabId === undefined ? undefined : databaseMeaning(tabId, path, completion?.columnsOf.map(({ table }) => table) ?? []);
+        },
     });
 }

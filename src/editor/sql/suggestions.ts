@@ -9,6 +9,7 @@ const icons: Record<Offer["kind"], monaco.languages.CompletionItemKind> = {
     keyword: CompletionItemKind.Keyword,
     table: CompletionItemKind.Struct,
     type: CompletionItemKind.TypeParameter,
+    value: CompletionItemKind.EnumMember,
     variable: CompletionItemKind.Variable,
 };
 
@@ -23,14 +24,19 @@ function isTypedSmall(line: string, typed: string): boolean {
     return model !== "" && model === model.toLowerCase();
 }
 
-/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. */
-export function offerWords(languageId: string, completionAt: (model: Model, offset: number) => Promise<Completion | null>): void {
+/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. `complete` adds what the script itself can't tell; it gets the line in front of the word that is typed. */
+export function offerWords(
+    languageId: string,
+    completionAt: (model: Model, offset: number) => Promise<Completion | null>,
+    complete: (model: Model, completion: Completion, before: string, typed: string) => Promise<Completion>,
+): void {
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@", "."],
         async provideCompletionItems(model, position) {
             const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
             const [typed] = nameBeforeCursor.exec(line)!;
-            const completion = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
+            const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
+            const completion = own && (await complete(model, own, line.slice(0, line.length - typed.length), typed));
             const range = monaco.Range.fromPositions(position.delta(0, -typed.length), position);
             const isSmall = isTypedSmall(line, typed);
             const fitting = (completion?.offers ?? []).filter(({ text }) => text.toUpperCase().includes(typed.toUpperCase()));

@@ -1,5 +1,6 @@
 import type { ToldOperator, ToldPlan } from "../finishPlan.ts";
 import type { OperatorKind } from "../operatorKinds.ts";
+import { foldParts } from "./foldParts.ts";
 import { isObject, nextDepth, numberOf, textOf, type JsonObject } from "./json.ts";
 
 // MariaDB, and the first version of MySQL's form: the names of the fields are the operators, and a list is a join.
@@ -191,7 +192,7 @@ function treeOperator(node: JsonObject, depth: number): ToldOperator {
 }
 
 export function readMysqlTree(document: JsonObject): ToldPlan {
-    const root = treeOperator(isObject(document.query_plan) ? document.query_plan : document, 0);
+    const root = foldParts(treeOperator(isObject(document.query_plan) ? document.query_plan : document, 0));
     return { root, text: textOf(document.query), isReal: root.runs !== undefined, costPerRun: true };
 }
 

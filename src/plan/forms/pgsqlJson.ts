@@ -1,5 +1,6 @@
 import type { ToldOperator, ToldPlan } from "../finishPlan.ts";
 import type { OperatorKind } from "../operatorKinds.ts";
+import { foldParts } from "./foldParts.ts";
 import { nextDepth, numberOf, textOf, type JsonObject } from "./json.ts";
 
 const kinds: Partial<Record<string, OperatorKind>> = {
@@ -160,7 +161,7 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
     );
     const triggers = (Array.isArray(Triggers) ? Triggers : []) as Trigger[];
     return {
-        root,
+        root: foldParts(root),
         isReal: root.runs !== undefined,
         costPerRun: true,
         time: numberOf(time),

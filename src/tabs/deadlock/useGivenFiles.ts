@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 const isField = (target: EventTarget | null): boolean => target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
 
 /** Takes a file that is dropped anywhere in the window, or pasted, while the component is shown; a pasted text becomes a file. Tells whether one is held over the window. */
-export function useGivenFiles(take: (file: File) => void): boolean {
+export function useGivenFiles(take: (file: File) => void, pastedName = "Pasted report"): boolean {
     const [isOver, setIsOver] = useState(false);
     const takeLatest = useEffectEvent(take);
 
@@ -40,7 +40,7 @@ export function useGivenFiles(take: (file: File) => void): boolean {
             "paste",
             ({ clipboardData, target }) => {
                 const text = clipboardData?.getData("text/plain") ?? "";
-                const file = clipboardData?.files[0] ?? (text === "" ? undefined : new File([text], "Pasted report"));
+                const file = clipboardData?.files[0] ?? (text === "" ? undefined : new File([text], pastedName));
                 if (file && !isField(target)) {
                     takeLatest(file);
                 }
@@ -48,6 +48,6 @@ export function useGivenFiles(take: (file: File) => void): boolean {
             { signal },
         );
         return () => listening.abort();
-    }, []);
+    }, [pastedName]);
     return isOver;
 }

@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import { learnDatabase } from "../../metaInfo/databaseNames.ts";
 import { Split } from "../../pieces/Split.tsx";
 import { Results } from "../../results/Results.tsx";
 import { Welcome } from "../../sample-shop/Welcome.tsx";
@@ -25,6 +26,8 @@ export default function Script(props: TabProps<ScriptState>): ReactNode {
             setState({ ...state, connectsAtOnce: false });
         }
     }, [id, state, setState]);
+    const session = useSession(id, ({ state }) => `${state.phase} ${state.database}`);
+    useEffect(() => learnDatabase(id), [id, session]);
     return (
         <div className="script">
             <ScriptBar {...props} />

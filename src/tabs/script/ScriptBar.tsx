@@ -7,6 +7,7 @@ import { CommandButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { Badge, EngineSign } from "../../pieces/Signs.tsx";
+import { PlanButtons } from "../../plan/PlanButtons.tsx";
 import { counted } from "../../results/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import type { TabProps } from "../tabKind.ts";
@@ -122,6 +123,7 @@ export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
             <CommandButton command="cancel" icon="cancel" kind="plain">
                 Cancel
             </CommandButton>
+            <PlanButtons {...props.state} />
             <span className="gap" />
             <Connection {...props} />
             <Standing id={props.id} />

@@ -1,3 +1,4 @@
+import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
 import { focusContent } from "../../workspace/focus.ts";
 import type { TabCommand } from "../tabKind.ts";
@@ -6,6 +7,11 @@ import type { ScriptState } from "./scriptTab.tsx";
 const run = (what: "script" | "statement") => async (id: string, state: ScriptState) => {
     const { runScript } = await import("./runningScript.ts");
     await runScript(id, state, what);
+};
+
+const estimate = async (id: string, state: ScriptState) => {
+    const { showEstimate } = await import("../../plan/estimate.ts");
+    await showEstimate(id, state);
 };
 
 const mayRun = (id: string, { connection }: ScriptState): boolean => connection !== undefined && !isRunning(sessionOf(id).state);
@@ -31,6 +37,18 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
         keys: ["Alt+Break"],
         applies: (id) => isRunning(sessionOf(id).state),
         run: (id) => void cancelRun(id),
+    },
+    plan: {
+        label: "Show the plan that the server would follow",
+        keys: ["Ctrl+L"],
+        applies: mayRun,
+        run: (id, state) => void estimate(id, state),
+    },
+    realPlans: {
+        label: "Give the real plan with each run, or don't",
+        keys: ["Ctrl+M"],
+        applies: (_, { connection }) => hasRealPlans(connection),
+        run: toggleRealPlans,
     },
     commit: { label: "Commit", applies: hasTransaction, run: (id) => void endTransaction(id, "commit") },
     rollBack: { label: "Roll back", applies: hasTransaction, run: (id) => void endTransaction(id, "rollback") },

@@ -53,3 +53,18 @@ test("the statement at the cursor runs alone, variables are asked for, and the r
     const done = await window.page.getByText(/^1 row in /).innerText();
     expect(await readFile(done.slice("1 row in ".length), "utf8")).toBe("name\r\nCup\r\n");
 });
+
+test("completion offers the connected database's tables, and their columns behind an alias", async () => {
+    const { keyboard } = window.page;
+    const suggestion = (text: string): Locator => window.page.locator(".suggest-widget .monaco-list-row", { hasText: text });
+    await keyboard.insertText("select 1;");
+    await keyboard.press("F5");
+    await cell("1").waitFor();
+    await keyboard.type("\nselect * from prod");
+    await suggestion("product").waitFor();
+    await keyboard.press("Tab");
+    await keyboard.type(" p where p.pr");
+    await suggestion("price").waitFor();
+    await keyboard.press("Tab");
+    await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
+});

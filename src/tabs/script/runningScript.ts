@@ -1,4 +1,4 @@
-import { planRun, type AskedVariable } from "../../../language/console/consoleRun.ts";
+import { planRun, type AskedVariable, type RunStep } from "../../../language/console/consoleRun.ts";
 import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import { openModelOf } from "../../editor/scriptModels.ts";
@@ -8,6 +8,7 @@ import { fileRequests } from "../../files/fileRequests.ts";
 import { isWholePath } from "../../files/paths.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
+import { realPlansOf } from "../../plan/realPlans.ts";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
@@ -53,8 +54,11 @@ interface Chosen {
 
 const inside = (piece: Piece, { start, end }: Span): boolean => piece.end > start && piece.start < end;
 
+/** What runs unless something is selected. A batch is what SQL Server reads at once; elsewhere it is the statement. */
+export type Extent = "script" | "batch" | "statement";
+
 /** What the user means: the selection, the statement at the cursor, or all. */
-function choose(reader: ScriptReader, tabId: string, what: "script" | "statement"): Chosen {
+function choose(reader: ScriptReader, tabId: string, what: Extent): Chosen {
     const { start = 0, end = 0, cursor = 0 } = selectionOf(tabId) ?? {};
     const all = reader.pieces;
     if (end > start) {
@@ -68,56 +72,59 @@ function choose(reader: ScriptReader, tabId: string, what: "script" | "statement
     if (what === "script") {
         return { pieces: all, before: [] };
     }
-    const piece = reader.statementAt(cursor);
+    const piece = what === "batch" ? reader.pieceAt(cursor) : reader.statementAt(cursor);
     return { pieces: piece ? [piece] : [], before: piece ? all.filter(({ end }) => end <= piece.start) : [] };
 }
 
 const cutStart = (piece: Piece, start: number): Piece => (piece.kind === "statement" && piece.start < start ? { ...piece, start } : piece);
 
 /** A session is opened for a tab's first run, and in place of a lost one only when the user says so. */
-async function haveSession(tabId: string, { connection, database }: ScriptState): Promise<boolean> {
+export async function haveSession(tabId: string, { connection, database }: ScriptState, aim = "run"): Promise<boolean> {
     const { state } = sessionOf(tabId);
     const name = connectionOf(connection)?.name ?? "the server";
     if (state.phase === "lost") {
         const choice = await ask({
-            title: `Connect to ${name} again and run?`,
+            title: `Connect to ${name} again and ${aim}?`,
             text: state.why,
-            stay: "Don't run",
-            choices: [{ id: "run", label: "Connect and run", kind: "next" }],
+            stay: `Don't ${aim}`,
+            choices: [{ id: "run", label: `Connect and ${aim}`, kind: "next" }],
         });
         return choice === "run" && connectSession(tabId, connection!, database);
     }
     return state.phase === "idle" || connectSession(tabId, connection!, database);
 }
 
-/** Runs the selection, else the statement at the cursor or the whole script. */
-export async function runScript(tabId: string, state: ScriptState, what: "script" | "statement"): Promise<void> {
+/** The selection, or what else is meant, as it goes to the server. Nothing when there is none, which it tells, or the user gives up. */
+export async function stepsOf(tabId: string, { connection, file }: ScriptState, what: Extent): Promise<RunStep[] | undefined> {
     const text = openModelOf(tabId)?.getValue();
-    const engine = connectionOf(state.connection)?.engine;
+    const engine = connectionOf(connection)?.engine;
     if (text === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
-        return;
+        return undefined;
     }
-    const reader = new ScriptReader(text, engine);
-    const { pieces, before } = choose(reader, tabId, what);
+    const { pieces, before } = choose(new ScriptReader(text, engine), tabId, what);
     const own = variables.get(tabId) ?? new Map<string, string>();
     variables.set(tabId, own);
+    const steps = await planRun(
+        { text, engine, path: file?.path, pieces, before },
+        { ask: askVariables, read: readCalled, variables: own },
+    );
+    if (steps?.length === 0) {
+        tell(what === "script" ? "There is nothing to run." : "There is no statement at the cursor.");
+        return undefined;
+    }
+    return steps;
+}
+
+/** Runs the selection, else the statement at the cursor or the whole script. */
+export async function runScript(tabId: string, state: ScriptState, what: "script" | "statement"): Promise<void> {
     try {
-        const steps = await planRun(
-            { text, engine, path: state.file?.path, pieces, before },
-            { ask: askVariables, read: readCalled, variables: own },
-        );
-        if (!steps) {
-            return;
-        }
-        if (steps.length === 0) {
-            tell(what === "script" ? "There is nothing to run." : "There is no statement at the cursor.");
-            return;
-        }
-        if (await haveSession(tabId, state)) {
+        const steps = await stepsOf(tabId, state, what);
+        const plans = steps && (await realPlansOf(steps, state));
+        if (steps && plans && (await haveSession(tabId, state))) {
             const stretches = steps.map(({ span }) => followPart(tabId, span));
             await runStatements(
                 tabId,
-                steps.map(({ text, times, rows, goesOn, message }) => ({ text, times, rows, goesOn, message })),
+                steps.map(({ text, times, rows, goesOn, message }) => ({ text, times, rows, goesOn, message, ...plans })),
             );
             showRun(tabId, {
                 number: sessionOf(tabId).state.run!.number,

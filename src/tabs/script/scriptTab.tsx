@@ -17,6 +17,8 @@ export interface ScriptState {
     file?: ScriptFile;
     /** The name of the file that it was copied from, for one that was dropped on the window. */
     copyOf?: string;
+    /** Each run also gives the plans that the server followed. */
+    realPlans?: boolean;
     /** The user has just chosen the connection, by opening the tab from it. */
     connectsAtOnce?: boolean;
     /** The first tab of all, which greets until something has run. */
@@ -52,6 +54,7 @@ export const scriptTab: TabKind<ScriptState> = {
             database: textOrNone(saved.database),
             file: restoreFile(saved.file),
             copyOf: textOrNone(saved.copyOf),
+            realPlans: saved.realPlans === true,
             connectsAtOnce: saved.connectsAtOnce === true,
             isFirstLook: saved.isFirstLook === true,
         };

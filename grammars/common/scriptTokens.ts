@@ -1,0 +1,60 @@
+import { CommonTokenStream, ListTokenSource, Token, type TokenSource, type TokenStream } from "antlr4ng";
+
+/** All tokens of a text. The way from each to its visible neighbours is known beforehand. */
+export class ScriptTokens extends CommonTokenStream {
+    /** By token: the next visible one behind it. */
+    private readonly after: Int32Array;
+    /** By token: the last visible one before it, or -1. */
+    private readonly before: Int32Array;
+
+    public constructor(source: TokenSource) {
+        super(source);
+        this.fill();
+        const { tokens } = this;
+        this.after = new Int32Array(tokens.length);
+        this.before = new Int32Array(tokens.length);
+        let last = -1;
+        for (let index = 0; index < tokens.length; index += 1) {
+            this.before[index] = last;
+            last = tokens[index]!.channel === Token.DEFAULT_CHANNEL ? index : last;
+        }
+        let next = tokens.length - 1;
+        for (let index = tokens.length - 1; index >= 0; index -= 1) {
+            this.after[index] = next;
+            next = tokens[index]!.channel === Token.DEFAULT_CHANNEL ? index : next;
+        }
+    }
+
+    /** The same tokens as another stream's. */
+    public static of(stream: TokenStream): ScriptTokens {
+        if (stream instanceof ScriptTokens) {
+            return stream;
+        }
+        const list = Array.from({ length: stream.size }, (_, index) => stream.get(index));
+        return new ScriptTokens(list.length > 0 ? new ListTokenSource(list) : stream.tokenSource);
+    }
+
+    public next(): Token {
+        return this.tokens[this.p]!;
+    }
+
+    public nextType(): number {
+        return this.tokens[this.p]!.type;
+    }
+
+    /** The visible token before the next one. */
+    public last(): Token | null {
+        const index = this.before[this.p]!;
+        return index < 0 ? null : this.tokens[index]!;
+    }
+
+    /** Passes over the next token. */
+    public pass(): void {
+        this.p = this.after[this.p]!;
+    }
+
+    /** The index of the next visible token behind the one with that index. */
+    public behind(index: number): number {
+        return this.after[index]!;
+    }
+}

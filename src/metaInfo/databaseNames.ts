@@ -1,0 +1,191 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { Column, ObjectName, SchemaObject, Table, View } from "../../backend/metaInfo/schemaModel.ts";
+import type { Completion, Offer } from "../../language/parseClient.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { sessionOf } from "../sessions/sessionStore.ts";
+import { useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { databaseOf, followDatabase, loadObjects, metaInfoRequests } from "./metaInfoStore.ts";
+
+/** How long an offer may wait (ms) for what the back end knows. The editor asks again with the next letter. */
+const patience = 50;
+/** More can't be looked through; a letter more brings others. */
+const mostNames = 200;
+
+/** The database that a script works on. */
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+type WithColumns = Table | View;
+
+/** Engines whose sessions can begin in any of several databases name theirs; the others have one. */
+const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
+
+/** Nothing for a script without a connection. What is known of the database is followed from then on; only a connected tab has it read. */
+function placeOf(tabId: string): Place | undefined {
+    const state = useWorkspaceStore.getState().getTab(tabId)?.state as { connection?: string; database?: string } | undefined;
+    const connection = connectionOf(state?.connection);
+    if (!connection) {
+        return undefined;
+    }
+    const session = sessionOf(tabId).state;
+    const database = namesDatabase(connection) ? (session.database ?? state?.database ?? connection.database) : undefined;
+    followDatabase(connection.id, database, session.phase === "idle" || session.phase === "running");
+    return { connection, database };
+}
+
+/** Has the names at hand before they are typed. */
+export function learnDatabase(tabId: string): void {
+    placeOf(tabId);
+}
+
+const isSame = (one: string, other: string): boolean => one.toUpperCase() === other.toUpperCase();
+
+/** Better ones have smaller numbers; Infinity doesn't fit. */
+function distance(name: string, typed: string): number {
+    const at = name.toUpperCase().indexOf(typed.toUpperCase());
+    return at < 0 ? Infinity : (at === 0 ? 0 : /[_\s]/.test(name.charAt(at - 1)) ? 1 : 2) + name.length / 1000;
+}
+
+const soon = <Value>(promise: Promise<Value>): Promise<Value | undefined> =>
+    Promise.race([
+        promise.catch(() => undefined),
+        new Promise<undefined>((resolve) => {
+            setTimeout(resolve, patience);
+        }),
+    ]);
+
+const hasColumns = (object: SchemaObject): object is WithColumns => "columns" in object;
+
+/** Tables and views as a statement names them: a bare name, or one behind its schema. */
+async function tablesNamed({ connection, database }: Place, paths: readonly (readonly string[])[]): Promise<WithColumns[]> {
+    const { names } = databaseOf(connection.id, database);
+    const named = names.filter(
+        ({ kind, schema, name }) =>
+            (kind === "table" || kind === "view" || kind === "materialized view")
+            && paths.some((path) => isSame(path.at(-1)!, name) && (path.length === 1 || isSame(path.at(-2)!, schema))),
+    );
+    const objects = named.length > 0 ? await soon(loadObjects(connection.id, database, named)) : [];
+    return (objects ?? []).filter(hasColumns);
+}
+
+const kindOffered: Partial<Record<ObjectName["kind"], "table" | "function" | "procedure">> = {
+    table: "table",
+    view: "table",
+    "materialized view": "table",
+    synonym: "table",
+    function: "function",
+    aggregate: "function",
+    procedure: "procedure",
+};
+
+function objectOffers(
+    { connection, database }: Place,
+    typed: string,
+    score: number,
+    fits: (object: ObjectName) => boolean,
+    withSchema: boolean,
+): Offer[] {
+    const { names } = databaseOf(connection.id, database);
+    const usual = { mssql: "dbo", pgsql: "public" }[connection.engine as string];
+    return names
+        .filter((object) => kindOffered[object.kind] && fits(object))
+        .map((object) => ({ object, far: distance(object.name, typed) }))
+        .filter(({ far }) => far < Infinity)
+        .toSorted((one, other) => one.far - other.far)
+        .slice(0, mostNames)
+        .map(({ object: { kind, schema, name }, far }) => ({
+            text: name,
+            written:
+                withSchema && schema !== "" && schema !== usual && namesDatabase(connection) && connection.engine !== "mysql"
+                    ? `${nameInSql(connection.engine, schema)}.${nameInSql(connection.engine, name)}`
+                    : nameInSql(connection.engine, name),
+            kind: kindOffered[kind] === "table" ? "table" : "function",
+            detail: schema,
+            score: score - far / 10,
+        }));
+}
+
+const behindComparison = /([\w$#\u0080-\uFFFF]+)["`\]]?\s*(?:=|<>|!=|\bin\s*\()\s*(?:'[^']*'\s*,\s*)*$/i;
+
+/** The values that a column may hold, behind a comparison with it. */
+async function valueOffers({ connection, database }: Place, before: string, tables: readonly WithColumns[]): Promise<Offer[]> {
+    const [, column] = behindComparison.exec(before) ?? [];
+    const table = column === undefined ? undefined : tables.find(({ columns }) => columns.some(({ name }) => isSame(name, column)));
+    if (!table) {
+        return [];
+    }
+    const { name } = table.columns.find((other) => isSame(other.name, column!))!;
+    const values = await soon(metaInfoRequests.columnValues(connection.id, database, table, name));
+    return (values ?? []).map((value, at) => ({
+        text: `'${value.replaceAll("'", "''")}'`,
+        kind: "value",
+        detail: name,
+        score: 100 - at / 100,
+    }));
+}
+
+const owner = /([\w$#\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
+
+/** Adds to what a script itself tells what its database knows. `before` is the text in front of the word that is typed. */
+export async function withDatabaseNames(tabId: string, completion: Completion, before: string, typed: string): Promise<Completion> {
+    const place = placeOf(tabId);
+    if (!place) {
+        return completion;
+    }
+    const { names, columnsOf } = completion;
+    const tables = await tablesNamed(
+        place,
+        columnsOf.map(({ table }) => table),
+    );
+    const offers = [...completion.offers, ...(await valueOffers(place, before, tables))];
+    for (const { table, score } of columnsOf) {
+        const known = tables.find(({ name }) => isSame(name, table.at(-1)!));
+        offers.push(
+            ...(known?.columns ?? []).map(({ name, type }, at): Offer => ({
+                text: name,
+                written: nameInSql(place.connection.engine, name),
+                kind: "column",
+                detail: type,
+                score: score - at / 1000,
+            })),
+        );
+    }
+    const [, quoted] = owner.exec(before) ?? [];
+    if (quoted !== undefined) {
+        const schema = quoted.replace(/^["[`]|["\]`]$/g, "");
+        offers.push(...objectOffers(place, typed, 0, (object) => isSame(object.schema, schema), false));
+    } else {
+        const wanted = new Set(names.kinds);
+        offers.push(...objectOffers(place, typed, names.score + 1, ({ kind }) => wanted.has(kindOffered[kind]!), true));
+    }
+    return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score) };
+}
+
+const columnText = ({ name, type, nullable, comment }: Column): string =>
+    `${name} ${type}${nullable ? "" : " NOT NULL"}${comment ? ` -- ${comment}` : ""}`;
+
+/** What a name of a script stands for in its database: a table with its columns, or a column of the statement's tables. */
+export async function databaseMeaning(
+    tabId: string,
+    path: readonly string[],
+    statementTables: readonly (readonly string[])[],
+): Promise<string | undefined> {
+    const place = placeOf(tabId);
+    if (!place) {
+        return undefined;
+    }
+    const name = path.at(-1)!;
+    const tables = await tablesNamed(place, statementTables);
+    const column = tables.flatMap(({ columns }) => columns).find((other) => isSame(other.name, name));
+    if (column) {
+        return columnText(column);
+    }
+    const [table] = await tablesNamed(place, [path]);
+    return (
+        table
+        && `${table.name} (\n${table.columns.map((other) => `    ${columnText(other)}`).join("\n")}\n)${table.comment ? ` -- ${table.comment}` : ""}`
+    );
+}

@@ -1,0 +1,77 @@
+import { useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
+import { Icon } from "../pieces/Icon.tsx";
+import { isCostly, isMisjudged, shownCount, shownShare, shownTime } from "./findings.ts";
+import { titleOf } from "./operatorKinds.ts";
+import type { Operator, StatementPlan } from "./plan.ts";
+
+const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1, PageUp: -15, PageDown: 15, Home: -Infinity, End: Infinity };
+
+const whole = (count: number | undefined): string => (count === undefined ? "" : shownCount(count));
+
+function levels(root: Operator): Map<Operator, number> {
+    const found = new Map<Operator, number>([[root, 0]]);
+    // A map goes on to what is added while it is walked.
+    for (const [operator, level] of found) {
+        operator.inputs.forEach((input) => found.set(input, level + 1));
+    }
+    return found;
+}
+
+interface Props {
+    plan: StatementPlan;
+    chosen: number;
+    choose: (id: number) => void;
+}
+
+/** The operators as a table, from the result to the tables, each above its inputs. */
+export function OperatorList({ plan, chosen, choose }: Props): ReactNode {
+    const { operators, root, isReal, measure } = plan;
+    const region = useRef<HTMLDivElement>(null);
+    const level = levels(root);
+    useEffect(() => {
+        region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+    }, [chosen]);
+    const press = (event: KeyboardEvent): void => {
+        const step = steps[event.key];
+        if (step !== undefined && !event.ctrlKey && !event.altKey && !event.metaKey) {
+            event.preventDefault();
+            choose(Math.max(0, Math.min(operators.length - 1, chosen + step)));
+        }
+    };
+    return (
+        <div className="operator-list" ref={region} tabIndex={0} data-focus onKeyDown={press}>
+            <table role="grid" aria-label="Steps of the plan">
+                <thead>
+                    <tr>
+                        <th>Step</th>
+                        <th>On</th>
+                        {measure && <th data-number>Share</th>}
+                        {measure === "time" && <th data-number>Time</th>}
+                        {isReal && <th data-number>Rows</th>}
+                        <th data-number>{isReal ? "Expected" : "Rows"}</th>
+                    </tr>
+                </thead>
+                <tbody>
+                    {operators.map((operator) => (
+                        <tr
+                            key={operator.id}
+                            aria-selected={operator.id === chosen}
+                            data-costly={isCostly(operator) || undefined}
+                            onClick={() => choose(operator.id)}
+                        >
+                            <td style={{ paddingLeft: 12 + 14 * Math.min(30, level.get(operator)!) }}>
+                                {titleOf(operator)}
+                                {(operator.warnings.length > 0 || isMisjudged(operator)) && <Icon name="warning" label="Warning" />}
+                            </td>
+                            <td>{[operator.on, operator.index].filter(Boolean).join(" · ")}</td>
+                            {measure && <td data-number>{shownShare(operator.share ?? 0)}</td>}
+                            {measure === "time" && <td data-number>{shownTime(operator.own ?? 0)}</td>}
+                            {isReal && <td data-number>{operator.runs === 0 ? "never ran" : whole(operator.rows)}</td>}
+                            <td data-number>{whole(operator.expectedRows)}</td>
+                        </tr>
+                    ))}
+                </tbody>
+            </table>
+        </div>
+    );
+}

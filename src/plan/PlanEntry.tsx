@@ -1,0 +1,55 @@
+import { useEffect, useState, type ReactNode } from "react";
+import { Icon } from "../pieces/Icon.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import type { ResultEntry } from "../results/resultModels.ts";
+import { sessionOf, sessionRequests } from "../sessions/sessionStore.ts";
+import { finding } from "./findings.ts";
+import type { PlanReading, WrittenPlan } from "./planDocument.ts";
+import { openPlans } from "./planStore.ts";
+import { readBeside } from "./readBeside.ts";
+
+interface Props {
+    entry: ResultEntry;
+    owner: string;
+    name: string;
+    line: number | undefined;
+    /** The statement's place. */
+    children: ReactNode;
+}
+
+/** The plan of a statement that has run, in the log of its run: what matters in it, and the way to all of it. */
+export function PlanEntry({ entry: { id, state }, owner, name, line, children }: Props): ReactNode {
+    const [read, setRead] = useState<{ written: WrittenPlan; reading: PlanReading }>();
+    const isThere = state !== "arriving";
+    useEffect(() => {
+        let isGone = false;
+        const load = async (): Promise<void> => {
+            const written = { raw: String(await sessionRequests.value(id, 0, 0)) };
+            const reading = await readBeside([written]);
+            if (!isGone) {
+                setRead({ written, reading });
+            }
+        };
+        if (isThere) {
+            load().catch((error: Error) => tell(`The plan could not be read: ${error.message}`, { failed: true }));
+        }
+        return () => {
+            isGone = true;
+        };
+    }, [id, isThere]);
+    const open = (): void => {
+        const connection = sessionOf(owner).state.connection ?? undefined;
+        openPlans([read!.written], { source: name, origin: "real", connection, script: owner, line, at: Date.now() });
+    };
+    const reading = read?.reading;
+    return (
+        <div className="message plan-entry">
+            {children}
+            <Icon name="plan" />
+            <p>{reading && ("refusal" in reading ? reading.refusal : finding(reading.statements[0]!).sentence)}</p>
+            <button type="button" className="link" disabled={!read} onClick={open}>
+                Show the plan
+            </button>
+        </div>
+    );
+}

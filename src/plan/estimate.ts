@@ -1,0 +1,108 @@
+import { EXECUTION_PLAN_CHANNELS, type ExecutionPlanRequests } from "../../backend/execution-plan/requests.ts";
+import type { RunStep } from "../../language/console/consoleRun.ts";
+import { backend } from "../backend/index.ts";
+import { openModelOf } from "../editor/scriptModels.ts";
+import { goToPart } from "../editor/shownScripts.ts";
+import { tell, tellWork } from "../pieces/toasts.tsx";
+import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { haveSession, stepsOf } from "../tabs/script/runningScript.ts";
+import type { ScriptState } from "../tabs/script/scriptTab.tsx";
+import type { WrittenPlan } from "./planDocument.ts";
+import { openPlans, planOf, setPlans } from "./planStore.ts";
+import type { PlanState } from "./planTab.tsx";
+
+const requests = backend.client<ExecutionPlanRequests>(EXECUTION_PLAN_CHANNELS);
+
+interface Problem {
+    text: string;
+    step: Pick<RunStep, "offsetOf" | "text">;
+    place?: { from: number; to: number };
+}
+
+/** Asks for the plans of some statements, one after the other; a toast with a way out shows while that lasts. */
+async function estimate(
+    scriptId: string,
+    steps: Pick<RunStep, "text" | "offsetOf">[],
+): Promise<{ plans: WrittenPlan[]; problems: Problem[] }> {
+    const plans: WrittenPlan[] = [];
+    const problems: Problem[] = [];
+    let isCancelled = false;
+    let asked: ReturnType<typeof requests.estimate> | undefined;
+    const work = tellWork("Waiting for the server's plan", () => {
+        isCancelled = true;
+        asked?.cancel();
+    });
+    try {
+        for (const [at, step] of steps.entries()) {
+            asked = requests.estimate(scriptId, step.text);
+            const { plans: own, messages } = await asked;
+            if (isCancelled) {
+                return { plans: [], problems: [] };
+            }
+            plans.push(...own.map((raw) => ({ raw, sql: step.text })));
+            const error = messages.find(({ severity }) => severity === "error");
+            if (error) {
+                problems.push({ text: error.text, step, place: error.place });
+            }
+            work.update("Waiting for the server's plans", (at + 1) / steps.length);
+        }
+    } finally {
+        work.end();
+    }
+    return { plans, problems };
+}
+
+/** Shows what the server would do for the selection or the statement at the cursor. Nothing of it runs. */
+export async function showEstimate(tabId: string, state: ScriptState): Promise<void> {
+    try {
+        const steps = (await stepsOf(tabId, state, "batch"))?.filter(({ message, text }) => !message && text.trim() !== "");
+        if (!steps || !(await haveSession(tabId, state, "ask for the plan"))) {
+            return;
+        }
+        const { plans, problems } = await estimate(tabId, steps);
+        const [problem] = problems;
+        if (plans.length > 0) {
+            const tab = useWorkspaceStore.getState().getTab(tabId);
+            const start = openModelOf(tabId)?.getPositionAt(steps[0]!.span.start).lineNumber;
+            openPlans(
+                plans,
+                {
+                    source: tab ? titleOf(tab) : "",
+                    origin: "estimated",
+                    connection: state.connection,
+                    script: tabId,
+                    line: start,
+                    at: Date.now(),
+                },
+                (other) => other.origin === "estimated" && other.script === tabId,
+            );
+        } else if (problem?.place) {
+            goToPart(tabId, problem.step.offsetOf(problem.place.from), problem.step.offsetOf(problem.place.to));
+        }
+        if (problem) {
+            const others = plans.length > 0 ? `${problems.length} of ${steps.length} statements have no plan. ` : "";
+            tell(`${others}${problem.text}`, { failed: true });
+        }
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+/** Asks for the plans of the same statements again, after an index was made or statistics were renewed. */
+export async function renewEstimate(id: string, state: PlanState): Promise<void> {
+    const statements = [...new Set((planOf(id)?.written ?? []).map(({ sql }) => sql ?? ""))].filter((sql) => sql !== "");
+    try {
+        const { plans, problems } = await estimate(
+            state.script!,
+            statements.map((text) => ({ text, offsetOf: (place) => place })),
+        );
+        if (plans.length > 0) {
+            setPlans(id, { ...state, at: Date.now(), operator: undefined }, plans);
+        }
+        if (problems[0]) {
+            tell(problems[0].text, { failed: true });
+        }
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}

@@ -1,0 +1,85 @@
+import { create } from "zustand";
+import {
+    activateTab,
+    onTabClosed,
+    openTab,
+    readTabText,
+    setTabState,
+    setTabSubject,
+    useWorkspaceStore,
+    writeTabText,
+} from "../stores/workspaceStore.ts";
+import { plansInText, textOfPlans, type PlanReading, type ReadStatement, type WrittenPlan } from "./planDocument.ts";
+import type { PlanState } from "./planTab.tsx";
+import { readBeside } from "./readBeside.ts";
+
+interface ShownPlans {
+    written: WrittenPlan[];
+    /** Missing while it is being read. */
+    reading?: PlanReading;
+}
+
+/** The plans of the open tabs, by the tab's id. */
+export const usePlanStore = create<{ plans: ReadonlyMap<string, ShownPlans> }>(() => ({ plans: new Map() }));
+const { getState, setState } = usePlanStore;
+
+export const planOf = (tabId: string): ShownPlans | undefined => getState().plans.get(tabId);
+
+const put = (tabId: string, shown: ShownPlans): void => setState(({ plans }) => ({ plans: new Map(plans).set(tabId, shown) }));
+
+async function show(tabId: string, written: WrittenPlan[]): Promise<void> {
+    put(tabId, { written });
+    const reading = await readBeside(written);
+    if (planOf(tabId)?.written === written) {
+        put(tabId, { written, reading });
+    }
+}
+
+/** Puts plans into a tab, in place of those that it had. */
+export function setPlans(tabId: string, state: PlanState, written: WrittenPlan[]): void {
+    setTabState(tabId, state);
+    setTabSubject(tabId, state.source);
+    writeTabText(tabId, () => textOfPlans(written));
+    void show(tabId, written);
+}
+
+/** Shows what the tab had before the window was closed. */
+export async function restorePlans(tabId: string): Promise<void> {
+    let written: WrittenPlan[] = [];
+    let refusal = "The plan is not kept with the tab. Open it again.";
+    try {
+        const text = await readTabText(tabId);
+        written = text === "" ? [] : plansInText(text);
+    } catch (error) {
+        refusal = `The saved plan could not be read (${(error as Error).message}). Open it again.`;
+    }
+    if (planOf(tabId)) {
+        // Another has come meanwhile.
+        return;
+    }
+    if (written.length > 0) {
+        await show(tabId, written);
+    } else {
+        put(tabId, { written, reading: { refusal } });
+    }
+}
+
+/** Opens plans in a tab of their own, or in the one that a former plan of the same kind left. */
+export function openPlans(written: WrittenPlan[], state: Omit<PlanState, "view">, renewed?: (other: PlanState) => boolean): void {
+    const { tabs } = useWorkspaceStore.getState();
+    const before = renewed && tabs.find((tab) => tab.kind === "plan" && renewed(tab.state as PlanState));
+    const view = (before?.state as PlanState | undefined)?.view ?? "picture";
+    const id = before?.id ?? openTab("plan", "Plan", { ...state, view });
+    setPlans(id, { ...state, view }, written);
+    activateTab(id);
+}
+
+/** The statement that a tab shows: the chosen one, else the costliest. */
+export function shownStatement(statements: readonly ReadStatement[], { statement }: PlanState): ReadStatement {
+    return (
+        statements[statement ?? -1]
+        ?? statements.reduce((most, other) => ((other.total ?? 0) > (most.total ?? 0) ? other : most), statements[0]!)
+    );
+}
+
+onTabClosed(({ id }) => setState(({ plans }) => ({ plans: new Map([...plans].filter(([tabId]) => tabId !== id)) })));

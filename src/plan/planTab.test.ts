@@ -1,0 +1,67 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const server = await databaseServer("postgresql");
+const window = windowForEachTest((userData) => {
+    const shop = { id: "shop", engine: "pgsql", name: "Shop", host: "127.0.0.1", port: server?.port, user: "postgres", tls: "off" };
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));
+});
+
+test.runIf(server)("by keys alone: the plan of a statement, its steps, and real plans that ask before they change data", async () => {
+    const { page } = window;
+    const { keyboard } = page;
+    await page.getByRole("button", { name: "Choose a connection" }).click();
+    await page.getByRole("menuitemradio", { name: "Shop" }).click();
+    await keyboard.insertText("create temp table basket as select n from generate_series(1, 5000) s(n);");
+    await keyboard.press("F5");
+    await page.getByText("CREATE done").waitFor();
+
+    await keyboard.press("Control+A");
+    await keyboard.insertText("select n from basket order by n desc");
+    await keyboard.press("Control+L");
+    await page.getByRole("heading", { name: /of the expected cost goes into reading the whole of basket|into sorting by/ }).waitFor();
+    const chosen = page.locator(".operator-panel h2");
+    await keyboard.press("ArrowRight");
+    await expect.poll(() => chosen.innerText()).toBe("Sort");
+    await keyboard.press("ArrowLeft");
+    await expect.poll(() => chosen.innerText()).toBe("Read whole table");
+    await page.reload();
+    await expect.poll(() => chosen.innerText()).toBe("Read whole table");
+
+    await page
+        .getByRole("tab", { name: /Script 1/ })
+        .first()
+        .click();
+    await page.locator(".code-editor").first().click();
+    await keyboard.press("Control+M");
+    await keyboard.press("Control+A");
+    await keyboard.insertText("delete from basket");
+    await keyboard.press("F5");
+    await page.getByRole("alertdialog").getByText("The real plan of this DELETE runs it on Shop").waitFor();
+    await page.getByRole("button", { name: "Run and take back" }).click();
+    await page.getByText("What the statement changed has been taken back.").waitFor();
+    await page.getByRole("button", { name: "Show the plan" }).click();
+    await page.getByRole("heading", { name: /ms went into/ }).waitFor();
+});
+
+test("a plan that was saved elsewhere opens from the clipboard, with the index that its server wishes for", async () => {
+    const { page } = window;
+    await page.getByRole("button", { name: /^New tab/ }).click();
+    await page.getByRole("menuitem", { name: "Execution plan" }).click();
+    await page.getByRole("button", { name: "Open an execution plan…" }).waitFor();
+    const paste = (text: string): Promise<void> =>
+        page.evaluate((pasted) => {
+            const clipboardData = new DataTransfer();
+            clipboardData.setData("text/plain", pasted);
+            document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+        }, text);
+    await paste("select 1");
+    await page.getByRole("alert").getByText("This is no execution plan that Pelquin knows").waitFor();
+    await paste(readFileSync(join(import.meta.dirname, "samples/parallelScan.sqlplan"), "utf8"));
+    await page.getByRole("heading", { name: "97 % of 96 ms went into reading the whole of Orders." }).waitFor();
+    await page.getByRole("button", { name: "Put into a script" }).click();
+    await expect.poll(window.scriptText).toContain("CREATE INDEX [IX_Orders_CustomerId]");
+});

@@ -1,0 +1,22 @@
+import { longestPlan, PlanProblem } from "./plan.ts";
+import type { PlanReading, WrittenPlan } from "./planDocument.ts";
+import { readPlan } from "./readPlan.ts";
+
+export function readWritten(plans: WrittenPlan[]): PlanReading {
+    try {
+        const length = plans.reduce((sum, { raw }) => sum + raw.length, 0);
+        if (length > longestPlan) {
+            throw new PlanProblem(
+                `The plan has ${length.toLocaleString("en")} characters. Up to ${longestPlan.toLocaleString("en")} can be read.`,
+            );
+        }
+        return {
+            statements: plans.flatMap(({ raw, sql }, written) => readPlan(raw).map((plan) => ({ text: sql, ...plan, written }))),
+        };
+    } catch (error) {
+        if (error instanceof PlanProblem) {
+            return { refusal: error.message };
+        }
+        return { refusal: `This plan has another form than its kind should have (${(error as Error).message}). It can be read as a text.` };
+    }
+}

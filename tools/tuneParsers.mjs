@@ -1,0 +1,60 @@
+// What the set-up changes in generated parsers, so that the engine runs them three times as fast.
+import { readFileSync, writeFileSync } from "node:fs";
+
+/** Replaces all that matches. A newer generator may write something else, and nobody would notice but by the clock. */
+function replacer(file) {
+    let text = readFileSync(file, "utf8");
+    return {
+        replace(pattern, replacement) {
+            if (text.search(pattern) < 0) {
+                throw new Error(`${file} holds no ${pattern}. Look at what the generator writes now, and at ${import.meta.url}.`);
+            }
+            text = text.replace(pattern, replacement);
+        },
+        write: (imports) => writeFileSync(file, `${imports}\n${text}`),
+    };
+}
+
+const networks = (name) =>
+    new RegExp(`new antlr\\.${name}\\(this, (\\w+\\._ATN), (\\w+\\.\\w+), new antlr\\.PredictionContextCache\\(\\)\\)`);
+
+/**
+ * A parse tree has hundreds of classes. Shared code that reads or writes their fields finds them slowly, so each class
+ * assigns its own, and each rule hands what `ScriptParser` needs of its context.
+ */
+export function tuneParser(file) {
+    const { replace, write } = replacer(file);
+    const text = readFileSync(file, "utf8");
+    const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
+    // The next token is compared with one class constant after another, up to thousands in a row. By numbers the engine can jump.
+    replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label));
+    replace(/extends antlr\.ParserRuleContext/g, "extends ScriptContext");
+    replace(
+        /(public constructor\(parent: antlr\.ParserRuleContext \| null, invokingState: number\) \{\s*)super\(parent, invokingState\);/g,
+        "$1super(null); this.start = null; this.stop = null; this.children = []; this.invokingState = invokingState; this.parent = parent;",
+    );
+    // To put our predictor in the runtime's place afterwards would make every access to the parser slow.
+    replace(networks("ParserATNSimulator"), "this.foresee($1, $2)");
+    replace(
+        /this\.enterRule\(localContext, (\d+), [\w.]+\);/g,
+        "localContext.start = this.enter(localContext, localContext.children, $1);",
+    );
+    replace(/this\.exitRule\(\);/g, "localContext.stop = this.leave();");
+    // An alternative without a name of its own has the context that stands already.
+    replace(
+        /(localContext = new \w+\(localContext\);\s*)?this\.(?:enterOuterAlt\(localContext, \d+\)|context = localContext);/g,
+        (whole, named) => (named ? `${named}this.rename(localContext, localContext.children);` : ""),
+    );
+    replace(
+        /this\.enterRecursionRule\(localContext, (\d+), [\w.]+, _p\);/g,
+        "localContext.start = this.enterRecursion(localContext, localContext.children, $1, _p);",
+    );
+    replace(/this\.context!\.stop = this\.tokenStream\.LT\(-1\);/g, "localContext.stop = this.tokens.last();");
+    replace(
+        /this\.unrollRecursionContexts\(parentContext\);/g,
+        "localContext.stop = this.tokens.last(); this.leaveRecursion(localContext, parentContext);",
+    );
+    replace(/this\.errorHandler\.sync\(this\);/g, "if (!this.predictor.takesNext()) { this.errorHandler.sync(this); }");
+    replace(/this\.tokenStream\.LA\(1\)/g, "this.tokens.nextType()");
+    write('import { ScriptContext } from "../../common/scriptContext.ts";');
+}
