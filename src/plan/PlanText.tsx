@@ -9,12 +9,12 @@ export function PlanText({ raw }: { raw: string }): ReactNode {
     useEffect(() => {
         const gone = new AbortController();
         const show = async (): Promise<void> => {
-            const { createTextView } = await import("../grid/viewer/textView.ts");
+            const { createTextView } = await import("../editor/textView.ts");
             const text = rawText(raw);
             const form = text.trimStart().startsWith("<") ? "xml" : /^\s*[[{]/.test(text) ? "json" : "text";
             const laidOut = form === "text" ? text : await layOut({ form, text }, gone.signal);
             if (!gone.signal.aborted) {
-                const view = createTextView(host.current!);
+                const view = createTextView(host.current!, "Plan");
                 gone.signal.addEventListener("abort", view.remove);
                 view.show(laidOut, form);
             }
