@@ -77,6 +77,7 @@ test.each<[EngineId, string, string[]]>([
             "/*+ SeqScan(t) */ select 1",
         ],
     ],
+    ["pgsql", "select 1 \\r\nselect 2\n\\c shop\n;", ["\\r()", "select 2\n\\c shop <- \\c(shop)"]],
     [
         "mysql",
         "use a\nDELIMITER //\ncreate procedure p() begin select 1; end//\nDELIMITER ;\n-----\n# a;\nselect '\\';'\\G select 2 --;\n;/*!40101 SET x=1 */;\nselect 3 \\c\nsource a.sql",

@@ -73,7 +73,7 @@ function blockWord(text: string, at: number, depth: number): { end: number; chan
 
 /** The commands that send what stands in front of them, and those that throw it away. */
 const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
-const discarding = /^\\(?:r|reset|c)$/;
+const discardings: Partial<Record<Engine, RegExp>> = { pgsql: /^\\(?:r|reset)$/, mysql: /^\\c$/ };
 
 /** MySQL's console takes `use shop` without a semicolon. */
 const useLine = /use[^\S\n]+[^\s;]+[^\S\n]*(?=\n|$)/iy;
@@ -147,7 +147,7 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
         } else if (sign === "\\") {
             const head = commandFinders[engine](text, at);
             const command = head && commandOf(text, engine, at, head, variableMark);
-            if (command && (sending.test(command.name) || discarding.test(command.name))) {
+            if (command && (sending.test(command.name) || discardings[engine]?.test(command.name))) {
                 return { end: at, next: behindCommand(text, head, command), endedBy: command };
             }
             if (command) {
@@ -189,7 +189,7 @@ function statementFrom(text: string, engine: Engine, start: number, state: Conso
     const end = withoutBlanksBehind(text, start, lastEnd);
     const { variableMark } = state;
     const piece: Piece =
-        endedBy && discarding.test(endedBy.name)
+        endedBy && discardings[engine]?.test(endedBy.name)
             ? { ...endedBy, start }
             : {
                   kind: "statement",
