@@ -18,9 +18,9 @@ interface Props {
 }
 
 /** The plan of a statement that has run, in the log of its run: what matters in it, and the way to all of it. */
-export function PlanEntry({ entry: { id, state }, owner, name, line, children }: Props): ReactNode {
+export function PlanEntry({ entry: { id, state, rows }, owner, name, line, children }: Props): ReactNode {
     const [read, setRead] = useState<{ written: WrittenPlan; reading: PlanReading }>();
-    const isThere = state !== "arriving";
+    const isThere = state !== "arriving" && rows > 0;
     useEffect(() => {
         let isGone = false;
         const load = async (): Promise<void> => {
@@ -38,8 +38,13 @@ export function PlanEntry({ entry: { id, state }, owner, name, line, children }:
         };
     }, [id, isThere]);
     const open = (): void => {
-        const connection = sessionOf(owner).state.connection ?? undefined;
-        openPlans([read!.written], { source: name, origin: "real", connection, script: owner, line, at: Date.now() });
+        const { connection, run } = sessionOf(owner).state;
+        const result = `${id} of ${run?.started}`;
+        openPlans(
+            [read!.written],
+            { source: name, origin: "real", connection: connection ?? undefined, script: owner, result, line, at: run?.started },
+            (other) => other.script === owner && other.result === result,
+        );
     };
     const reading = read?.reading;
     return (

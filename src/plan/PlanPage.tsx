@@ -6,11 +6,13 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
+import { useGivenFiles } from "../tabs/deadlock/useGivenFiles.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { finding, shownShare } from "./findings.ts";
 import { drawOperator } from "./OperatorCard.tsx";
 import { OperatorList } from "./OperatorList.tsx";
 import { OperatorPanel } from "./OperatorPanel.tsx";
+import { takePlanFile } from "./openPlanFile.ts";
 import { costliest } from "./planCommands.ts";
 import type { ReadStatement } from "./planDocument.ts";
 import { layOutPlan } from "./planLayout.ts";
@@ -138,6 +140,7 @@ function Status({ state: { source, origin, line, at } }: { state: PlanState }): 
 
 export default function PlanPage({ id, state, setState }: TabProps<PlanState>): ReactNode {
     const shown = usePlanStore(({ plans }) => plans.get(id));
+    const isOver = useGivenFiles((file) => void takePlanFile(id, state, file), "Pasted plan");
     const isToBeRestored = shown === undefined && state.source !== "";
     useEffect(() => {
         if (isToBeRestored) {
@@ -156,7 +159,7 @@ export default function PlanPage({ id, state, setState }: TabProps<PlanState>): 
     if (state.source === "" || (reading && "refusal" in reading && (state.view !== "text" || written.length === 0))) {
         const refusal = reading && "refusal" in reading ? reading.refusal : undefined;
         return (
-            <div className="plan-page" ref={page}>
+            <div className="plan-page" data-over={isOver || undefined} ref={page}>
                 {written.length > 0 && <Bar state={state} setState={setState} />}
                 <PlanOpener id={id} state={state} refusal={refusal} />
             </div>
@@ -172,7 +175,7 @@ export default function PlanPage({ id, state, setState }: TabProps<PlanState>): 
     const statements = "statements" in reading ? reading.statements : [];
     const plan = statements.length > 0 ? shownStatement(statements, state) : undefined;
     return (
-        <div className="plan-page" ref={page}>
+        <div className="plan-page" data-over={isOver || undefined} ref={page}>
             <Bar state={state} setState={setState}>
                 {statements.length > 1 && <Statements statements={statements} shown={plan!} state={state} setState={setState} />}
             </Bar>

@@ -7,6 +7,7 @@ import { tell, tellWork } from "../pieces/toasts.tsx";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { haveSession, stepsOf } from "../tabs/script/runningScript.ts";
 import type { ScriptState } from "../tabs/script/scriptTab.tsx";
+import { focusContent } from "../workspace/focus.ts";
 import type { WrittenPlan } from "./planDocument.ts";
 import { openPlans, planOf, setPlans } from "./planStore.ts";
 import type { PlanState } from "./planTab.tsx";
@@ -31,6 +32,7 @@ async function estimate(
     const work = tellWork("Waiting for the server's plan", () => {
         isCancelled = true;
         asked?.cancel();
+        focusContent();
     });
     try {
         for (const [at, step] of steps.entries()) {

@@ -60,6 +60,9 @@ function withoutFigures({ operators }: StatementPlan): string {
 export function finding(plan: StatementPlan): { sentence: string; more?: string } {
     const { operators, measure, total = 0 } = plan;
     const more = plan.warnings[0] ?? operators.find(({ warnings }) => warnings.length > 0)?.warnings[0] ?? aboutRows(plan);
+    if (operators.length === 1 && plan.root.kind === "result") {
+        return { sentence: measure === "time" ? `No table is read. It took ${shownTime(total)}.` : "No table is read.", more };
+    }
     if (!measure || total === 0) {
         return { sentence: withoutFigures(plan), more };
     }

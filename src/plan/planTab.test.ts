@@ -31,10 +31,7 @@ test.runIf(server)("by keys alone: the plan of a statement, its steps, and real 
     await page.reload();
     await expect.poll(() => chosen.innerText()).toBe("Read whole table");
 
-    await page
-        .getByRole("tab", { name: /Script 1/ })
-        .first()
-        .click();
+    await page.getByRole("tab").first().click();
     await page.locator(".code-editor").first().click();
     await keyboard.press("Control+M");
     await keyboard.press("Control+A");

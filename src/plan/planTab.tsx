@@ -13,6 +13,8 @@ export interface PlanState {
     connection?: string;
     /** The tab of its script. */
     script?: string;
+    /** The result that a real plan came as, and when its run began. */
+    result?: string;
     /** Where its statement began there. */
     line?: number;
     /** When it came, in milliseconds since 1970. */
@@ -32,8 +34,9 @@ export const planTab: TabKind<PlanState> = {
     name: "Plan",
     icon: "plan",
     beginnings: [{ label: "Execution plan", state: { source: "", origin: "file", view: "picture" } }],
+    takesFiles: true,
     restore(stored) {
-        const { source, origin, connection, script, line, at, statement, operator, view } = (stored ?? {}) as Record<
+        const { source, origin, connection, script, result, line, at, statement, operator, view } = (stored ?? {}) as Record<
             keyof PlanState,
             unknown
         >;
@@ -42,6 +45,7 @@ export const planTab: TabKind<PlanState> = {
             origin: origin === "estimated" || origin === "real" ? origin : "file",
             connection: textIn(connection),
             script: textIn(script),
+            result: textIn(result),
             line: countIn(line),
             at: countIn(at),
             statement: countIn(statement),

@@ -1,6 +1,8 @@
 import { useEffect, useId, useMemo, useRef, useState, type ReactNode } from "react";
 import type { TextView } from "../../editor/textView.ts";
 import { IconButton } from "../../pieces/buttons.tsx";
+import { looksLikePlan } from "../../plan/looksLikePlan.ts";
+import { openPlanValue } from "../../plan/openPlanValue.ts";
 import { Ring } from "../../pieces/Signs.tsx";
 import { Grid } from "../Grid.tsx";
 import { GridModel } from "../gridModel.ts";
@@ -178,6 +180,9 @@ export function ValueViewer({ model, close }: { model: GridModel; close: () => v
                     {[type, `row ${((read?.row ?? row) + 1).toLocaleString("en")}`, value && sizeOf(value)].filter(Boolean).join(", ")}
                 </small>
                 <span className="push" />
+                {looksLikePlan(value) && (
+                    <IconButton icon="plan" label="Show as an execution plan" onClick={() => void openPlanValue(async () => value)} />
+                )}
                 {forms.length > 1 && (
                     <span className="segments" role="radiogroup" aria-label="Shown as">
                         {forms.map((each) => (

@@ -6,6 +6,8 @@ import { TextComparison } from "../../editor/texts.ts";
 import { chooseFile } from "../../files/chooseFile.ts";
 import { nameOfPath } from "../../files/paths.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
+import { looksLikePlan } from "../../plan/looksLikePlan.ts";
+import { openPlans } from "../../plan/planStore.ts";
 import { ask } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import {
@@ -80,6 +82,10 @@ function stateFor(name: string): ScriptState {
 
 /** An untouched new script makes room for what is opened over it. */
 function openScript(text: string, name: string, more: Partial<ScriptState>): void {
+    if (looksLikePlan(text)) {
+        openPlans([{ raw: text }], { source: name, origin: "file", at: Date.now() });
+        return;
+    }
     const { activeId } = getState();
     const id = openTab("script", scriptTab.name, { ...stateFor(name), ...more });
     writeTabText(id, () => text);
