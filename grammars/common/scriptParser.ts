@@ -156,6 +156,11 @@ export abstract class ScriptParser extends Parser {
         return false;
     }
 
+    /** The alternative that the tokens around tell at once, where reading on by the rules would take long. */
+    public chooses(_decision: DecisionState): number | undefined {
+        return undefined;
+    }
+
     /** The token to blame where the given one does not fit. */
     public culpritOf(token: Token): Token {
         return token;

@@ -82,6 +82,10 @@ export class ScriptPredictor extends ParserATNSimulator {
         if (this.parser.skips(state)) {
             return state.transitions.length;
         }
+        const chosen = this.parser.chooses(state);
+        if (chosen !== undefined) {
+            return chosen;
+        }
         const precedence = this.foresight.grammar.isRecursive[decision] ? this.parser.getPrecedence() : 0;
         const place = this.nextPlace();
         for (let count = 0; ; count = count < mostCallers ? count * 2 || 1 : Infinity) {

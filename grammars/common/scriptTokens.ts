@@ -6,6 +6,8 @@ export class ScriptTokens extends CommonTokenStream {
     private readonly after: Int32Array;
     /** By token: the last visible one before it, or -1. */
     private readonly before: Int32Array;
+    /** By opening bracket: the closing one. */
+    private brackets: Map<number, number> | undefined;
 
     public constructor(source: TokenSource) {
         super(source);
@@ -56,5 +58,22 @@ export class ScriptTokens extends CommonTokenStream {
     /** The index of the next visible token behind the one with that index. */
     public behind(index: number): number {
         return this.after[index]!;
+    }
+
+    /** The index of the bracket that closes the one with that index, if any does. The first question matches all of the text. */
+    public closingOf(index: number, closingType: number): number | undefined {
+        if (!this.brackets) {
+            this.brackets = new Map();
+            const { type: openingType } = this.tokens[index]!;
+            const open: number[] = [];
+            for (const { type, tokenIndex } of this.tokens) {
+                if (type === openingType) {
+                    open.push(tokenIndex);
+                } else if (type === closingType && open.length > 0) {
+                    this.brackets.set(open.pop()!, tokenIndex);
+                }
+            }
+        }
+        return this.brackets.get(index);
     }
 }

@@ -1,4 +1,12 @@
-import type { DecisionState, ParserRuleContext, RecognitionException, Token, TokenStream } from "antlr4ng";
+import {
+    RuleTransition,
+    type DecisionState,
+    type IntervalSet,
+    type ParserRuleContext,
+    type RecognitionException,
+    type Token,
+    type TokenStream,
+} from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
 import type { Createfunc_opt_listContext } from "./generated/PlPgSqlParser.ts";
@@ -43,6 +51,18 @@ const grammar: ScriptGrammar = {
     },
 };
 
+/** What tells `f(a)` from a constant such as `f(a) 'x'`. */
+interface CallSigns {
+    valueRule: number;
+    callRule: number;
+    /** What a function's name begins with. */
+    names: IntervalSet;
+    strings: IntervalSet;
+}
+
+/** Worked out for the first text. */
+let callSigns: CallSigns | undefined;
+
 /** What the PostgreSQL grammar asks about the place it has reached. */
 export abstract class PlPgSqlParserSupport extends ScriptParser {
     /** Whether an expression stands between a BETWEEN and its AND, by the context of its conditions. */
@@ -63,6 +83,40 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
     /** The next AND belongs to the BETWEEN before it, not to `z` in `x BETWEEN a AT TIME ZONE z AND b`. */
     public override skips({ ruleIndex }: DecisionState): boolean {
         return this.tokens.nextType() === PlPgSqlLexer.AND && this.ruleNames[ruleIndex] === "a_expr_and" && this.isInLowerBound();
+    }
+
+    /** Only what stands behind the brackets tells a call from a constant. Where they are nested, each would read all those in it. */
+    public override chooses({ ruleIndex, transitions }: DecisionState): number | undefined {
+        callSigns ??= this.findCallSigns();
+        const { tokens } = this;
+        const bracket = tokens.behind(tokens.index);
+        const mayBeCall = ruleIndex === callSigns.valueRule && tokens.get(bracket).type === PlPgSqlLexer.OPEN_PAREN;
+        if (!mayBeCall || !callSigns.names.contains(tokens.nextType())) {
+            return undefined;
+        }
+        const end = tokens.closingOf(bracket, PlPgSqlLexer.CLOSE_PAREN);
+        if (end === undefined || callSigns.strings.contains(tokens.get(tokens.behind(end)).type)) {
+            return undefined;
+        }
+        const { callRule } = callSigns;
+        const call = transitions.findIndex(
+            ({
+                target: {
+                    transitions: [first],
+                },
+            }) => first instanceof RuleTransition && first.ruleIndex === callRule,
+        );
+        return call < 0 ? undefined : call + 1;
+    }
+
+    private findCallSigns(): CallSigns {
+        const firstOf = (rule: string): IntervalSet => this.atn.nextTokens(this.atn.ruleToStartState[this.getRuleIndex(rule)]!);
+        return {
+            valueRule: this.getRuleIndex("c_expr"),
+            callRule: this.getRuleIndex("func_expr"),
+            names: firstOf("type_function_name"),
+            strings: firstOf("sconst"),
+        };
     }
 
     private isInLowerBound(): boolean {
