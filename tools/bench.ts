@@ -5,6 +5,8 @@ export interface Measure {
     name: string;
     value: number;
     unit: string;
+    /** The last release's figure, measured in the same run. */
+    before?: number | undefined;
 }
 
 const folder = join(import.meta.dirname, "bench");
@@ -16,7 +18,8 @@ const names = readdirSync(folder)
 for (const name of names.filter((name) => wanted.length === 0 || wanted.includes(name))) {
     const { bench } = (await import(join(folder, `${name}.ts`))) as { bench: () => Promise<Measure[]> };
     console.log(`\n${name}`);
-    for (const { name: what, value, unit } of await bench()) {
-        console.log(`  ${what.padEnd(70)} ${value.toLocaleString("en", { maximumSignificantDigits: 4 }).padStart(12)} ${unit}`);
+    for (const { name: what, value, unit, before } of await bench()) {
+        const ratio = before === undefined ? "" : `   ${(value / before).toFixed(2)} of the last release`;
+        console.log(`  ${what.padEnd(70)} ${value.toLocaleString("en", { maximumSignificantDigits: 4 }).padStart(12)} ${unit}${ratio}`);
     }
 }
