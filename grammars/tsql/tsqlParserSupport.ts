@@ -41,9 +41,10 @@ export abstract class TSqlParserSupport extends ScriptParser {
         return this.afterGo() || this.previous(1) === TSqlLexer.SEMI;
     }
 
-    /** A word that begins no statement reads as a label without its colon. */
+    /** A word that begins no statement reads as a label without its colon, and an unknown DBCC command as a library without its brackets. */
     public override culpritOf(token: Token): Token {
-        const word = this.context?.ruleIndex === this.getRuleIndex("goto_statement") ? this.context.start : null;
+        const { context } = this;
+        const word = context && ["goto_statement", "dbcc_dll_free"].includes(this.ruleNames[context.ruleIndex]!) ? context.start : null;
         return word && word.type !== TSqlLexer.GOTO ? word : token;
     }
 

@@ -16,7 +16,7 @@ export const quietForms: Record<DialectId, string> = {
 
         BACKUP * WITH » x *
         BACKUP * , » x *
-        DBCC x ( » *
+        DBCC » *
         GRANT * » , *
         GRANT * » ENDPOINT|EXTERNAL *
         KILL » x *
