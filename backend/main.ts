@@ -17,6 +17,7 @@ import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
+import { doJob } from "./processes/job.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
@@ -48,12 +49,13 @@ async function main(): Promise<void> {
     // Areas may touch the user data from here on, and not before.
     const ipc = createIpc();
     registerWorkspaceIpcHandlers(ipc, userData);
-    const secrets = createSecretStore();
+    const processes = createProcesses(join(import.meta.dirname, "process.js"));
+    // A locked keyring has its owner type a password, which takes a while.
+    const secrets = createSecretStore((question) => doJob(processes, "keyring", question, AbortSignal.timeout(120_000)));
     const networkSettings = createNetworkSettingsStore(userData, secrets);
     registerNetworkIpcHandlers(ipc, networkSettings);
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
     registerConnectionsIpcHandlers(ipc, connections);
-    const processes = createProcesses(join(import.meta.dirname, "process.js"));
     registerFileIpcHandlers(ipc, userData, processes);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);

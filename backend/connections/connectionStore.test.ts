@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { hasKeyring, startKeyring } from "../../tools/keyring.ts";
 import { createNetworkSettingsStore } from "../network/networkSettingsStore.ts";
 import { createConnectionStore, type ConnectionStore } from "./connectionStore.ts";
+import { askKeyring } from "./keyringTask.ts";
 import { createSecretStore } from "./secretStore.ts";
 import type { SavedConnection } from "./savedConnection.ts";
 
@@ -21,7 +22,7 @@ afterEach(() => {
 
 /** As after a start of the program. */
 function start(): ConnectionStore {
-    const secrets = createSecretStore();
+    const secrets = createSecretStore(askKeyring);
     return createConnectionStore(folder, secrets, createNetworkSettingsStore(folder, secrets).proxy);
 }
 
@@ -51,7 +52,7 @@ test.skipIf(!hasKeyring)("secrets lie in the system's keyring and nowhere else",
     await start().save(shorter, { password: "" });
     expect((await start().target("a")).secrets).toEqual({ tunnel: { "b@inner": "second word" } });
 
-    const settings = createNetworkSettingsStore(folder, createSecretStore());
+    const settings = createNetworkSettingsStore(folder, createSecretStore(askKeyring));
     await settings.save({ proxy: { kind: "http", host: "proxy", port: 3128, user: "p" } }, "proxy's word");
     expect((await start().target("a")).proxy).toMatchObject({ host: "proxy", password: "proxy's word" });
 

@@ -84,6 +84,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const file = createConnectionFile(folder);
     const listeners = new Set<() => void>();
     const refused = new Set<string>();
+    let looked: Promise<void> | undefined;
     const questions = new Map<string, Asked>();
     const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
@@ -132,6 +133,8 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     return {
         isUntouched: async () => (await file.read()) === undefined,
         async state() {
+            // The list doesn't wait for it.
+            looked ??= secrets.look().then(tell);
             return {
                 connections: (await file.read()) ?? [],
                 questions: [...questions.values()].map(({ connection, why, password, tunnel }) => ({ connection, why, password, tunnel })),

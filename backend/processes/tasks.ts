@@ -5,6 +5,7 @@
 export const tasks = {
     files: () => import("../files/filesTask.ts"),
     diagnosis: () => import("../connection-diagnostics/diagnosisTask.ts"),
+    keyring: () => import("../connections/keyringTask.ts"),
     sampleShop: () => import("../sample-shop/sampleShopTask.ts"),
     arrangement: () => import("../result-cache/arrangement.ts"),
     search: () => import("../result-cache/rowSearch.ts"),
