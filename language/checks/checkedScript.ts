@@ -48,7 +48,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
         this.engine = engine;
         this.read = read;
         const known = new Map(before?.statements.map((one) => [one.written, one]));
-        this.reader = new ScriptReader(text, engine);
+        this.reader = before?.reader.changedTo(text) ?? new ScriptReader(text, engine);
         this.statements = this.reader.pieces
             .filter((piece) => piece.kind === "statement")
             .map((statement) => {

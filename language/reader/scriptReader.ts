@@ -1,3 +1,4 @@
+import { commonEnds } from "../commonEnds.ts";
 import type { EngineId } from "../engines.ts";
 import { stretchAt } from "./atCursor.ts";
 import { readBatch } from "./batches.ts";
@@ -71,6 +72,16 @@ export class ScriptReader {
 
     public get pieces(): Piece[] {
         return this.#known.map(pieceOf);
+    }
+
+    /** The reader of a later text. It takes over what the changes between the two can't have touched; this one stays as it is. */
+    public changedTo(text: string): ScriptReader {
+        const { first, last } = commonEnds(this.#text, text);
+        const reader = new ScriptReader("", this.engine);
+        reader.#text = this.#text;
+        reader.#known = this.#known;
+        reader.change({ start: first, end: this.#text.length - last, text: text.slice(first, text.length - last) });
+        return reader;
     }
 
     /** Reads again only what the change may have touched. */
