@@ -26,6 +26,8 @@ export interface WorkerClient<Question, Answer> {
     /** Starts the worker before anybody asks, so that it is ready by then. */
     warmUp(): void;
     close(document: string): void;
+    /** Gives the worker's memory back until the next question, unless it still owes an answer. */
+    rest(): void;
     dispose(): void;
 }
 
@@ -166,6 +168,11 @@ export function createWorkerClient<Question, Answer>(
             scripts.delete(document);
             dismissCallers(document);
             send({ document, close: true });
+        },
+        rest() {
+            if (callers.size === 0) {
+                endWorker(() => {});
+            }
         },
         dispose() {
             scripts.clear();

@@ -27,6 +27,10 @@ addEventListener("pagehide", () => {
 /** The editor that shows the tab's script; none while the tab is hidden. */
 export const editorOf = (tabId: string): CodeEditor | undefined => editors.get(tabId);
 
+/** Whether a script of the language is on the screen. */
+export const isLanguageShown = (languageId: string): boolean =>
+    [...editors.values()].some((editor) => editor.getModel()?.getLanguageId() === languageId);
+
 /** Hears of every script that is shown or hidden, and of every move of its cursor. Returns what stops the listening. */
 export function onScriptView(listener: (tabId: string) => void): () => void {
     listeners.add(listener);

@@ -1,16 +1,40 @@
 import type { EngineId } from "../../../language/engines.ts";
-import { createParseClient } from "../../../language/parseClient.ts";
+import { createParseClient, type ParseClient } from "../../../language/parseClient.ts";
 import { databaseMeaning, withDatabaseNames } from "../../metaInfo/databaseNames.ts";
 import { checkScripts } from "../checks.ts";
 import { tabIdOf } from "../scriptModels.ts";
+import { isLanguageShown, onScriptView } from "../shownScripts.ts";
 import { createTextKeeper } from "../textKeeper.ts";
 import { explainNames } from "./explanations.ts";
 import { offerWords } from "./suggestions.ts";
+
+/** In milliseconds; a parser holds some 50 MB, and returns within a second. */
+const restAfter = 20_000;
+
+/** Lets the parser rest while no script of its language is on the screen. */
+function restWhenHidden(languageId: string, parser: ParseClient): void {
+    let wasShown = isLanguageShown(languageId);
+    let resting: ReturnType<typeof setTimeout> | undefined;
+    onScriptView(() => {
+        const isShown = isLanguageShown(languageId);
+        if (isShown !== wasShown) {
+            wasShown = isShown;
+            clearTimeout(resting);
+            if (isShown) {
+                parser.warmUp();
+                restWhenHidden(languageId, parser);
+            } else {
+                resting = setTimeout(parser.rest, restAfter);
+            }
+        }
+    });
+}
 
 /** Marks the errors in an engine's scripts, offers what may stand at the cursor, and tells what names stand for. */
 export function startParser(languageId: string, engine: EngineId): void {
     const parser = createParseClient(engine);
     parser.warmUp();
+    restWhenHidden(languageId, parser);
     const bringUpToDate = createTextKeeper(parser);
     checkScripts(languageId, (model) => parser.check(bringUpToDate(model)));
     offerWords(
