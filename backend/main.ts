@@ -7,11 +7,14 @@ import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
 import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnostics/ipcHandlers.ts";
+import { registerConnectionImportIpcHandlers } from "./connection-import/ipcHandlers.ts";
+import { registerConnectionTransferIpcHandlers } from "./connection-transfer/ipcHandlers.ts";
 import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
+import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
@@ -56,7 +59,10 @@ async function main(): Promise<void> {
     registerNetworkIpcHandlers(ipc, networkSettings);
     const connections = createConnectionStore(userData, secrets, networkSettings.proxy);
     registerConnectionsIpcHandlers(ipc, connections);
-    registerFileIpcHandlers(ipc, userData, processes);
+    const files = createFileProcess(processes);
+    registerFileIpcHandlers(ipc, userData, files);
+    registerConnectionImportIpcHandlers(ipc, connections, files);
+    registerConnectionTransferIpcHandlers(ipc, connections, files);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
     const targetOf = async (id: string): Promise<Target> => {

@@ -20,6 +20,7 @@ import { createConnection } from "../../src/backend/connection.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { createProcesses, type Processes } from "../processes/processes.ts";
+import { createFileProcess } from "./fileProcess.ts";
 import { registerFileIpcHandlers } from "./ipcHandlers.ts";
 import { FILE_CHANNELS, type FileRequests, type FileState, type TextFormat } from "./requests.ts";
 import { putInPlaceOf, stampOf } from "./textFiles.ts";
@@ -32,7 +33,7 @@ beforeAll(async () => {
     processes = createProcesses(processProgram);
     userData = mkdtempSync(join(tmpdir(), "pelquin-"));
     const window = createConnection();
-    endBackend = await openBackend(window, (ipc) => registerFileIpcHandlers(ipc, userData, processes));
+    endBackend = await openBackend(window, (ipc) => registerFileIpcHandlers(ipc, userData, createFileProcess(processes)));
     files = window.client<FileRequests>(FILE_CHANNELS);
 });
 afterAll(async () => {

@@ -1,12 +1,26 @@
 // Does what is asked with the user's files, in a process of its own: a network disk that is silent stops that process, and not
 // the saving of what is typed.
 import type { Failure } from "../../desktop/requests.ts";
+import { readConnectionFile, readConnectionText } from "../connection-import/readConnections.ts";
+import { usualFiles as usualConnectionFiles } from "../connection-import/usualFiles.ts";
 import type { Task } from "../processes/tasks.ts";
 import { freePath, list, makeFolder, places } from "./folders.ts";
 import { explained } from "./problems.ts";
 import { look, lookAgain, readText, writeText } from "./textFiles.ts";
 
-const works = { freePath, list, look, lookAgain, makeFolder, places, readText, writeText };
+const works = {
+    freePath,
+    list,
+    look,
+    lookAgain,
+    makeFolder,
+    places,
+    readConnectionFile,
+    readConnectionText,
+    readText,
+    usualConnectionFiles,
+    writeText,
+};
 
 export type FileWorks = typeof works;
 

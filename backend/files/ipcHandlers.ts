@@ -1,6 +1,5 @@
 import type { Ipc } from "../../desktop/ipc.ts";
-import type { Processes } from "../processes/processes.ts";
-import { createFileProcess } from "./fileProcess.ts";
+import type { FileProcess } from "./fileProcess.ts";
 import { watchFile } from "./fileWatch.ts";
 import { wholePath } from "./folders.ts";
 import { createRecentFolders } from "./recentFolders.ts";
@@ -13,8 +12,7 @@ function checked(path: string): string {
     return wholePath(path);
 }
 
-export function registerFileIpcHandlers(ipc: Ipc, userData: string, processes: Processes): void {
-    const files = createFileProcess(processes);
+export function registerFileIpcHandlers(ipc: Ipc, userData: string, files: FileProcess): void {
     const recent = createRecentFolders(userData);
     ipc.handle<FileRequests>(FILE_CHANNELS, {
         async places() {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ClipboardEvent, type ReactNode } from "react";
 import type { Remedy } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import { Icon } from "../pieces/Icon.tsx";
@@ -13,7 +14,6 @@ import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
 import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "./formRows.tsx";
 import { ProxyRow } from "./ProxyRow.tsx";
-import { readAddress } from "./readAddress.ts";
 import { readOnlyLogin } from "./readOnlyLogin.ts";
 import { TunnelRows } from "./TunnelRows.tsx";
 import "./connections.css";

@@ -1,6 +1,6 @@
+import { readServer } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
-import { readServer } from "./readAddress.ts";
 
 /** A connection as its form has it: what isn't typed yet has the value that `completed` gives it. */
 export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };

@@ -1,5 +1,6 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { sampleShopId } from "../../backend/sample-shop/requests.ts";
+import { openExport } from "../connection-transfer/transferDialogs.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -68,6 +69,7 @@ export const connectionMenu = (connection: SavedConnection): MenuEntries => [
     null,
     { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => openForm(connection) },
     { label: "Copy the connection…", icon: "copy", run: () => openForm(copyOf(connection)) },
+    connection.id !== sampleShopId && { label: "Export the connection…", icon: "export", run: () => openExport([connection]) },
     connection.id === sampleShopId && { label: "Make it new again…", icon: "refresh", run: () => void renewSample() },
     null,
     { label: `Remove ${connection.name}…`, icon: "delete", keys: "Del", run: () => void removeConnection(connection) },

@@ -6,11 +6,12 @@ import { useConnectionStore } from "../connections/connectionStore.ts";
 import { listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import type { MenuEntries } from "../pieces/menus.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSessionStore } from "../sessions/sessionStore.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
+import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow, hintOf } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
@@ -150,10 +151,18 @@ export function ObjectTree(): ReactNode {
             </header>
             <header className="tree-head">
                 <h2>Connections</h2>
+                <MenuButton entries={() => commandEntries(["importConnections", "exportConnections"])} align="end">
+                    <IconButton icon="more" label="Import or export connections" />
+                </MenuButton>
                 <IconButton icon="add" label="New connection" onClick={() => openForm()} />
             </header>
             {connections.length === 0 ? (
-                <p className="side-hint">Connections that you add stand here.</p>
+                <p className="side-hint">
+                    Connections that you add stand here.{" "}
+                    <button type="button" className="link" onClick={() => commandNow("importConnections")!.run()}>
+                        Import connections
+                    </button>
+                </p>
             ) : (
                 <Tree
                     label="Connections"

@@ -1,5 +1,6 @@
 import { Tabs } from "radix-ui";
 import { Activity, Suspense, useEffect, useState, type ReactNode } from "react";
+import { TransferDialogs } from "../connection-transfer/TransferDialogs.tsx";
 import { FileQuestion } from "../files/FileQuestion.tsx";
 import { Guard } from "../pieces/Guard.tsx";
 import { OpenMenuHost } from "../pieces/menus.tsx";
@@ -99,6 +100,7 @@ export function App(): ReactNode {
                 <Work />
             </Split>
             <Finder />
+            <TransferDialogs />
             <FileQuestion />
             <Questions />
             <OpenMenuHost />

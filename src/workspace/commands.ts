@@ -1,3 +1,4 @@
+import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
 import {
     reopenTab,
     activateTab,
@@ -89,6 +90,8 @@ const windowCommands = {
         keys: ["Ctrl+O"],
         run: () => void import("../tabs/script/scriptFiles.tsx").then(({ chooseAndOpen }) => chooseAndOpen()),
     },
+    importConnections: { label: "Import connections", run: openImport },
+    exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },
     closeOthers: {
         label: "Close the other tabs",

@@ -1,5 +1,5 @@
-import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
+import type { ConnectionSecrets, SavedConnection } from "./savedConnection.ts";
 
 /** What a pasted text says of a connection. Only what it names is there. */
 export interface Address {
@@ -78,6 +78,15 @@ function addressOf(engine: EngineId, settings: Settings): Address {
         secrets: password ? { password } : {},
     };
 }
+
+const knownNames: ReadonlySet<string> = new Set(Object.values(names).flat());
+
+/** Whether `readSettings` has a use for a setting of this name. */
+export const isKnownSetting = (name: string): boolean => knownNames.has(plain(name));
+
+/** Reads what a program's file of settings says of one connection. Of equal names the last counts. */
+export const readSettings = (engine: EngineId, settings: readonly (readonly [name: string, value: string])[]): Address =>
+    addressOf(engine, new Map(settings.map(([name, value]) => [plain(name), value])));
 
 const fileAddress = (file: string): Address => ({ connection: { engine: "sqlite", file }, secrets: {} });
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { readAddress, readServer } from "./readAddress.ts";
+import type { SavedConnection } from "./savedConnection.ts";
 
 const shop = { host: "db.example", user: "anna", database: "shop" };
 const descriptor = "(DESCRIPTION=(ADDRESS=(PROTOCOL=TCP)(HOST=db.example)(PORT=1522))(CONNECT_DATA=(SERVER=DEDICATED)(SERVICE_NAME=shop)))";

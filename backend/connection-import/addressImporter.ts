@@ -1,0 +1,32 @@
+import { readAddress } from "../connections/readAddress.ts";
+import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+
+/** In characters. */
+const longestAddress = 10_000;
+
+/** Files of environment variables give each address a name. */
+const variable = /^(?:export\s+)?([A-Za-z_]\w*)=(?=["']?(?:[a-z][a-z\d+]*:\/\/|jdbc:))/;
+
+/** Connection strings and addresses of every sort, one in each line. */
+export const importAddresses: ConnectionImporter = (text) => {
+    const imported: ImportedConnections = { found: [], leftOut: [] };
+    for (const [at, content] of text.split("\n").entries()) {
+        const line = at + 1;
+        const written = content.trim();
+        if (written === "" || /^(#|--|\/\/)/.test(written)) {
+            continue;
+        }
+        const [, name] = variable.exec(written) ?? [];
+        const address = written.length > longestAddress ? undefined : readAddress(written.replace(variable, ""), "pgsql");
+        if (address) {
+            imported.found.push({
+                connection: name ? { ...address.connection, name } : address.connection,
+                secrets: address.secrets,
+                line,
+            });
+        } else {
+            imported.leftOut.push({ line, what: name ?? "This line", why: "It is no connection string that Pelquin knows." });
+        }
+    }
+    return imported;
+};

@@ -1,0 +1,77 @@
+import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import { tunnelServerName, tunnelServers, type ConnectionSecrets, type SavedConnection } from "../connections/savedConnection.ts";
+import type { FileProcess } from "../files/fileProcess.ts";
+import { wholePath } from "../files/folders.ts";
+import type { FoundConnection } from "./importerContract.ts";
+import type { ReadConnections } from "./readConnections.ts";
+import { CONNECTION_IMPORT_CHANNELS, type ConnectionImportRequests, type Offer } from "./requests.ts";
+
+/** All that decides who gets to see a password. */
+const wayOf = ({ engine, host, port, user, tls, authorities, serverName, tunnel }: SavedConnection): unknown => [
+    engine,
+    host,
+    port,
+    user,
+    tls,
+    authorities,
+    serverName,
+    tunnelServers(tunnel).map((server) => [tunnelServerName(server), server.sign, server.keyFile]),
+];
+
+const noSecrets = ({ tunnel }: SavedConnection): ConnectionSecrets => ({
+    password: "",
+    tunnel: Object.fromEntries(tunnelServers(tunnel).map((server) => [tunnelServerName(server), ""])),
+});
+
+export function registerConnectionImportIpcHandlers(ipc: Ipc, store: ConnectionStore, files: FileProcess): void {
+    /** Secrets wait here, for they never go to the window. */
+    let offered: { id: string; found: FoundConnection[] } | undefined;
+
+    function offer(read: ReadConnections): ReturnType<ConnectionImportRequests["readFile"]> {
+        if ("passphrase" in read) {
+            return read;
+        }
+        const { found, format, leftOut } = read;
+        offered = { id: randomUUID(), found };
+        const connections = found.map(({ connection, secrets, line }) => ({
+            connection,
+            line,
+            hasSecrets: Object.keys(secrets).length > 0,
+        }));
+        return { id: offered.id, format, connections, leftOut } satisfies Offer;
+    }
+
+    /** A kept password doesn't go to another server because a file says so. */
+    async function save(connection: SavedConnection, secrets: ConnectionSecrets): Promise<void> {
+        const before = (await store.state()).connections.find(({ id }) => id === connection.id);
+        if (before && !isDeepStrictEqual(wayOf(before), wayOf(connection))) {
+            await store.save(before, noSecrets(before));
+        }
+        await store.save(connection, secrets);
+    }
+
+    ipc.handle<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS, {
+        usualFiles: () => files.ask("usualConnectionFiles"),
+        readFile: async (path, passphrase) => offer(await files.ask("readConnectionFile", wholePath(path), passphrase)),
+        readText: async (text) => offer(await files.ask("readConnectionText", "the text", text)),
+        async take(id, taken) {
+            if (offered?.id !== id) {
+                throw new Error("Another file was read since. Read this one again.");
+            }
+            const { found } = offered;
+            const failed: { name: string; why: string }[] = [];
+            for (const { at, connection } of taken) {
+                try {
+                    await save(connection, found[at]!.secrets);
+                } catch (error) {
+                    failed.push({ name: connection.name, why: (error as Error).message });
+                }
+            }
+            offered = undefined;
+            return failed;
+        },
+    });
+}

@@ -1,0 +1,19 @@
+import { readSettings } from "../connections/readAddress.ts";
+import type { ConnectionImporter, ImportedConnections } from "./importerContract.ts";
+import { partSettings, readSections } from "./shared/sections.ts";
+
+/** PostgreSQL's named services: a section for each, with the settings that its programs take. */
+export const importPgService: ConnectionImporter = (text) => {
+    const imported: ImportedConnections = { found: [], leftOut: [] };
+    for (const section of readSections(text, /^#/, (written) => written)) {
+        const { known, unknown } = partSettings(section);
+        imported.leftOut.push(...unknown);
+        if (section.name !== "" && known.length > 0) {
+            const { connection, secrets } = readSettings("pgsql", known);
+            imported.found.push({ connection: { ...connection, name: section.name }, secrets, line: section.line });
+        } else if (section.name !== "") {
+            imported.leftOut.push({ line: section.line, what: section.name, why: "It names no server." });
+        }
+    }
+    return imported;
+};

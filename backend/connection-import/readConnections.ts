@@ -1,0 +1,32 @@
+import { readExportedFile } from "../connection-transfer/exportedFile.ts";
+import type { PassphraseNeeded } from "../connection-transfer/requests.ts";
+import type { ImportedConnections, ImportFormat } from "./importerContract.ts";
+import { importers } from "./importers.ts";
+import { formatOfText, probeFile, type Probed } from "./shared/fileProbe.ts";
+
+export type ReadConnections = PassphraseNeeded | (ImportedConnections & { format: ImportFormat });
+
+async function read(probed: Probed, path: string, passphrase?: string): Promise<ReadConnections> {
+    const { format } = probed;
+    if (format === "database") {
+        return { format, found: [{ connection: { engine: "sqlite", file: path }, secrets: {} }], leftOut: [] };
+    }
+    if (format === "exported") {
+        const imported = await readExportedFile(probed.text, passphrase);
+        return "passphrase" in imported ? imported : { format, ...imported };
+    }
+    const imported = importers[format](probed.text);
+    if (format === "addresses" && imported.found.length === 0) {
+        throw new Error(`Nothing in ${path} is a connection that Pelquin knows.`);
+    }
+    return { format, found: imported.found, leftOut: imported.leftOut.toSorted((one, other) => (one.line ?? 0) - (other.line ?? 0)) };
+}
+
+export const readConnectionFile = async (path: string, passphrase?: string): Promise<ReadConnections> =>
+    read(await probeFile(path), path, passphrase);
+
+/** `name` stands for the text where something is said of it. */
+export const readConnectionText = (name: string, text: string): Promise<ReadConnections> => {
+    const content = text.replaceAll(/\r\n?/g, "\n");
+    return read({ format: formatOfText(content), text: content }, name);
+};

@@ -1,0 +1,59 @@
+import { open, readFile, stat } from "node:fs/promises";
+import { basename } from "node:path";
+import { decodeText } from "../../files/textFormat.ts";
+import type { ForeignFormat, ImportFormat } from "../importerContract.ts";
+
+export type Probed = { format: "database" } | { format: Exclude<ImportFormat, "database">; text: string };
+
+/** The first word of an exported file's content. */
+export const exportedKind = "Pelquin connections";
+
+/** In bytes. Thousands of connections have one or two million. */
+const longestFile = 8 << 20;
+const startLength = 4096;
+
+const signs: [format: ForeignFormat, name: RegExp, content: RegExp][] = [
+    ["pgpass", /^\.?pgpass(\.conf)?$/i, /^(?!#)(?:\\.|[^\\:\n])+:(?:\d+|\*):(?:\\.|[^\\:\n])*:(?:\\.|[^\\:\n])*:/m],
+    ["tnsnames", /^tnsnames.*\.ora$/i, /^[\w.$#-]+(?: *, *[\w.$#-]+)* *=\s*\(\s*(?:DESCRIPTION|ADDRESS)/im],
+    ["mysqlOptions", /\.cnf$|^my\.ini$/i, /^\[(?:client|mysql)[^\]\n]*\]/m],
+    ["pgService", /^\.?pg_service\.conf$/i, /^\[[^\]\n]+\]\s*\n(?:[^[].*\n)*? *(?:host|hostaddr|dbname|service) *=/m],
+];
+
+/** Tells a text by the name that its kind always has, else by what stands in it. */
+export function formatOfText(text: string, name = ""): Exclude<ImportFormat, "database"> {
+    if (/^\s*\{/.test(text) && text.slice(0, startLength).includes(exportedKind)) {
+        return "exported";
+    }
+    const [format] = signs.find(([, names]) => names.test(name)) ?? signs.find(([, , content]) => content.test(text)) ?? [];
+    return format ?? "addresses";
+}
+
+const isUtf16 = ([first, second]: Uint8Array): boolean => (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
+
+/** Tells what a file is by its start, and reads it only when it is a text that can be one with connections. */
+export async function probeFile(path: string): Promise<Probed> {
+    const found = await stat(path);
+    if (!found.isFile()) {
+        throw new Error(`${path} is ${found.isDirectory() ? "a folder" : "no file"}.`);
+    }
+    const file = await open(path);
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(startLength), 0, startLength, 0).finally(() => file.close());
+    const start = buffer.subarray(0, bytesRead);
+    if (start.toString("latin1").startsWith("SQLite format 3\0")) {
+        return { format: "database" };
+    }
+    if (start.includes(0) && !isUtf16(start)) {
+        throw new Error(`${path} is no text, and Pelquin finds connections in texts only.`);
+    }
+    if (found.size > longestFile) {
+        throw new Error(
+            `${path} has ${Math.ceil(found.size / (1 << 20))} MB, and a file with connections can have ${longestFile >> 20} MB. Copy the part with the connections and paste it.`,
+        );
+    }
+    const bytes = await readFile(path);
+    const text = (decodeText(bytes) ?? decodeText(bytes, "windows-1252"))?.text.replaceAll(/\r\n?/g, "\n");
+    if (text === undefined) {
+        throw new Error(`${path} is no text, and Pelquin finds connections in texts only.`);
+    }
+    return { format: formatOfText(text, basename(path)), text };
+}

@@ -1,0 +1,29 @@
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import { tunnelServerName, tunnelServers } from "../connections/savedConnection.ts";
+import type { FileProcess } from "../files/fileProcess.ts";
+import { wholePath } from "../files/folders.ts";
+import { writeExportedFile, type ExportedConnection } from "./exportedFile.ts";
+import { CONNECTION_TRANSFER_CHANNELS, type ConnectionTransferRequests } from "./requests.ts";
+
+const lacksSecret = ({ connection: { hasPassword, tunnel }, secrets }: ExportedConnection): boolean =>
+    Boolean(hasPassword && !secrets.password)
+    || tunnelServers(tunnel).some((server) => server.hasSecret && !secrets.tunnel?.[tunnelServerName(server)]);
+
+export function registerConnectionTransferIpcHandlers(ipc: Ipc, store: ConnectionStore, files: FileProcess): void {
+    ipc.handle<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS, {
+        async exportTo({ connections: chosen, passphrase, path, known }) {
+            const { connections } = await store.state();
+            const exported: ExportedConnection[] = [];
+            for (const connection of connections.filter(({ id }) => chosen.includes(id))) {
+                exported.push({ connection, secrets: passphrase === undefined ? {} : (await store.targetOf(connection, {})).secrets });
+            }
+            const text = await writeExportedFile(exported, passphrase);
+            const format = { encoding: "utf-8", hasMark: false, lineEnd: "\n" } as const;
+            return {
+                outcome: await files.ask("writeText", wholePath(path), text, format, known),
+                withoutSecret: passphrase === undefined ? [] : exported.filter(lacksSecret).map(({ connection }) => connection.name),
+            };
+        },
+    });
+}

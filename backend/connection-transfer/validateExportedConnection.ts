@@ -1,0 +1,190 @@
+import { isEngineId } from "../../language/engines.ts";
+import {
+    tunnelServerName,
+    tunnelServers,
+    type ConnectionSecrets,
+    type SavedConnection,
+    type SshTunnel,
+} from "../connections/savedConnection.ts";
+
+export interface ValidatedConnection {
+    /** Missing when the record can't be trusted: something that Pelquin knows has a value that it can't have. */
+    connection?: SavedConnection;
+    /** What isn't in the connection, or why there is none. */
+    refused: { field: string; why: string }[];
+}
+
+/** Gives the value, without what doesn't belong in it, or throws why it can't stand. */
+type Reader = (value: unknown, refuse: (field: string, why: string) => void) => unknown;
+
+class Refusal extends Error {
+    /** The way to the field, from the record on. */
+    public field = "";
+}
+
+const longestText = 1000;
+const longestCertificates = 200_000;
+/** An SSH server behind an SSH server behind another one. */
+const deepestTunnel = 8;
+
+// oxlint-disable-next-line no-control-regex -- they have no place in a name, and may hide what stands before them
+const control = /[\0-\x1f\x7f]/;
+
+function text(value: unknown): string {
+    if (typeof value !== "string" || value === "") {
+        throw new Refusal("It has to be a text.");
+    }
+    if (value.length > longestText) {
+        throw new Refusal(`It has ${value.length} characters, and can have ${longestText}.`);
+    }
+    if (control.test(value)) {
+        throw new Refusal("It has signs that can't be seen.");
+    }
+    return value;
+}
+
+/** Programs that get it would take one that begins so for an order. */
+function argument(value: unknown): string {
+    if (text(value).startsWith("-")) {
+        throw new Refusal('It can\'t begin with "-".');
+    }
+    return value as string;
+}
+
+/** For paths that nobody sees in the list. Windows signs in to a computer that one of them names. */
+function pathHere(value: unknown): string {
+    if (/^(\\\\|\/\/)/.test(text(value))) {
+        throw new Refusal("It leads to another computer.");
+    }
+    return value as string;
+}
+
+function certificates(value: unknown): string {
+    const isText = typeof value === "string" && value.startsWith("-----BEGIN CERTIFICATE-----");
+    return isText && value.length <= longestCertificates && !value.includes("\0") ? value : pathHere(value);
+}
+
+function port(value: unknown): unknown {
+    if (!Number.isInteger(value) || (value as number) < 1 || (value as number) > 65_535) {
+        throw new Refusal("It has to be a number from 1 to 65535.");
+    }
+    return value;
+}
+
+function yesOrNo(value: unknown): unknown {
+    if (typeof value !== "boolean") {
+        throw new Refusal("It has to be true or false.");
+    }
+    return value;
+}
+
+const fitting =
+    (form: RegExp, what: string): Reader =>
+    (value) => {
+        if (typeof value !== "string" || !form.test(value)) {
+            throw new Refusal(`It has to be ${what}.`);
+        }
+        return value;
+    };
+
+/** Takes only the fields of the table, and of those only with a value that they can have. */
+function readFields(record: unknown, readers: Record<string, Reader>, refuse: (field: string, why: string) => void): object {
+    if (typeof record !== "object" || record === null || Array.isArray(record)) {
+        throw new Refusal("It has to be a record with fields.");
+    }
+    const values: [string, unknown][] = [];
+    for (const [field, value] of Object.entries(record)) {
+        if (!Object.hasOwn(readers, field)) {
+            refuse(field.slice(0, 60), "Pelquin's connections have no such setting.");
+            continue;
+        }
+        try {
+            values.push([field, readers[field]!(value, (inner, why) => refuse(`${field}.${inner}`, why))]);
+        } catch (error) {
+            if (error instanceof Refusal) {
+                error.field = error.field === "" ? field : `${field}.${error.field}`;
+            }
+            throw error;
+        }
+    }
+    return Object.fromEntries(values);
+}
+
+const tunnelAt =
+    (depth: number): Reader =>
+    (value, refuse) => {
+        if (depth > deepestTunnel) {
+            throw new Refusal(`It has more than ${deepestTunnel} servers.`);
+        }
+        const readers = {
+            sign: fitting(/^(password|key|agent|system)$/, "password, key, agent or system"),
+            host: argument,
+            port,
+            user: argument,
+            keyFile: pathHere,
+            hasSecret: yesOrNo,
+            through: (inner, tell) => tunnelAt(depth + 1)(inner, tell),
+        } satisfies Record<keyof SshTunnel, Reader>;
+        const tunnel = readFields(value, readers, refuse) as SshTunnel;
+        if (!tunnel.sign || !tunnel.host) {
+            throw new Refusal("It has to have a host and a way to sign in.");
+        }
+        return tunnel;
+    };
+
+const readers = {
+    // Files are named after it.
+    id: fitting(/^[\w-]{1,100}$/, "letters and digits"),
+    engine(value) {
+        if (!isEngineId(value)) {
+            throw new Refusal("Pelquin has no such engine.");
+        }
+        return value;
+    },
+    name: text,
+    host: argument,
+    port,
+    user: text,
+    hasPassword: yesOrNo,
+    database: text,
+    file: text,
+    tls: fitting(/^(verify|encrypt|off)$/, "verify, encrypt or off"),
+    authorities: certificates,
+    serverName: text,
+    tunnel: tunnelAt(1),
+    timeZone: fitting(/^[\w+:/-]{1,64}$/, "the name or the offset of a time zone"),
+    production: yesOrNo,
+    readOnly: yesOrNo,
+} as const satisfies Record<keyof SavedConnection, Reader>;
+
+/**
+ * Lets nothing unknown in. A field that Pelquin doesn't know is left out; one that it knows with a value that can't be
+ * refuses the whole connection, since without it (a tunnel, "read only") the connection would be a less safe one.
+ */
+export function validateExportedConnection(record: unknown): ValidatedConnection {
+    const refused: ValidatedConnection["refused"] = [];
+    try {
+        const connection = readFields(record, readers, (field, why) => refused.push({ field, why })) as SavedConnection;
+        const missing = (["id", "engine", "name"] as const).find((field) => connection[field] === undefined);
+        return missing ? { refused: [...refused, { field: missing, why: "It is missing." }] } : { connection, refused };
+    } catch (error) {
+        if (!(error instanceof Refusal)) {
+            throw error;
+        }
+        return { refused: [...refused, { field: error.field || "The connection", why: error.message }] };
+    }
+}
+
+/** Only secrets that the connection has a use for. */
+export function validateSecrets(connection: SavedConnection, given: unknown): ConnectionSecrets {
+    const { password, tunnel } = (typeof given === "object" && given !== null ? given : {}) as { password?: unknown; tunnel?: unknown };
+    const ofServers = new Map(Object.entries(typeof tunnel === "object" && tunnel !== null ? tunnel : {}));
+    const servers = tunnelServers(connection.tunnel).flatMap((server) => {
+        const secret: unknown = ofServers.get(tunnelServerName(server));
+        return typeof secret === "string" ? [[tunnelServerName(server), secret] as const] : [];
+    });
+    return {
+        ...(typeof password === "string" && password !== "" ? { password } : {}),
+        ...(servers.length > 0 ? { tunnel: Object.fromEntries(servers) } : {}),
+    };
+}

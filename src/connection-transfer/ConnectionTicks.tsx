@@ -1,0 +1,54 @@
+import type { ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { serverText } from "../connections/connectionDraft.ts";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+
+interface Props {
+    connections: readonly SavedConnection[];
+    /** What stands behind each. */
+    notes?: readonly ReactNode[];
+    /** By their places in the list. */
+    ticked: ReadonlySet<number>;
+    setTicked: (ticked: ReadonlySet<number>) => void;
+}
+
+export const counted = (count: number): string => `${count.toLocaleString("en")} ${count === 1 ? "connection" : "connections"}`;
+
+/** Connections to choose from. */
+export function ConnectionTicks({ connections, notes = [], ticked, setTicked }: Props): ReactNode {
+    const all = ticked.size === connections.length;
+    const tick = (at: number, isTicked: boolean): void =>
+        setTicked(new Set(isTicked ? [...ticked, at] : [...ticked].filter((other) => other !== at)));
+    return (
+        <fieldset className="connection-ticks" aria-label="Connections">
+            {connections.length > 1 && (
+                <label className="check">
+                    <input
+                        type="checkbox"
+                        checked={all}
+                        ref={(box) => {
+                            if (box) {
+                                box.indeterminate = !all && ticked.size > 0;
+                            }
+                        }}
+                        onChange={() => setTicked(new Set(all ? [] : connections.keys()))}
+                    />
+                    All {counted(connections.length)}
+                </label>
+            )}
+            {connections.map((connection, at) => (
+                <label key={connection.id} className="check">
+                    <input type="checkbox" checked={ticked.has(at)} onChange={({ target }) => tick(at, target.checked)} />
+                    <EngineSign engine={connection.engine} />
+                    <b>{connection.name}</b>
+                    <small>
+                        {connection.file ?? [connection.user, serverText(connection)].filter((part) => part).join(" at ")}
+                        {connection.database && `, ${connection.database}`}
+                    </small>
+                    {connection.production && <Badge kind="error">Production</Badge>}
+                    {notes[at]}
+                </label>
+            ))}
+        </fieldset>
+    );
+}

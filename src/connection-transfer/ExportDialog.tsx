@@ -1,0 +1,91 @@
+import { Dialog } from "radix-ui";
+import { useState, type ReactNode } from "react";
+import { CONNECTION_TRANSFER_CHANNELS, type ConnectionTransferRequests } from "../../backend/connection-transfer/requests.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { backend } from "../backend/index.ts";
+import { TextRow } from "../connections/formRows.tsx";
+import { chooseFile } from "../files/chooseFile.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
+import { closeTransfer, exportable } from "./transferDialogs.ts";
+import { TransferFrame } from "./TransferFrame.tsx";
+
+const requests = backend.client<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS);
+
+export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }): ReactNode {
+    const [connections] = useState(exportable);
+    const [ticked, setTicked] = useState<ReadonlySet<number>>(
+        () => new Set([...connections.keys()].filter((at) => chosen.some(({ id }) => id === connections[at]!.id))),
+    );
+    const [withPasswords, setWithPasswords] = useState(false);
+    const [passphrase, setPassphrase] = useState("");
+    const [again, setAgain] = useState("");
+    const [isWriting, setWriting] = useState(false);
+    const isTypedTwice = passphrase !== "" && passphrase === again;
+
+    async function write(): Promise<void> {
+        const file = await chooseFile({ title: "Export connections", verb: "Export", newName: "Connections.json" });
+        if (!file) {
+            return;
+        }
+        setWriting(true);
+        try {
+            const { outcome, withoutSecret } = await requests.exportTo({
+                connections: [...ticked].map((at) => connections[at]!.id),
+                passphrase: withPasswords ? passphrase : undefined,
+                path: file.path,
+                known: file.state?.stamp ?? null,
+            });
+            if ("found" in outcome) {
+                throw new Error(`${file.path} was changed meanwhile. Choose a file once more.`);
+            }
+            closeTransfer();
+            tell(`${counted(ticked.size)} exported to ${file.path}.`);
+            if (withoutSecret.length > 0) {
+                tell(`Without their passwords, which the keyring doesn't have: ${withoutSecret.join(", ")}.`, { failed: true });
+            }
+        } catch (error) {
+            tell(`Nothing was exported: ${(error as Error).message}`, { failed: true });
+            setWriting(false);
+        }
+    }
+    return (
+        <TransferFrame title="Export connections">
+            <ConnectionTicks connections={connections} ticked={ticked} setTicked={setTicked} />
+            <label className="check">
+                <input type="checkbox" checked={withPasswords} onChange={({ target }) => setWithPasswords(target.checked)} />
+                With their passwords, under a passphrase
+            </label>
+            {withPasswords && (
+                <div className="form">
+                    <TextRow
+                        label="Passphrase"
+                        type="password"
+                        autoFocus
+                        value={passphrase}
+                        onValue={setPassphrase}
+                        hint="Whoever has the file can try as many as they like, so take several words"
+                    />
+                    <TextRow
+                        label="Once more"
+                        type="password"
+                        value={again}
+                        onValue={setAgain}
+                        hint={again !== "" && !passphrase.startsWith(again) && "These two differ"}
+                    />
+                </div>
+            )}
+            <footer>
+                <Dialog.Close className="plain-button">Don't export</Dialog.Close>
+                <button
+                    type="button"
+                    className="push-button"
+                    disabled={ticked.size === 0 || isWriting || (withPasswords && !isTypedTwice)}
+                    onClick={() => void write()}
+                >
+                    Export {counted(ticked.size)}…
+                </button>
+            </footer>
+        </TransferFrame>
+    );
+}

@@ -1,0 +1,226 @@
+import { Dialog } from "radix-ui";
+import { useEffect, useMemo, useRef, useState, type ReactNode } from "react";
+import { CONNECTION_IMPORT_CHANNELS, type ConnectionImportRequests, type Offer } from "../../backend/connection-import/requests.ts";
+import { backend } from "../backend/index.ts";
+import { useConnectionStore } from "../connections/connectionStore.ts";
+import { chooseFile } from "../files/chooseFile.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { askValues } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
+import { planOf, takenOf } from "./importPlan.ts";
+import { closeTransfer } from "./transferDialogs.ts";
+import { TransferFrame } from "./TransferFrame.tsx";
+
+const requests = backend.client<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS);
+
+/** Asks for the passphrase until it opens the file. Nothing for one who gives up. */
+async function readFile(path: string): Promise<Offer | undefined> {
+    let read = await requests.readFile(path);
+    while ("passphrase" in read) {
+        const given = await askValues({
+            title: `What is the passphrase of ${nameOfPath(path)}?`,
+            text: read.passphrase === "wrong" ? "That one doesn't open it." : "It is the one that the connections were exported with.",
+            fields: [{ name: "passphrase", label: "Passphrase", isSecret: true }],
+            stay: "Don't import",
+            next: "Open the file",
+        });
+        if (!given) {
+            return undefined;
+        }
+        read = await requests.readFile(path, given.get("passphrase"));
+    }
+    return read;
+}
+
+/** Where the connections come from. */
+function Sources({ onOffer }: { onOffer: (offer: Offer, source: string) => void }): ReactNode {
+    const [text, setText] = useState("");
+    const [usual, setUsual] = useState<string[]>([]);
+    const [problem, setProblem] = useState<string>();
+    const [isReading, setReading] = useState(false);
+    useEffect(() => void requests.usualFiles().then(setUsual, () => {}), []);
+
+    async function read(source: string, work: () => Promise<Offer | undefined>): Promise<void> {
+        setReading(true);
+        setProblem(undefined);
+        try {
+            const offer = await work();
+            if (offer) {
+                onOffer(offer, source);
+            }
+        } catch (error) {
+            setProblem((error as Error).message);
+        }
+        setReading(false);
+    }
+    async function choose(): Promise<void> {
+        const chosen = await chooseFile({ title: "Import connections from a file", verb: "Read" });
+        if (chosen) {
+            await read(chosen.path, () => readFile(chosen.path));
+        }
+    }
+    return (
+        <>
+            <label className="pasted-connections">
+                <span className="muted">
+                    Paste connection strings, one a line, or what stands in pgpass, pg_service.conf, my.cnf or tnsnames.ora.
+                </span>
+                <textarea
+                    className="field"
+                    aria-label="Text with connections"
+                    rows={5}
+                    spellCheck={false}
+                    value={text}
+                    onChange={({ target }) => setText(target.value)}
+                />
+            </label>
+            {usual.length > 0 && (
+                <section aria-label="Found on this computer">
+                    <p className="muted">Found on this computer:</p>
+                    {usual.map((path) => (
+                        <button
+                            key={path}
+                            type="button"
+                            className="choice"
+                            disabled={isReading}
+                            onClick={() => void read(path, () => readFile(path))}
+                        >
+                            <Icon name="file" />
+                            {path}
+                        </button>
+                    ))}
+                </section>
+            )}
+            {problem !== undefined && (
+                <p className="failed" role="alert">
+                    {problem}
+                </p>
+            )}
+            <footer>
+                <button type="button" className="plain-button" disabled={isReading} onClick={() => void choose()}>
+                    <Icon name="open" />
+                    Choose a file…
+                </button>
+                <span className="push" />
+                <Dialog.Close className="plain-button">Don't import</Dialog.Close>
+                <button
+                    type="button"
+                    className="push-button"
+                    disabled={isReading || text.trim() === ""}
+                    onClick={() =>
+                        void read("the text", async () => {
+                            const offer = await requests.readText(text);
+                            if ("passphrase" in offer) {
+                                throw new Error("This is a file that was exported with a passphrase. Choose the file itself.");
+                            }
+                            return offer;
+                        })
+                    }
+                >
+                    Read the text
+                </button>
+            </footer>
+        </>
+    );
+}
+
+/** What was found, to choose from. */
+function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBack: () => void }): ReactNode {
+    // As it was when the file was read: what is saved meanwhile doesn't move the rows.
+    const saved = useRef(useConnectionStore.getState().connections).current;
+    const plan = useMemo(() => planOf(offer, saved), [offer, saved]);
+    const [ticked, setTicked] = useState<ReadonlySet<number>>(() => new Set([...plan.keys()].filter((at) => !plan[at]!.twin)));
+    const [twins, setTwins] = useState<"both" | "replace">("replace");
+    const [isTaking, setTaking] = useState(false);
+    const twinsTicked = [...ticked].filter((at) => plan[at]!.twin).length;
+
+    async function take(): Promise<void> {
+        setTaking(true);
+        try {
+            const failed = await requests.take(offer.id, takenOf(offer, plan, ticked, twins, saved));
+            closeTransfer();
+            if (failed.length < ticked.size) {
+                tell(`${counted(ticked.size - failed.length)} imported.`);
+            }
+            if (failed.length > 0) {
+                tell(`Not imported: ${failed.map(({ name }) => name).join(", ")}. ${failed[0]!.why}`, { failed: true });
+            }
+        } catch (error) {
+            tell(`Nothing was imported: ${(error as Error).message}`, { failed: true });
+            setTaking(false);
+        }
+    }
+    return (
+        <>
+            <p className="muted">
+                {plan.length === 0
+                    ? `Nothing in ${source} is a connection.`
+                    : `Found in ${source}. Passwords go into this computer's keyring.`}
+            </p>
+            {plan.length > 0 && (
+                <ConnectionTicks
+                    connections={plan.map(({ connection }) => connection)}
+                    notes={plan.map(({ twin, hasSecrets }) => (
+                        <span className="push muted">{twin ? `Here already as ${twin.name}` : hasSecrets && "With password"}</span>
+                    ))}
+                    ticked={ticked}
+                    setTicked={setTicked}
+                />
+            )}
+            {twinsTicked > 0 && (
+                <label className="twins">
+                    {twinsTicked === 1 ? "The one that is here already" : `The ${twinsTicked} that are here already`}
+                    <select className="field" value={twins} onChange={({ target }) => setTwins(target.value as typeof twins)}>
+                        <option value="replace">{twinsTicked === 1 ? "is replaced" : "are replaced"}</option>
+                        <option value="both">{twinsTicked === 1 ? "stays beside the new one" : "stay beside the new ones"}</option>
+                    </select>
+                </label>
+            )}
+            {offer.leftOut.length > 0 && (
+                <details className="left-out" open={plan.length === 0}>
+                    <summary>
+                        <Icon name="unfold" />
+                        Not taken over: {offer.leftOut.length}
+                    </summary>
+                    <ul>
+                        {offer.leftOut.map(({ line, what, why }, at) => (
+                            <li key={at}>
+                                <b>
+                                    {line !== undefined && `Line ${line}: `}
+                                    {what}
+                                </b>{" "}
+                                {why}
+                            </li>
+                        ))}
+                    </ul>
+                </details>
+            )}
+            <footer>
+                <button type="button" className="quiet-button" onClick={goBack}>
+                    <Icon name="back" />
+                    Read something else
+                </button>
+                <span className="push" />
+                <Dialog.Close className="plain-button">Don't import</Dialog.Close>
+                <button type="button" className="push-button" disabled={ticked.size === 0 || isTaking} onClick={() => void take()}>
+                    Import {counted(ticked.size)}
+                </button>
+            </footer>
+        </>
+    );
+}
+
+export default function ImportDialog(): ReactNode {
+    const [found, setFound] = useState<{ offer: Offer; source: string }>();
+    return (
+        <TransferFrame title="Import connections">
+            {found ? (
+                <Offered {...found} goBack={() => setFound(undefined)} />
+            ) : (
+                <Sources onOffer={(offer, source) => setFound({ offer, source })} />
+            )}
+        </TransferFrame>
+    );
+}
