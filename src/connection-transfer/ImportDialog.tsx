@@ -133,6 +133,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
     const plan = useMemo(() => planOf(offer, saved), [offer, saved]);
     const [ticked, setTicked] = useState<ReadonlySet<number>>(() => new Set([...plan.keys()].filter((at) => !plan[at]!.twin)));
     const [twins, setTwins] = useState<"both" | "replace">("replace");
+    const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const [isTaking, setTaking] = useState(false);
     const twinsTicked = [...ticked].filter((at) => plan[at]!.twin).length;
 
@@ -155,15 +156,19 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
     return (
         <>
             <p className="muted">
-                {plan.length === 0
-                    ? `Nothing in ${source} is a connection.`
-                    : `Found in ${source}. Passwords go into this computer's keyring.`}
+                {plan.length === 0 ? `Nothing in ${source} is a connection.` : `Found in ${source}.`}
+                {plan.some(({ hasSecrets }) => hasSecrets)
+                    && (whyNoKeyring
+                        ? " This computer has no keyring, so the passwords last until Pelquin ends."
+                        : " Passwords go into this computer's keyring.")}
             </p>
             {plan.length > 0 && (
                 <ConnectionTicks
                     connections={plan.map(({ connection }) => connection)}
                     notes={plan.map(({ twin, hasSecrets }) => (
-                        <span className="push muted">{twin ? `Here already as ${twin.name}` : hasSecrets && "With password"}</span>
+                        <span className="push muted">
+                            {[hasSecrets && "With password", twin && `Here already as ${twin.name}`].filter(Boolean).join(". ")}
+                        </span>
                     ))}
                     ticked={ticked}
                     setTicked={setTicked}
@@ -173,7 +178,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                 <label className="twins">
                     {twinsTicked === 1 ? "The one that is here already" : `The ${twinsTicked} that are here already`}
                     <select className="field" value={twins} onChange={({ target }) => setTwins(target.value as typeof twins)}>
-                        <option value="replace">{twinsTicked === 1 ? "is replaced" : "are replaced"}</option>
+                        <option value="replace">{`${twinsTicked === 1 ? "is" : "are"} ${offer.format === "exported" ? "replaced" : "changed"}`}</option>
                         <option value="both">{twinsTicked === 1 ? "stays beside the new one" : "stay beside the new ones"}</option>
                     </select>
                 </label>

@@ -1,0 +1,52 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest();
+
+test("connections come from another program's file, go into a sealed one, and come back from there", async () => {
+    const { page, userData } = window;
+    const press = (name: string): Promise<void> => page.getByRole("button", { name, exact: true }).click();
+    const saved = (): { name: string; host: string }[] => JSON.parse(readFileSync(join(userData, "connections.json"), "utf8")) as [];
+    const chooseFile = async (path: string): Promise<void> => {
+        await press("Choose a file…");
+        await page.getByLabel("Find in this folder, or type a path").fill(path);
+        await page.keyboard.press("Enter");
+    };
+    const services = join(userData, "pg_service.conf");
+    writeFileSync(services, "[shop]\nhost=db.example\ndbname=shop\nuser=anna\npassword=secret\nkeepalives=1\n[old]\nhost=old.example\n");
+
+    await press("Import connections");
+    await chooseFile(services);
+    await page.getByText("Not taken over: 1").click();
+    await page.getByText("Line 6: keepalives of shop").waitFor();
+    await page.getByRole("checkbox", { name: /old/ }).uncheck();
+    await press("Import 1 connection");
+    await page.getByRole("treeitem", { name: "shop" }).waitFor();
+    expect(saved()).toEqual([expect.objectContaining({ name: "shop", host: "db.example", database: "shop", hasPassword: true })]);
+
+    await page.getByRole("treeitem", { name: "shop" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Export the connection…" }).click();
+    await page.getByLabel("With their passwords, under a passphrase").check();
+    await page.getByLabel("Passphrase", { exact: true }).fill("open sesame");
+    await page.getByLabel("Once more").fill("open sesame");
+    await press("Export 1 connection…");
+    const sealed = join(userData, "shop.json");
+    await page.getByLabel("Name of the file").fill(sealed);
+    await page.keyboard.press("Enter");
+    await page.getByText(`1 connection exported to ${sealed}.`).waitFor();
+
+    await page.keyboard.press("F1");
+    await page.keyboard.type("import conn");
+    await page.keyboard.press("Enter");
+    await chooseFile(sealed);
+    await page.keyboard.type("open says me\n");
+    await page.getByText("That one doesn't open it.").waitFor();
+    await page.keyboard.type("open sesame\n");
+    await page.getByRole("checkbox", { name: /With password. Here already as shop/ }).check();
+    await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("is replaced");
+    await press("Import 1 connection");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    expect(saved()).toHaveLength(1);
+});
