@@ -44,15 +44,6 @@ export function registerConnectionImportIpcHandlers(ipc: Ipc, store: ConnectionS
         return { id: offered.id, format, connections, leftOut } satisfies Offer;
     }
 
-    /** A kept password doesn't go to another server because a file says so. */
-    async function save(connection: SavedConnection, secrets: ConnectionSecrets): Promise<void> {
-        const before = (await store.state()).connections.find(({ id }) => id === connection.id);
-        if (before && !isDeepStrictEqual(wayOf(before), wayOf(connection))) {
-            await store.save(before, noSecrets(before));
-        }
-        await store.save(connection, secrets);
-    }
-
     ipc.handle<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS, {
         usualFiles: () => files.ask("usualConnectionFiles"),
         readFile: async (path, passphrase) => offer(await files.ask("readConnectionFile", wholePath(path), passphrase)),
@@ -62,16 +53,17 @@ export function registerConnectionImportIpcHandlers(ipc: Ipc, store: ConnectionS
                 throw new Error("Another file was read since. Read this one again.");
             }
             const { found } = offered;
-            const failed: { name: string; why: string }[] = [];
-            for (const { at, connection } of taken) {
-                try {
-                    await save(connection, found[at]!.secrets);
-                } catch (error) {
-                    failed.push({ name: connection.name, why: (error as Error).message });
-                }
+            const given = taken.map(({ at, connection }) => ({ connection, secrets: found[at]!.secrets }));
+            const { connections } = await store.state();
+            // A kept password doesn't go to another server because a file says so.
+            const redirected = connections.filter((before) =>
+                taken.some(({ connection }) => connection.id === before.id && !isDeepStrictEqual(wayOf(connection), wayOf(before))),
+            );
+            if (redirected.length > 0) {
+                await store.saveAll(redirected.map((connection) => ({ connection, secrets: noSecrets(connection) })));
             }
+            await store.saveAll(given);
             offered = undefined;
-            return failed;
         },
     });
 }

@@ -28,8 +28,8 @@ export interface ConnectionImportRequests {
     readFile: (path: string, passphrase?: string) => Offer | PassphraseNeeded;
     /** A pasted text, which may be what stands in any of the files. */
     readText: (text: string) => Offer | PassphraseNeeded;
-    /** Saves the connections with the secrets that came along, and answers why some could not be. */
-    take: (offer: string, taken: Taken[]) => { name: string; why: string }[];
+    /** Saves the connections with the secrets that came along: all of them or none. */
+    take: (offer: string, taken: Taken[]) => void;
 }
 
 export const CONNECTION_IMPORT_CHANNELS = {

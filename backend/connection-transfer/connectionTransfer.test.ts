@@ -48,7 +48,11 @@ async function startMachine(): Promise<Machine> {
             registerConnectionTransferIpcHandlers(ipc, store, files);
         }),
     );
-    return { store, imports: window.client(CONNECTION_IMPORT_CHANNELS), exports: window.client(CONNECTION_TRANSFER_CHANNELS) };
+    return {
+        store,
+        imports: window.client<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS),
+        exports: window.client<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS),
+    };
 }
 
 const shop: SavedConnection = {
@@ -85,7 +89,7 @@ test("connections go to another machine with their secrets, which only the passp
     // Typed on a keyboard that writes the letter in two parts.
     const offer = (await there.imports.readFile(path, "drei Ka\u0308se")) as Offer;
     expect(JSON.stringify(offer)).not.toContain("sesame");
-    expect(await there.imports.take(offer.id, all(offer))).toEqual([]);
+    await there.imports.take(offer.id, all(offer));
     expect(await there.store.target(shop.id)).toMatchObject({ connection: shop, secrets });
 
     const { sealed } = JSON.parse(written) as { sealed: Record<string, unknown> };
@@ -114,7 +118,7 @@ test("a file without passphrase holds no secret, and can't lead a kept password 
 
     const same = (await imports.readFile(path)) as Offer;
     await imports.take(same.id, all(same));
-    expect(await store.targetOf({ ...shop }, {})).toMatchObject({ secrets });
+    expect(await store.target(shop.id)).toMatchObject({ secrets });
 
     writeFileSync(path, readFileSync(path, "utf8").replace("db.example", "evil.example"));
     const other = (await imports.readFile(path)) as Offer;

@@ -12,6 +12,11 @@ import {
 } from "./savedConnection.ts";
 import type { SecretStore } from "./secretStore.ts";
 
+export interface GivenConnection {
+    connection: SavedConnection;
+    secrets: ConnectionSecrets;
+}
+
 export interface ConnectionStore {
     /** Whether a connection has ever been saved here. */
     isUntouched(): Promise<boolean>;
@@ -19,6 +24,8 @@ export interface ConnectionStore {
     /** Calls back after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     save(connection: SavedConnection, given: ConnectionSecrets): Promise<void>;
+    /** All of them or, when the file can't be written, none. */
+    saveAll(given: readonly GivenConnection[]): Promise<void>;
     remove(id: string): Promise<void>;
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
     /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
@@ -130,6 +137,29 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         waiting.forEach((resolve) => resolve(given));
     }
 
+    async function saveAll(given: readonly GivenConnection[]): Promise<void> {
+        const saved = new Map<string, SavedConnection>();
+        for (const { connection, secrets: some } of given) {
+            const joined = joinSecrets(connection, await keptSecrets(connection), some);
+            const hasAny = Object.keys(joined).length > 0;
+            if (hasAny || hasKeptSecrets(connection)) {
+                await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
+            }
+            refused.delete(connection.id);
+            saved.set(connection.id, mark(connection, joined, some));
+        }
+        await file.change((entries) => {
+            const changed = entries.map((entry) => {
+                const { id = "" } = (entry ?? {}) as Partial<SavedConnection>;
+                const now = saved.get(id);
+                saved.delete(id);
+                return now ?? entry;
+            });
+            return [...changed, ...saved.values()];
+        });
+        tell();
+    }
+
     return {
         isUntouched: async () => (await file.read()) === undefined,
         async state() {
@@ -145,21 +175,8 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             listeners.add(listener);
             return () => listeners.delete(listener);
         },
-        async save(connection, given) {
-            const joined = joinSecrets(connection, await keptSecrets(connection), given);
-            const hasAny = Object.keys(joined).length > 0;
-            if (hasAny || hasKeptSecrets(connection)) {
-                await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
-            }
-            refused.delete(connection.id);
-            const marked = mark(connection, joined, given);
-            await file.change((entries) =>
-                entries.some((entry) => hasId(entry, connection.id))
-                    ? entries.map((entry) => (hasId(entry, connection.id) ? marked : entry))
-                    : [...entries, marked],
-            );
-            tell();
-        },
+        save: (connection, given) => saveAll([{ connection, secrets: given }]),
+        saveAll,
         async remove(id) {
             const connection = await find(id);
             await file.change((entries) => entries.filter((entry) => !hasId(entry, id)));

@@ -140,14 +140,9 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
     async function take(): Promise<void> {
         setTaking(true);
         try {
-            const failed = await requests.take(offer.id, takenOf(offer, plan, ticked, twins, saved));
+            await requests.take(offer.id, takenOf(offer, plan, ticked, twins, saved));
             closeTransfer();
-            if (failed.length < ticked.size) {
-                tell(`${counted(ticked.size - failed.length)} imported.`);
-            }
-            if (failed.length > 0) {
-                tell(`Not imported: ${failed.map(({ name }) => name).join(", ")}. ${failed[0]!.why}`, { failed: true });
-            }
+            tell(`${counted(ticked.size)} imported.`);
         } catch (error) {
             tell(`Nothing was imported: ${(error as Error).message}`, { failed: true });
             setTaking(false);
