@@ -37,6 +37,7 @@ async function startMachine(): Promise<Machine> {
     const secrets: SecretStore = {
         read: async (name) => kept.get(name),
         write: async (name, secret) => void (secret === undefined ? kept.delete(name) : kept.set(name, secret)),
+        look: async () => {},
         whyNoKeyring: () => undefined,
     };
     const store = createConnectionStore(mkdtempSync(join(folder, "machine-")), secrets, async () => undefined);
