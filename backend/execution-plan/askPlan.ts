@@ -47,14 +47,17 @@ export const onlyValue = (rows: Row[] | undefined): string | undefined => {
     return typeof value === "string" ? value : undefined;
 };
 
-/** Gives a plan as a result of its own. Answers whether there was one. */
-export function givePlan(sink: Sink, plan: string | undefined): boolean {
+/** Gives a plan as a result of its own, with its statement, which the plan itself doesn't have. Answers whether there was one. */
+export function givePlan(sink: Sink, plan: string | undefined, statement: string): boolean {
     if (plan === undefined) {
         return false;
     }
     const kind = plan.startsWith("<") ? "xml" : /^[[{]/.test(plan) ? "json" : "text";
-    const result = sink.result([{ name: "plan", type: "plan", kind }]);
-    void result.add([plan]);
+    const result = sink.result([
+        { name: "plan", type: "plan", kind },
+        { name: "statement", type: "text", kind: "text" },
+    ]);
+    void result.add([plan, statement]);
     result.end("complete");
     return true;
 }

@@ -51,7 +51,12 @@ test("Oracle's plan leaves no transaction and no row, and its real plan the leve
     for (const transaction of ["none", "open"] as const) {
         const { sent, session } = sessionOf("Oracle 19.21", oracleRows, transaction);
         const { told } = await explained("oracle", session, estimatePlan, "select 1 from dual");
-        expect(told).toMatchObject([{ columns: [{ type: "plan", kind: "json" }], rows: [[expect.stringContaining("plan_table")]] }]);
+        expect(told).toMatchObject([
+            {
+                columns: [{ type: "plan", kind: "json" }, { name: "statement" }],
+                rows: [[expect.stringContaining("plan_table"), "select 1 from dual"]],
+            },
+        ]);
         expect(sent.at(-1)).toBe(transaction === "none" ? "rollback" : "rollback to savepoint pelquin_plan");
         expect(sent[transaction === "none" ? 0 : 1]).toMatch(/^explain plan set statement_id = '\w+' for select 1 from dual$/);
     }

@@ -49,7 +49,7 @@ const pgsqlPlan =
             "format json",
         ];
         const before = `explain (${options.filter(Boolean).join(", ")}) `;
-        return givePlan(sink, onlyValue(await askRows(session, statement, sink, { before })));
+        return givePlan(sink, onlyValue(await askRows(session, statement, sink, { before })), statement.text);
     };
 
 /** The note that carries the statement as the server has rewritten it. */
@@ -58,7 +58,7 @@ const isRewriting = ({ code }: Message): boolean => code === "1003";
 const mysqlPlan =
     (before: string): Explain =>
     async (session, statement, sink) =>
-        givePlan(sink, onlyValue(await askRows(session, statement, sink, { before, isNoise: isRewriting })));
+        givePlan(sink, onlyValue(await askRows(session, statement, sink, { before, isNoise: isRewriting })), statement.text);
 
 const readingWords = words("select with table values");
 
@@ -101,7 +101,7 @@ const explainers = {
     sqlite: {
         async estimate(session, statement, sink) {
             const rows = await askRows(session, statement, sink, { before: "explain query plan " });
-            return givePlan(sink, rows && `QUERY PLAN\n${drawn(rows)}`);
+            return givePlan(sink, rows && `QUERY PLAN\n${drawn(rows)}`, statement.text);
         },
     },
 } satisfies Record<EngineId, Explainer>;

@@ -28,7 +28,9 @@ export async function estimateOraclePlan(session: EngineSession, { text }: State
     const id = `pelquin${++plans}`;
     const explained = await askRows(session, { text }, sink, { before: `explain plan set statement_id = '${id}' for ` });
     const rows = explained && (await askRows(session, { text: estimatedRows, parameters: [id] }, sink));
-    return rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)));
+    return (
+        rows !== undefined && givePlan(sink, planOf(rows, await askRows(session, { text: estimatedText, parameters: [id] }, sink)), text)
+    );
 }
 
 /** The server counts rows and times only at its highest level of statistics. A mark in front tells the statement from all others. */
@@ -63,7 +65,7 @@ export async function runWithOraclePlan(session: EngineSession, statement: State
     if (run) {
         const parameters = [String(run.sql_id), Number(run.child_number)];
         const rows = await askRows(session, { text: realRows, parameters }, sink);
-        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink)));
+        givePlan(sink, rows && planOf(rows, await askRows(session, { text: realText, parameters }, sink)), statement.text);
     }
     return worked;
 }

@@ -26,7 +26,7 @@ export type ValueKind =
 
 export interface ResultColumn {
     name: string;
-    /** As the engine writes it, with its length or precision: "numeric(10,2)". An execution plan is a "plan", and alone in its result. */
+    /** As the engine writes it, with its length or precision: "numeric(10,2)". An execution plan is a "plan", and only its statement may stand beside it. */
     type: string;
     kind: ValueKind;
 }

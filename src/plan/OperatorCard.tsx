@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { shortText } from "../pieces/shortText.ts";
-import { isCostly, isMisjudged, shownRows, shownShare } from "./findings.ts";
+import { isMisjudged, shownRows, shownShare } from "./findings.ts";
 import { titleOf } from "./operatorKinds.ts";
 import { rowsOf, type OperatorNode } from "./planLayout.ts";
 
@@ -11,7 +11,7 @@ export function drawOperator({ operator, width, height }: OperatorNode): ReactNo
     const { on, index, share, runs, warnings } = operator;
     const rows = rowsOf(operator);
     const room = width - 2 * inner;
-    const costly = isCostly(operator);
+    const costly = operator.isCostly;
     const isMarked = warnings.length > 0 || isMisjudged(operator);
     const percent = share === undefined ? "" : shownShare(share);
     const shareWidth = 18 + 7 * percent.length;

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { Icon } from "../pieces/Icon.tsx";
-import { isCostly, isMisjudged, shownCount, shownShare, shownTime } from "./findings.ts";
+import { isMisjudged, shownCount, shownShare, shownTime } from "./findings.ts";
 import { titleOf } from "./operatorKinds.ts";
 import type { Operator, StatementPlan } from "./plan.ts";
 
@@ -56,7 +56,7 @@ export function OperatorList({ plan, chosen, choose }: Props): ReactNode {
                         <tr
                             key={operator.id}
                             aria-selected={operator.id === chosen}
-                            data-costly={isCostly(operator) || undefined}
+                            data-costly={operator.isCostly || undefined}
                             onClick={() => choose(operator.id)}
                         >
                             <td style={{ paddingLeft: 12 + 14 * Math.min(30, level.get(operator)!) }}>

@@ -113,7 +113,7 @@ export function OperatorPanel({ operator, plan, connection }: Props): ReactNode 
                 )}
                 {plan.text !== undefined && (
                     <div>
-                        <h3>Its text</h3>
+                        <h3>The statement's text</h3>
                         <pre className="sql-box">{plan.text}</pre>
                     </div>
                 )}

@@ -18,13 +18,14 @@ interface Props {
 }
 
 /** The plan of a statement that has run, in the log of its run: what matters in it, and the way to all of it. */
-export function PlanEntry({ entry: { id, state, rows }, owner, name, line, children }: Props): ReactNode {
+export function PlanEntry({ entry: { id, state, rows, columns }, owner, name, line, children }: Props): ReactNode {
     const [read, setRead] = useState<{ written: WrittenPlan; reading: PlanReading }>();
     const isThere = state !== "arriving" && rows > 0;
     useEffect(() => {
         let isGone = false;
         const load = async (): Promise<void> => {
-            const written = { raw: String(await sessionRequests.value(id, 0, 0)) };
+            const [raw, sql] = await Promise.all(columns.map((_, column) => sessionRequests.value(id, 0, column)));
+            const written = { raw: String(raw), ...(typeof sql === "string" && { sql }) };
             const reading = await readBeside([written]);
             if (!isGone) {
                 setRead({ written, reading });
@@ -36,7 +37,7 @@ export function PlanEntry({ entry: { id, state, rows }, owner, name, line, child
         return () => {
             isGone = true;
         };
-    }, [id, isThere]);
+    }, [id, isThere, columns]);
     const open = (): void => {
         const { connection, run } = sessionOf(owner).state;
         const result = `${id} of ${run?.started}`;

@@ -2,11 +2,6 @@ import { counted, shownDuration } from "../results/shownTimes.ts";
 import { doingOf } from "./operatorKinds.ts";
 import type { Operator, StatementPlan } from "./plan.ts";
 
-/** From this share of the whole on an operator stands out. */
-const costly = 0.2;
-
-export const isCostly = ({ share = 0 }: Operator): boolean => share >= costly;
-
 export const shownShare = (share: number): string => `${Math.round(share * 100)} %`;
 
 /** Rows are counted whole, but expected in fractions. */
@@ -73,7 +68,7 @@ export function finding(plan: StatementPlan): { sentence: string; more?: string 
         return { sentence: `The server expects to read ${shownRows(total)}, ${part} by ${doing(first!)}.`, more };
     }
     const whole = measure === "time" ? shownTime(total) : "the expected cost";
-    return isCostly(first!)
+    return first!.isCostly
         ? { sentence: `${share} of ${whole} ${measure === "time" ? "went" : "goes"} into ${doing(first!)}.`, more: aboutRows(plan) ?? more }
         : { sentence: `No step stands out. The largest, ${doing(first!)}, takes ${share} of ${whole}.`, more };
 }

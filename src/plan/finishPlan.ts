@@ -51,7 +51,10 @@ function shownValue(value: unknown): string | undefined {
         return value.length > 0 ? value.join(", ") : undefined;
     }
     if (typeof value === "object") {
-        return Object.keys(value).length > 0 ? JSON.stringify(value) : undefined;
+        const parts = Object.entries(value);
+        const isFlat = !Array.isArray(value) && parts.every(([, part]) => typeof part !== "object");
+        const text = isFlat ? parts.map(([name, part]) => `${name} ${part}`).join(", ") : JSON.stringify(value);
+        return parts.length > 0 ? text : undefined;
     }
     return value === true ? "yes" : typeof value === "number" ? value.toLocaleString("en", { maximumFractionDigits: 3 }) : String(value);
 }
@@ -67,6 +70,9 @@ function repeats({ kind, inputs, rowsPerRun = 1 }: ToldOperator, input: ToldOper
     const isInner = kind === "loopJoin" && inputs[0] !== input && input.kind !== "keep";
     return Math.max(1, input.isPerRow ? rowsPerRun : isInner ? (inputs[0]!.rowsPerRun ?? 1) : 1);
 }
+
+/** From this share of the whole on an operator stands out. */
+const costly = 0.2;
 
 const sum = (numbers: number[]): number => numbers.reduce((all, one) => all + one, 0);
 
@@ -155,6 +161,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
             runs,
             mayStop,
             own: ownPart,
+            isCostly: false,
             details: shownDetails(details),
             warnings: [...warnings],
             inputs: [],
@@ -172,6 +179,8 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
     if (total) {
         for (const operator of operators) {
             operator.share = Math.min(1, operator.own! / total);
+            // Where only rows are told, those that an index leads to say nothing against it.
+            operator.isCostly = operator.share >= costly && (measure !== "rows" || operator.kind !== "byIndex");
         }
     }
     const { text, isReal, details, warnings = [], wishes = [] } = plan;

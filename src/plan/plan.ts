@@ -26,6 +26,8 @@ export interface Operator {
     own?: number;
     /** The same as a part of the whole, from 0 to 1. */
     share?: number;
+    /** That part stands out. */
+    isCostly: boolean;
     details: Detail[];
     warnings: string[];
     inputs: Operator[];

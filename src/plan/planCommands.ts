@@ -33,9 +33,11 @@ export async function copyPlan(id: string, state: PlanState): Promise<void> {
     }
 }
 
+/** Some servers tell no cost: then tables that are read whole matter most. */
+const weight = ({ share = 0, kind }: Operator): number => share + (kind === "wholeTable" ? 0.001 : 0);
+
 /** The costliest first: the operator that a tab shows the details of, unless another was chosen. */
-export const costliest = (operators: readonly Operator[]): Operator[] =>
-    operators.toSorted((one, other) => (other.share ?? 0) - (one.share ?? 0));
+export const costliest = (operators: readonly Operator[]): Operator[] => operators.toSorted((one, other) => weight(other) - weight(one));
 
 /** Goes from the costliest to the next costly one, or with -1 back, and round at the ends. */
 export function stepToCostly(id: string, state: PlanState, step: 1 | -1): void {

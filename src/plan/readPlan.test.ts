@@ -16,6 +16,7 @@ import { looksLikePlan } from "./looksLikePlan.ts";
 import { titleOf } from "./operatorKinds.ts";
 import { mostOperators, type Operator, type StatementPlan } from "./plan.ts";
 import { readPlan } from "./readPlan.ts";
+import { readWritten } from "./readWritten.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-plans-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -197,7 +198,7 @@ test("documented: the forms of MySQL and Oracle", () => {
         [
             `{"query_block":{"select_id":1,"cost_info":{"query_cost":"3.67"},"table":{"table_name":"country","access_type":"range","key":"PRIMARY",
               "rows_examined_per_scan":17,"filtered":"100.00","cost_info":{"read_cost":"1.97","eval_cost":"1.70","prefix_cost":"3.67"}}}}`,
-            "Result(Read by index country)",
+            "Read by index country",
             "100 % of the expected cost goes into reading country by index.",
         ],
         [
@@ -235,6 +236,23 @@ test("documented: the forms of MySQL and Oracle", () => {
 });
 
 const nested = (depth: number): string => `${'{"Node Type":"Sort","Plans":['.repeat(depth)}{"Node Type":"Result"}${"]}".repeat(depth)}`;
+
+test("a table is called by its own name where the statement tells it", () => {
+    const raw = "QUERY PLAN\n|--SCAN o\n`--SEARCH c USING INTEGER PRIMARY KEY (rowid=?)\n";
+    const cases: [sql: string | undefined, on: (string | undefined)[]][] = [
+        ["select * from shop.orders as o join customers c on c.id = o.customer", [undefined, "orders", "customers"]],
+        // Nobody can tell which of them is meant.
+        [
+            "select * from orders o join customers c on c.id = o.customer where exists (select 1 from other o)",
+            [undefined, "o", "customers"],
+        ],
+        [undefined, [undefined, "o", "c"]],
+    ];
+    for (const [sql, on] of cases) {
+        const read = readWritten([{ raw, sql }]);
+        expect("statements" in read && read.statements[0]!.operators.map((operator) => operator.on)).toEqual(on);
+    }
+});
 
 test("what is no plan, or too large a one, is refused in words", () => {
     const wide = `{"Node Type":"Append","Plans":[${Array(mostOperators).fill('{"Node Type":"Result"}').join()}]}`;

@@ -1,6 +1,7 @@
 import { longestPlan, PlanProblem } from "./plan.ts";
 import type { PlanReading, WrittenPlan } from "./planDocument.ts";
 import { readPlan } from "./readPlan.ts";
+import { nameTables } from "./tablesByAlias.ts";
 
 export function readWritten(plans: WrittenPlan[]): PlanReading {
     try {
@@ -11,7 +12,13 @@ export function readWritten(plans: WrittenPlan[]): PlanReading {
             );
         }
         return {
-            statements: plans.flatMap(({ raw, sql }, written) => readPlan(raw).map((plan) => ({ text: sql, ...plan, written }))),
+            statements: plans.flatMap(({ raw, sql }, written) =>
+                readPlan(raw).map((plan) => {
+                    const statement = { ...plan, text: plan.text ?? sql, written };
+                    nameTables(statement, raw);
+                    return statement;
+                }),
+            ),
         };
     } catch (error) {
         if (error instanceof PlanProblem) {

@@ -43,6 +43,11 @@ const kinds: Partial<Record<string, OperatorKind>> = {
 
 const accessKinds: Partial<Record<string, OperatorKind>> = { ALL: "wholeTable", index: "wholeIndex" };
 
+/** What the picture, or another detail, shows already. */
+const quiet = new Set(
+    "table_name key rows rows_examined_per_scan r_rows r_loops r_table_time_ms r_other_time_ms cost_info update delete insert".split(" "),
+);
+
 const changes = ["insert", "update", "delete", "replace"] as const;
 
 const isOperator = ([name, value]: [string, unknown]): boolean =>
@@ -87,7 +92,7 @@ function tableOf(fields: JsonObject, inputs: ToldOperator[]): ToldOperator {
         details: [
             ["Rows read, real", read === undefined ? undefined : Math.round(read * (runs ?? 1))],
             ["Rows read, expected in one run", examined],
-            ...Object.entries(fields),
+            ...Object.entries(fields).filter(([field]) => !quiet.has(field)),
         ],
         inputs,
     };
@@ -137,9 +142,15 @@ const isMeasured = ({ rows, runs, inputs }: ToldOperator): boolean => rows !== u
 
 export function readMysqlBlocks(document: JsonObject): ToldPlan {
     const { query_block: block, query_optimization: optimization } = document;
-    const root = operatorOf("query_block", block, 0);
-    const isReal = isMeasured(root);
-    return { root, isReal, details: [["Planning time (ms)", (optimization as JsonObject | undefined)?.r_total_time_ms]] };
+    const whole = operatorOf("query_block", block, 0);
+    const isReal = isMeasured(whole);
+    const root = whole.inputs.length === 1 ? whole.inputs[0]! : whole;
+    return {
+        root,
+        isReal,
+        time: whole.totalTime,
+        details: [["Planning time (ms)", (optimization as JsonObject | undefined)?.r_total_time_ms]],
+    };
 }
 
 // The second version of MySQL's form is a tree of operators already; its text is the same tree.

@@ -13,6 +13,7 @@ const forms: [form: RegExp, kind: OperatorKind][] = [
     [/^SCAN \d+ CONSTANT ROWS?/, "read"],
     [/^SCAN (?:TABLE )?(?<on>\S+)/, "wholeTable"],
     [/^SEARCH (?:TABLE )?(?<on>.+?) USING (?:AUTOMATIC )?(?:PARTIAL )?(?:COVERING )?INDEX (?<index>\S+)/, "byIndex"],
+    [/^SEARCH (?:TABLE )?(?<on>\S+) USING (?<index>INTEGER PRIMARY KEY)/, "byIndex"],
     [/^SEARCH (?:TABLE )?(?<on>\S+)/, "byIndex"],
     [/^USE TEMP B-TREE FOR (?:.*)ORDER BY/, "sort"],
     [/^USE TEMP B-TREE FOR GROUP BY/, "group"],
@@ -62,5 +63,6 @@ export function readSqliteQueryPlan(text: string): ToldPlan {
         open.at(-1)!.below.push(line);
         open.push(line);
     }
-    return { root: { kind: "result", name: root.text, inputs: joined(root.below, 0) }, isReal: false };
+    const inputs = joined(root.below, 0);
+    return { root: inputs.length === 1 ? inputs[0]! : { kind: "result", name: root.text, inputs }, isReal: false };
 }
