@@ -17,6 +17,8 @@ export interface ExplorerColumn extends ResultColumn {
     nullable: boolean;
     /** Whether the database gives a value where nobody does. */
     hasDefault: boolean;
+    /** Whether an index begins with it: then the server finds its order without reading all rows. */
+    isIndexed: boolean;
     /** Why nobody can write into it. */
     fixed?: string;
 }

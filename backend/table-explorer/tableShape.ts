@@ -99,6 +99,7 @@ export function tableShape(
 ): TableShape {
     const object = objects.filter(hasColumns).find((other) => other.schema === schema && isSame(engine, other.name, name));
     const known = new Map(object?.columns.map((column) => [column.name, column]));
+    const indexed = new Set(object?.indexes.map(({ parts }) => parts[0]?.column));
     const { key, whyNoKey } = keyOf(object);
     const relations = relationsOf(
         engine,
@@ -111,7 +112,13 @@ export function tableShape(
         columns: columns.map((column): ExplorerColumn => {
             const { nullable = true, value = { from: "nothing" } } = known.get(column.name) ?? {};
             const fixed = whyFixed(engine, known.get(column.name), column.type);
-            return { ...column, nullable, hasDefault: value.from !== "nothing", ...(fixed && { fixed }) };
+            return {
+                ...column,
+                nullable,
+                hasDefault: value.from !== "nothing",
+                isIndexed: indexed.has(column.name),
+                ...(fixed && { fixed }),
+            };
         }),
         key: isWhole ? numbers : [],
         ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Read it anew." }),

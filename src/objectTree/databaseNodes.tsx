@@ -10,6 +10,7 @@ import {
 } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
+import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
@@ -62,7 +63,7 @@ const columnNodes = (place: Place, id: string, object: Table | View): DatabaseNo
         id: nodeIdOf(id, "column", column.name),
         label: column.name,
         sign: <Icon name={keys.has(column.name) ? "key" : "column"} label={keys.has(column.name) ? "Key" : undefined} />,
-        note: column.type,
+        note: formatColumnDataType(place.connection.engine, column.type),
         meant: { is: "column", ...place, object, column },
     }));
 };

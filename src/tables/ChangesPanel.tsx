@@ -93,7 +93,7 @@ export function ChangesPanel({ tab, model }: { tab: string; model: TableModel })
                                 {text && "problem" in text && <p className="failed">{text.problem}</p>}
                                 {refused?.name === name && (
                                     <p className="failed" role="alert">
-                                        {refused.why} Nothing was saved.
+                                        {refused.why.replace(/\.?$/, ".")} Nothing was saved.
                                     </p>
                                 )}
                                 {conflict && <ConflictNote model={model} conflict={conflict} />}

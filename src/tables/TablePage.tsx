@@ -115,15 +115,22 @@ export default function TablePage(props: TabProps<TableState>): ReactNode {
             void openTable(id, state);
         }
     }, [table, id, state]);
+    const focused = state.waits ? ".grid-filter input" : ".grid";
     useEffect(() => {
-        if (isOpen) {
+        if (!isOpen) {
+            return undefined;
+        }
+        // The grid draws its fields once it knows its size.
+        const timer = setTimeout(() => {
             // The user has asked for it, unless he has begun to type elsewhere meanwhile.
             const isTyping = document.activeElement instanceof HTMLInputElement;
-            const grid = content.current!.querySelector<HTMLElement>(".grid");
-            if (!isTyping && grid?.checkVisibility()) {
-                grid.focus();
+            const target = content.current!.querySelector<HTMLElement>(focused);
+            if (!isTyping && target?.checkVisibility()) {
+                target.focus();
             }
-        }
+        }, 50);
+        return () => clearTimeout(timer);
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- only what has just been opened takes the keys
     }, [isOpen, state.at]);
     return (
         <div className="table-page" ref={content}>

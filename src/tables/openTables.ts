@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
 import { cellEntries } from "./references.ts";
@@ -48,6 +49,16 @@ function keepStep(tab: string, at: number, wanted: Pick<TableStep, "filters" | "
     }
 }
 
+/** Values can be chosen where a column's definition lists them; without them they can still be typed. */
+async function learnValues(model: TableModel): Promise<void> {
+    const { connection, database, schema, name } = model.place;
+    const table = { kind: "table", schema, name, signature: "" } as const;
+    const listed = await Promise.all(
+        model.shape.columns.map((column) => metaInfoRequests.columnValues(connection, database, table, column.name).catch(() => undefined)),
+    );
+    model.listedValues = new Map(listed.flatMap((values, column) => (values ? [[column, values] as const] : [])));
+}
+
 /** Opens the table of a step, or opens it anew after its structure has changed. */
 export async function openTable(tab: string, state: TableState, isNew = false): Promise<void> {
     const { at, connection, database } = state;
@@ -80,6 +91,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
             tell();
         });
         model.ownEntries = () => cellEntries(tab, model);
+        void learnValues(model);
         put({ is: "open", model });
         if (!state.waits) {
             await model.refresh();

@@ -1,4 +1,5 @@
 import type { ExplorerRelation } from "../../backend/table-explorer/requests.ts";
+import { fill } from "../grid/editing.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
@@ -56,15 +57,19 @@ export const mayFollow = (model: TableModel | undefined): boolean => model !== u
 /** What the menu of the cells offers in a table. */
 export function cellEntries(tab: string, model: TableModel): MenuEntries {
     const reference = referenceAt(model);
-    return reference
-        ? [
-              {
-                  label: `Go to the row of ${reference.targetTable}`,
-                  icon: "relation",
-                  keys: shownKeys("F12"),
-                  run: () => followReference(tab, model),
-              },
-              null,
-          ]
-        : [];
+    const values = model.source.key && model.listedValues.get(model.columns.order[model.selection.active.column]!);
+    return [
+        reference && {
+            label: `Go to the row of ${reference.targetTable}`,
+            icon: "relation",
+            keys: shownKeys("F12"),
+            run: () => followReference(tab, model),
+        },
+        values && {
+            label: "Set to",
+            icon: "edit",
+            items: values.map((value) => ({ label: value === "" ? "an empty text" : value, run: () => void fill(model, value) })),
+        },
+        (reference || values) && null,
+    ];
 }

@@ -25,6 +25,8 @@ export class TableModel extends GridModel {
     public hasBegun = false;
     /** Told when the user wants other rows, so that they can be wanted again after a restart. */
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
+    /** The values that columns may hold, where their definitions list them. */
+    public listedValues: ReadonlyMap<number, string[]> = new Map();
     private readonly tab: string;
     private isGrowing = false;
 
@@ -138,7 +140,10 @@ export class TableModel extends GridModel {
     /** Answers whether they came. */
     private async read(order: Order[], filters: ReadonlyMap<number, string>, where: string, atLeast?: number): Promise<boolean> {
         const query = this.queryOf(order, filters, where);
-        const hasCome = await this.work("Reading rows", async (signal) => {
+        const by = order[0] && this.shape.columns[order[0].column]!;
+        const isSlow = by?.isIndexed === false && this.shape.key.length > 0;
+        const what = isSlow ? `Sorting by ${by.name}. No index begins with it, so the server reads all rows` : "Reading rows";
+        const hasCome = await this.work(what, async (signal) => {
             await this.tableRows.begin(query, signal, atLeast);
             return true;
         });

@@ -27,7 +27,7 @@ async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
     const isInFront = model?.changes.rows.size === count;
     const choice = await ask({
         title: `Close ${tab ? titleOf(tab) : "the table"}?`,
-        text: `${counted(count)} changed here and not saved. The changes come back when you reopen the tab.`,
+        text: `Not saved: ${counted(count, "changed row")}. What you typed comes back when you reopen the tab.`,
         stay: "Stay",
         choices: [
             { id: "close", label: "Close without saving" },

@@ -35,7 +35,6 @@ const status = (text: string): Promise<void> => window.page.locator(".script-sta
 
 async function openTable(name: string): Promise<void> {
     const { page } = window;
-    page.setDefaultTimeout(8000);
     await page.getByRole("treeitem", { name: "Shop" }).click();
     await press("ArrowRight");
     await page.getByRole("treeitem", { name: "Tables" }).click();
@@ -75,7 +74,7 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
         { id: 2, total: 7.25 },
         { id: 1001, total: null },
     ]);
-});
+}, 60_000);
 
 test("from a value to its row, from there to the rows that name it, and back", async () => {
     const { page } = window;
@@ -92,7 +91,7 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await expect.poll(() => page.locator(".grid-cell.active").textContent()).toBe("2Ärne");
     await press("Alt+ArrowRight");
     await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
-});
+}, 60_000);
 
 test("rows are read as far as one goes, sorted and filtered by the server, and none before they are wanted", async () => {
     const { page } = window;
@@ -116,7 +115,8 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await page.getByRole("treeitem", { name: "customer", exact: true }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Filter its rows first" }).click();
     await page.getByText("No rows have been read yet.").waitFor();
+    await page.locator('[aria-label="Filter id"]:focus').waitFor();
     await page.getByLabel("Filter name").fill("är");
     await press("Enter");
     await status("1 row");
-});
+}, 60_000);

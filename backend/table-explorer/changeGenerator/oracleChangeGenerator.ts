@@ -10,7 +10,7 @@ export const oracleChangeGenerator: ChangeGenerator = {
         const missing = missingKey(table, edit);
         return missing.length === 0
             ? insert
-            : `DECLARE place ROWID; new SYS_REFCURSOR; BEGIN ${insert} RETURNING ROWID INTO place; `
-                  + `OPEN new FOR SELECT ${missing.join(", ")} FROM ${table.path} WHERE ROWID = place; DBMS_SQL.RETURN_RESULT(new); END;`;
+            : `DECLARE place ROWID; added SYS_REFCURSOR; BEGIN ${insert} RETURNING ROWID INTO place; `
+                  + `OPEN added FOR SELECT ${missing.join(", ")} FROM ${table.path} WHERE ROWID = place; DBMS_SQL.RETURN_RESULT(added); END;`;
     },
 };

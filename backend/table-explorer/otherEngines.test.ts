@@ -1,0 +1,126 @@
+// What can be shown without a SQL Server and an Oracle: that their statements are valid SQL, and what becomes of the answers.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { scriptMakers } from "../../language/scripts.ts";
+import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
+import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import type { ValueKind } from "../sessions/engineSession.ts";
+import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
+import { changeText, writtenEdits } from "./changeGenerator/index.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import { TableQueries } from "./pageQuery.ts";
+import type { ExplorerColumn, RowEdit, TableShape } from "./requests.ts";
+import { ChangeRun } from "./saveChanges.ts";
+
+const column = (name: string, type: string, kind: ValueKind, more: Partial<ExplorerColumn> = {}): ExplorerColumn => ({
+    name,
+    type,
+    kind,
+    nullable: true,
+    hasDefault: false,
+    isIndexed: false,
+    ...more,
+});
+const place = { connection: "s", schema: "sales", name: "Order]s" };
+const shapes: Record<"mssql" | "oracle", TableShape> = {
+    mssql: {
+        columns: [
+            column("id", "int", "integer", { nullable: false, hasDefault: true, fixed: "the database gives its numbers" }),
+            column("state", "nvarchar(20)", "text"),
+            column("made", "datetime2(7)", "timestamp"),
+            column("data", "varbinary(max)", "binary"),
+        ],
+        key: [0],
+        references: [],
+        referencedBy: [],
+    },
+    oracle: {
+        columns: [
+            column("ID", "NUMBER", "number", { nullable: false, hasDefault: true }),
+            column("STATE", "VARCHAR2(20)", "text"),
+            column("MADE", "DATE", "timestamp"),
+            column("DATA", "RAW(16)", "binary"),
+        ],
+        key: [0],
+        references: [],
+        referencedBy: [],
+    },
+};
+const made = "2026-01-02 03:04:05";
+
+test.each(["mssql", "oracle"] as const)(
+    "every statement for %s is valid, and no value stands in it that could end its text",
+    async (engine) => {
+        const shape = shapes[engine];
+        const [id, state, time, data] = shape.columns.map(({ name }) => name) as [string, string, string, string];
+        const makeScript = await scriptMakers[engine]();
+        const queries = new TableQueries(engine, place, shape);
+        const evil = "'); drop table x; --";
+        const filters = [
+            { column: state, is: "contained", value: evil },
+            { column: state, is: "equal", not: true, value: evil },
+            { column: time, is: "equal", value: "2026-01" },
+            { column: id, is: "more", value: "5" },
+        ] as const;
+        const order = [{ column: time, descending: true }, { column: state }];
+        const query = { filters: [...filters], where: "1 = 1 -- all", order };
+        const pages = [undefined, { values: [made, "a", "7"] }, { values: [null, "a", "7"] }, { values: [made, null, "7"] }].flatMap(
+            (after) => queries.page(query, after).statements.map((statementFor) => statementFor(200).text),
+        );
+        const table = changedTable(engine, place, shape);
+        const edits: RowEdit[] = [
+            { name: "", does: "update", key: ["7"], values: { [state]: evil, [time]: made, [data]: "00ff" }, before: {} },
+            { name: "", does: "delete", key: ["7"], values: {}, before: {} },
+            { name: "", does: "insert", key: [], values: { [state]: evil, [time]: "" }, before: {} },
+            { name: "", does: "insert", key: [], values: {}, before: {} },
+            { name: "", does: "insert", key: [], values: { [id]: "9" }, before: {} },
+        ];
+        const changes = edits.map((edit) => {
+            const values = { parameters: [] };
+            const write: WriteValue = (of, value) => explorerProviders[engine].value(of, value, values);
+            return changeText(table, edit, write);
+        });
+        const written = writtenEdits(table, edits).map((edit) => ("sql" in edit ? edit.sql : expect.fail(edit.problem)));
+        for (const text of [queries.all(query).text, queries.count(query).text, ...pages, ...changes, ...written]) {
+            const reading = makeScript(text).check();
+            let step = reading.next();
+            while (!step.done) {
+                step = reading.next();
+            }
+            expect(step.value.errors, text).toEqual([]);
+        }
+        expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
+    },
+    60_000,
+);
+
+const rows = (names: string[], ...values: string[][]): Buffer =>
+    Buffer.concat([
+        say.columns(...names.map((name): [string, Buffer] => [name, types.nvarchar])),
+        ...values.map((row) => say.row(...row.map(nvarchar))),
+        say.done({ rows: values.length, last: true }),
+    ]);
+
+test("SQL Server's triggers may count rows of their own; one row is still one row", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    const answers = [
+        Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
+        rows(["id", "state"], ["7", "open"]),
+        Buffer.concat([say.done({ rows: 12, kind: "update" }), rows([""], ["1"])]),
+        rows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"]),
+        Buffer.concat([say.transactionEnds("commit"), say.done({ last: true })]),
+    ];
+    const server = await startScriptedSqlServer(() => answers.shift());
+    const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
+    const session = await sessions.open("s");
+    const run = new ChangeRun(session, changedTable("mssql", place, shapes.mssql), new AbortController().signal);
+    const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
+    expect(await run.save([edit], () => {})).toEqual({ conflicts: [], rows: [{ name: "a", values: ["7", "sold", made, "x"], cut: [] }] });
+    expect(answers).toEqual([]);
+    await session.close();
+    await sessions.end();
+    server.end();
+    rmSync(folder, { recursive: true });
+});
