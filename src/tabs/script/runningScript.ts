@@ -8,7 +8,7 @@ import { fileRequests } from "../../files/fileRequests.ts";
 import { isWholePath } from "../../files/paths.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
-import { realPlansOf } from "../../plan/realPlans.ts";
+import { realPlansOf } from "../../plan/runForPlans.ts";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
