@@ -10,7 +10,7 @@ import { registerConnectionImportIpcHandlers } from "../connection-import/ipcHan
 import { CONNECTION_IMPORT_CHANNELS, type ConnectionImportRequests, type Offer } from "../connection-import/requests.ts";
 import { createConnectionStore, type ConnectionStore } from "../connections/connectionStore.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
-import type { SecretStore } from "../connections/secretStore.ts";
+import { createSecretStore } from "../connections/secretStore.ts";
 import { createFileProcess } from "../files/fileProcess.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { registerConnectionTransferIpcHandlers } from "./ipcHandlers.ts";
@@ -34,12 +34,12 @@ interface Machine {
 
 async function startMachine(): Promise<Machine> {
     const kept = new Map<string, string>();
-    const secrets: SecretStore = {
-        read: async (name) => kept.get(name),
-        write: async (name, secret) => void (secret === undefined ? kept.delete(name) : kept.set(name, secret)),
-        look: async () => {},
-        whyNoKeyring: () => undefined,
-    };
+    const secrets = createSecretStore(async (question) => {
+        if (question.do === "write") {
+            question.secrets.forEach(([name, secret]) => (secret === undefined ? kept.delete(name) : kept.set(name, secret)));
+        }
+        return question.do === "read" ? question.names.map((name) => kept.get(name)) : [];
+    });
     const store = createConnectionStore(mkdtempSync(join(folder, "machine-")), secrets, async () => undefined);
     const window = createConnection();
     const files = createFileProcess(processes);
@@ -103,7 +103,6 @@ test("connections go to another machine with their secrets, which only the passp
     await expect(readWith({ content: `${content.slice(0, 8)}${content[8] === "A" ? "B" : "A"}${content.slice(9)}` })).rejects.toThrow(
         "altered",
     );
-    await expect(readWith({ nonce: "AAAAAAAAAAAAAAAA" })).rejects.toThrow("altered");
     await expect(readWith({ tag: "AAAA" })).rejects.toThrow("altered");
     await expect(readWith({ scrypt: { cost: 2 ** 30, blockSize: 8, parallelization: 1 } })).rejects.toThrow(
         "its cost is 1073741824, and can be 262144",

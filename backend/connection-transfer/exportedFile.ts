@@ -1,4 +1,4 @@
-import type { FoundConnection, ImportedConnections } from "../connection-import/importerContract.ts";
+import type { ImportedConnections } from "../connection-import/importerContract.ts";
 import { exportedKind } from "../connection-import/shared/fileProbe.ts";
 import type { ConnectionSecrets, SavedConnection } from "../connections/savedConnection.ts";
 import type { PassphraseNeeded } from "./requests.ts";
@@ -20,6 +20,8 @@ interface ExportedFile {
     /** In place of the connections, and with their secrets. */
     sealed?: SealedText;
 }
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The text of a file for another machine. Without a passphrase it holds no secret. */
 export async function writeExportedFile(exported: readonly ExportedConnection[], passphrase?: string): Promise<string> {
@@ -43,22 +45,19 @@ function parse(text: string): unknown {
 
 export async function readExportedFile(text: string, passphrase?: string): Promise<ImportedConnections | PassphraseNeeded> {
     const { version, connections, sealed } = parse(text) as ExportedFile;
-    if (!Number.isInteger(version) || version > newestVersion) {
+    if (version !== newestVersion) {
         throw new Error(`The file is of version ${String(version)}, and this Pelquin reads ${newestVersion}. Import it with a newer one.`);
     }
-    let records = (Array.isArray(connections) ? connections : []).map((connection: unknown) => ({
-        connection,
-        secrets: undefined as unknown,
-    }));
+    let exported = listOf(connections).map((connection): Record<string, unknown> => ({ connection }));
     if (sealed) {
         const content = passphrase === undefined ? undefined : await unseal(sealed, passphrase);
         if (content === undefined) {
             return { passphrase: passphrase === undefined ? "missing" : "wrong" };
         }
-        records = parse(content) as typeof records;
+        exported = listOf(parse(content)).map((entry) => ({ ...(entry as object | null) }));
     }
     const imported: ImportedConnections = { found: [], leftOut: [] };
-    for (const [at, { connection: record, secrets }] of records.entries()) {
+    for (const [at, { connection: record, secrets }] of exported.entries()) {
         const { connection, refused } = validateExportedConnection(record);
         const { name } = (record ?? {}) as { name?: unknown };
         const whose = typeof name === "string" ? name.slice(0, 100) : `connection ${at + 1}`;
@@ -69,7 +68,7 @@ export async function readExportedFile(text: string, passphrase?: string): Promi
             })),
         );
         if (connection) {
-            imported.found.push({ connection, secrets: validateSecrets(connection, secrets) } satisfies FoundConnection);
+            imported.found.push({ connection, secrets: validateSecrets(connection, secrets) });
         }
     }
     return imported;

@@ -14,10 +14,9 @@ export function registerConnectionTransferIpcHandlers(ipc: Ipc, store: Connectio
     ipc.handle<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS, {
         async exportTo({ connections: chosen, passphrase, path, known }) {
             const { connections } = await store.state();
-            const exported: ExportedConnection[] = [];
-            for (const connection of connections.filter(({ id }) => chosen.includes(id))) {
-                exported.push({ connection, secrets: passphrase === undefined ? {} : (await store.targetOf(connection, {})).secrets });
-            }
+            const found = connections.filter(({ id }) => chosen.includes(id));
+            const secrets = passphrase === undefined ? [] : await store.secretsOf(found);
+            const exported = found.map((connection, at): ExportedConnection => ({ connection, secrets: secrets[at] ?? {} }));
             const text = await writeExportedFile(exported, passphrase);
             const format = { encoding: "utf-8", hasMark: false, lineEnd: "\n" } as const;
             return {

@@ -10,6 +10,7 @@ import {
     type SshTunnel,
     type Target,
 } from "./savedConnection.ts";
+import type { KeptSecret } from "./keyringTask.ts";
 import type { SecretStore } from "./secretStore.ts";
 
 export interface GivenConnection {
@@ -34,6 +35,8 @@ export interface ConnectionStore {
     refused(id: string, refusal: Pick<Failure, "message" | "code">): Promise<void>;
     /** What `target` gives, for a connection that isn't saved, or not as it is now. Nobody is asked. */
     targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target>;
+    /** Those that the keyring gives, for each connection. */
+    secretsOf(connections: readonly SavedConnection[]): Promise<ConnectionSecrets[]>;
 }
 
 interface Asked extends SecretQuestion {
@@ -96,12 +99,17 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
 
-    const keptSecrets = async (connection: SavedConnection): Promise<ConnectionSecrets> =>
-        hasKeptSecrets(connection) ? readSecrets(await secrets.read(connection.id)) : {};
+    /** Asks the keyring once for all of them, and only where there is something to ask for. */
+    async function secretsOf(connections: readonly SavedConnection[]): Promise<ConnectionSecrets[]> {
+        const asked = connections.filter(hasKeptSecrets).map(({ id }) => id);
+        const read = await secrets.readAll(asked);
+        const kept = new Map(asked.map((id, at) => [id, readSecrets(read[at])]));
+        return connections.map((connection) => joinSecrets(connection, kept.get(connection.id) ?? {}, {}));
+    }
 
     const targetOf = async (connection: SavedConnection, given: ConnectionSecrets): Promise<Target> => ({
         connection,
-        secrets: joinSecrets(connection, await keptSecrets(connection), given),
+        secrets: joinSecrets(connection, (await secretsOf([connection]))[0]!, given),
         proxy: await proxy(),
     });
 
@@ -139,15 +147,18 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
 
     async function saveAll(given: readonly GivenConnection[]): Promise<void> {
         const saved = new Map<string, SavedConnection>();
-        for (const { connection, secrets: some } of given) {
-            const joined = joinSecrets(connection, await keptSecrets(connection), some);
+        const kept = await secretsOf(given.map(({ connection }) => connection));
+        const fresh: KeptSecret[] = [];
+        for (const [at, { connection, secrets: some }] of given.entries()) {
+            const joined = joinSecrets(connection, kept[at]!, some);
             const hasAny = Object.keys(joined).length > 0;
             if (hasAny || hasKeptSecrets(connection)) {
-                await secrets.write(connection.id, hasAny ? JSON.stringify(joined) : undefined);
+                fresh.push([connection.id, hasAny ? JSON.stringify(joined) : undefined]);
             }
             refused.delete(connection.id);
             saved.set(connection.id, mark(connection, joined, some));
         }
+        await secrets.writeAll(fresh);
         await file.change((entries) => {
             const changed = entries.map((entry) => {
                 const { id = "" } = (entry ?? {}) as Partial<SavedConnection>;
@@ -189,7 +200,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         async answer(id, given) {
             const connection = await find(id);
             if (given && connection) {
-                await secrets.write(id, JSON.stringify(joinSecrets(connection, await keptSecrets(connection), given)));
+                await secrets.write(id, JSON.stringify(joinSecrets(connection, (await secretsOf([connection]))[0]!, given)));
             }
             refused.delete(id);
             settle(id, given);
@@ -211,6 +222,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             return targetOf(connection, {});
         },
         targetOf,
+        secretsOf,
         async refused(id, { code = "", message }) {
             const connection = await find(id);
             if (connection && isWrongPassword(connection.engine, `${code} ${message}`)) {

@@ -4,27 +4,36 @@ import { job } from "../processes/job.ts";
 
 const service = "Pelquin";
 
+/** Each question has a process of its own, so that many secrets are asked for at once. */
 export type KeyringQuestion =
     /** Fails where there is no keyring; it unlocks nothing. */
-    { do: "look" } | { do: "read" | "forget"; name: string } | { do: "keep"; name: string; secret: string };
+    { do: "look" } | { do: "read"; names: string[] } | { do: "write"; secrets: KeptSecret[] };
+
+/** Without a text it is to be forgotten. */
+export type KeptSecret = readonly [name: string, secret: string | undefined];
 
 /** Linux also has a keyring in its kernel, but that one forgets everything when the computer is switched off. */
 const entryOf = (name: string): AsyncEntry => new AsyncEntry(service, name, { linux: { store: "secret-service" } });
 
-export async function askKeyring(question: KeyringQuestion): Promise<string | undefined> {
+/** What was read, in the order of its names. */
+export async function askKeyring(question: KeyringQuestion): Promise<(string | undefined)[]> {
+    const read: (string | undefined)[] = [];
     switch (question.do) {
         case "look":
             entryOf("any");
-            return undefined;
+            break;
         case "read":
-            return (await entryOf(question.name).getPassword()) ?? undefined;
-        case "keep":
-            await entryOf(question.name).setPassword(question.secret);
-            return undefined;
-        case "forget":
-            await entryOf(question.name).deletePassword();
-            return undefined;
+            for (const name of question.names) {
+                read.push((await entryOf(name).getPassword()) ?? undefined);
+            }
+            break;
+        case "write":
+            for (const [name, secret] of question.secrets) {
+                await (secret === undefined ? entryOf(name).deletePassword() : entryOf(name).setPassword(secret));
+            }
+            break;
     }
+    return read;
 }
 
 export default job(askKeyring);

@@ -182,7 +182,7 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                 <details className="left-out" open={plan.length === 0}>
                     <summary>
                         <Icon name="unfold" />
-                        Not taken over: {offer.leftOut.length}
+                        Not taken over: {offer.leftOut.length.toLocaleString("en")}
                     </summary>
                     <ul>
                         {offer.leftOut.map(({ line, what, why }, at) => (

@@ -7,7 +7,9 @@ export type ConnectionDraft = Omit<SavedConnection, "name"> & { name?: string };
 
 export const newDraft = (engine: EngineId): ConnectionDraft => ({ id: crypto.randomUUID(), engine });
 
-export const isThisComputer = (host: string): boolean => /^(localhost|127\.[\d.]+|::1|\.|\(local\)|)$/i.test(host.split("\\")[0]!.trim());
+/** By a name for it, or by the path of a socket. */
+export const isThisComputer = (host: string): boolean =>
+    /^(localhost|127\.[\d.]+|::1|\.|\(local\)|\/.*|)$/i.test(host.split("\\")[0]!.trim());
 
 const oraclesOpenPort = 1521;
 

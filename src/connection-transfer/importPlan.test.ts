@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import type { Offer } from "../../backend/connection-import/requests.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { planOf, takenOf } from "./importPlan.ts";
+
+const live: SavedConnection = {
+    id: "live",
+    engine: "pgsql",
+    name: "Shop live",
+    host: "db.example",
+    user: "anna",
+    database: "shop",
+    tls: "encrypt",
+    production: true,
+    tunnel: { sign: "agent", host: "gate.example" },
+};
+const offerOf = (format: Offer["format"], ...connections: Offer["connections"][number]["connection"][]): Offer => ({
+    id: "1",
+    format,
+    connections: connections.map((connection) => ({ connection, hasSecrets: false })),
+    leftOut: [],
+});
+const { id: _, name, ...place } = live;
+
+test("a connection that is here already is found by its place, and keeps what another program's file doesn't know", () => {
+    const offer = offerOf(
+        "pgpass",
+        { engine: "pgsql", host: "DB.example", user: "anna", database: "shop" },
+        { engine: "mysql", host: "/run/mysqld.sock" },
+    );
+    const plan = planOf(offer, [live]);
+    expect(plan.map(({ twin }) => twin?.id)).toEqual(["live", undefined]);
+    const [replaced, added] = takenOf(offer, plan, new Set([0, 1]), "replace", [live]);
+    expect(replaced!.connection).toEqual({ ...live, host: "DB.example" });
+    // Nothing leaves this computer.
+    expect(added!.connection).toMatchObject({ host: "/run/mysqld.sock", tls: "off" });
+});
+
+test("an exported one replaces all of its twin, or stands beside it under a name and an id of its own", () => {
+    const offer = offerOf("exported", { ...place, id: "live", name, production: undefined, host: "moved.example" });
+    const plan = planOf(offer, [live]);
+    expect(takenOf(offer, plan, new Set([0]), "replace", [live])[0]!.connection).not.toHaveProperty("production");
+    const { connection } = takenOf(offer, plan, new Set([0]), "both", [live])[0]!;
+    expect(connection).toMatchObject({ name: "Shop live (2)", host: "moved.example" });
+    expect(connection.id).not.toBe("live");
+});
