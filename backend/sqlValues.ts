@@ -27,14 +27,19 @@ const texts: Record<EngineId, (text: string) => string> = {
 /** A zero in front, or a sign before it, would be lost. */
 const plainNumber = /^(?!-0$)-?(?:0|[1-9]\d*|(?=\.))(?:\.\d+)?(?:e[-+]?\d+)?$/i;
 
+/** Whether SQLite keeps a number whole when it takes the text for one. */
+export function isSqliteNumber(text: string): boolean {
+    const same = /^-?\d+$/.test(text) ? BigInt.asIntN(64, BigInt(text)) : Number(text);
+    return String(same) === text.replace(/\.0$/, "");
+}
+
 function numberSql(engine: EngineId, text: string): string {
     if (engine === "sqlite") {
         if (/^-?Infinity$/.test(text)) {
             return text.replace("Infinity", "9e999");
         }
         // A column may hold any text, and one that looks like a number becomes one unless that gives the same text.
-        const same = /^-?\d+$/.test(text) ? BigInt.asIntN(64, BigInt(text)) : Number(text);
-        return String(same) === text.replace(/\.0$/, "") ? text : quoted(text);
+        return isSqliteNumber(text) ? text : quoted(text);
     }
     return plainNumber.test(text) ? text : quoted(text);
 }

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import type { Cell } from "../sessions/engineSession.ts";
-import { valueSql } from "../sqlValues.ts";
+import { isSqliteNumber, valueSql } from "../sqlValues.ts";
 import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
@@ -40,26 +40,24 @@ function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): stri
     return /^[\w .:+-]*$/.test(value) ? `'${value}'` : `_utf8mb4 X'${Buffer.from(value).toString("hex")}'`;
 }
 
-/** A declared type binds no value, so each is written as what it is. A sign in front keeps the column from changing it. */
-function sqliteValue({ kind, storage }: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
+/**
+ * A declared type binds no value, so each is written as what it is: like the one that stood there, or, in a column without a
+ * type, like the others. A sign in front keeps the column from changing it.
+ */
+function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string {
     if (typeof value !== "string") {
         return binaryValueSql("sqlite", value);
-    }
-    if (storage === "blob") {
-        return binaryValueSql("sqlite", Buffer.from(value, "hex"));
     }
     if (value.includes("\0")) {
         return valueSql("sqlite", { kind: "text" }, value);
     }
     const parameter = `?${numberOf(values, value)}`;
-    if (storage === "text" || !isPlainNumber(value)) {
+    const isNumber = storage === undefined ? type === "" && kind === "number" : storage === "integer" || storage === "real";
+    // With more digits than a number keeps it stays a text.
+    if (!isNumber || !/^-?\d/.test(value) || !isSqliteNumber(value)) {
         return parameter;
     }
-    return storage === "integer" || storage === "real"
-        ? `+CAST(${parameter} AS ${storage})`
-        : kind === "number" || kind === "integer"
-          ? `CAST(${parameter} AS NUMERIC)`
-          : parameter;
+    return `+CAST(${parameter} AS ${/^-?\d+$/.test(value) && storage !== "real" ? "INTEGER" : "REAL"})`;
 }
 
 export const explorerProviders: Record<EngineId, TableExplorerProvider> = {

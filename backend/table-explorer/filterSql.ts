@@ -1,3 +1,4 @@
+import { columnValue } from "./columnValue.ts";
 import type { ColumnFilter } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn } from "./requests.ts";
 import type { StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
@@ -48,7 +49,7 @@ export function filterSql(
     values: StatementValues,
 ): string {
     const orNull = not && column.nullable && (is === "equal" || is === "contained") ? ` OR ${name} IS NULL` : "";
-    const write = (text: string): string => provider.value(column, text, values);
+    const write = (text: string): string => provider.value(column, columnValue(column, text), values);
     switch (is) {
         case "null":
             return `${name} IS ${not ? "NOT " : ""}NULL`;

@@ -3,11 +3,12 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Statement } from "../sessions/engineSession.ts";
+import { columnValue } from "./columnValue.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn, PageEnd, TablePlace, TableShape } from "./requests.ts";
-import type { QueryParts, StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
+import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 /** What the rows are ordered by. */
 interface Term {
@@ -129,7 +130,8 @@ export class TableQueries {
         const nullsFirst = this.provider.nullsFirst !== descending;
         const isLast = at === terms.length - 1;
         const sign = descending ? "<" : ">";
-        const write = (): string => this.provider.value({ ...column, storage: after.storage?.[at] }, value!, values);
+        const typed: ValueColumn = { ...column, ...(after.storage && { storage: after.storage[at] }) };
+        const write = (): string => this.provider.value(typed, columnValue(typed, value!), values);
         if (value === null) {
             const same = `(${name} IS NULL AND ${this.behind(terms, after, at + 1, values)})`;
             return nullsFirst ? `(${name} IS NOT NULL OR ${same})` : same;

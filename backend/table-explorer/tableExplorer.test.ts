@@ -215,3 +215,32 @@ describe.each(engines)("%s", (engine) => {
         });
     });
 });
+
+test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
+    await run(
+        "sqlite",
+        "create table kinds (id primary key, v, n int)",
+        "insert into kinds values (1, 5, 'five'), ('1a', '5', 5), (2.5, 1.5, null), (x'00ff', 1, 1)",
+    );
+    const kinds = place("sqlite", "kinds");
+    const edit = { does: "update", name: "" } as const;
+    const saved = await explorer.save.lasting(call, "tab", kinds, [
+        { ...edit, key: ["1"], values: { v: "6.5", n: "six" }, before: { v: "5", n: "five" } },
+        { ...edit, key: ["1a"], values: { v: "99999999999999999999" }, before: { v: "5" } },
+        { ...edit, key: ["2.5"], values: { v: "2" }, before: { v: "1.5" } },
+    ]);
+    expect(saved).toMatchObject({ conflicts: [] });
+    expect(await run("sqlite", "select v, typeof(v), n from kinds order by rowid limit 3")).toEqual([
+        ["6.5", "real", "six"],
+        ["99999999999999999999", "text", "5"],
+        ["2.0", "real", null],
+    ]);
+    const rows: unknown[] = [];
+    let after: TablePage["end"];
+    do {
+        const page = await explorer.page.lasting(call, "tab", kinds, everything, after, 1);
+        rows.push(...page.rows.map(([id]) => id));
+        after = page.end;
+    } while (after);
+    expect(rows).toEqual(["1", "2.5", "1a", "00ff"]);
+});

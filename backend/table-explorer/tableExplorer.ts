@@ -27,7 +27,7 @@ const idleTime = 5 * 60_000;
 interface Surroundings {
     open: Sessions["open"];
     targetOf: (connection: string) => Promise<Target>;
-    metaInfo: Pick<MetaInfoStore, "watch" | "objects">;
+    metaInfo: Pick<MetaInfoStore, "watch" | "objects" | "renew">;
     annotations: SchemaAnnotationStore;
 }
 
@@ -110,15 +110,23 @@ export function createTableExplorer({ open, targetOf, metaInfo, annotations }: S
                 reject(signal.reason as Error);
             };
             signal.addEventListener("abort", cancel);
+            // What went wrong earlier says nothing: whoever watches has it tried again.
+            let isTried = false;
+            let isRenewed = false;
             stop = metaInfo.watch(connection, database, true, ({ provenance, isReading, failure, names: newest }) => {
                 names = newest ?? names;
-                const isKnown =
-                    provenance?.source === "catalog"
-                    || (provenance?.source === "last start" && names.some((object) => object.schema === schema && object.name === name));
-                if (isKnown || (failure && !isReading)) {
+                const hasTable = names.some((object) => object.schema === schema && object.name === name);
+                const isWhole = provenance?.source === "catalog" || provenance?.source === "last start";
+                const isLast = !isReading && isTried && (failure !== undefined || isRenewed);
+                if ((isWhole && hasTable) || isLast) {
                     finish();
                     resolve(metaInfo.objects(connection, database, names));
+                } else if (provenance?.source === "catalog" && !isReading && !isRenewed) {
+                    // Another program has made it since.
+                    isRenewed = true;
+                    queueMicrotask(() => metaInfo.renew(connection, database));
                 }
+                isTried = true;
             });
         });
     }

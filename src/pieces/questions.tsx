@@ -145,9 +145,10 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
                             {choices.map(({ id, label, kind }) => (
                                 <button
                                     key={id}
-                                    type="button"
+                                    // With several fields Enter needs a button that submits them.
+                                    type={fields ? "submit" : "button"}
                                     className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
-                                    onClick={() => choose(id)}
+                                    onClick={fields ? undefined : () => choose(id)}
                                 >
                                     {label}
                                 </button>

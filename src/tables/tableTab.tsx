@@ -5,7 +5,7 @@ import { counted } from "../results/shownTimes.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { navigationOf } from "./navigation.ts";
-import { modelInFront, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
+import { modelInFront, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
 import { isSaving, saveChanges, undoAll } from "./pendingChanges.ts";
 import { followReference, mayFollow } from "./references.ts";
 import { nextStep, restoreTableState, stepOf, type TableState } from "./tableState.ts";
@@ -66,7 +66,7 @@ export const tableTab: TabKind<TableState> = {
             label: "Read the rows anew",
             keys: ["F5"],
             applies: (id, state) => modelInFront(id, state) !== undefined,
-            run: (id, state) => void modelInFront(id, state)!.refresh(),
+            run: (id, state) => void refreshTable(id, state),
         },
         whereRows: {
             label: "Filter by a condition in SQL",

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import type { Locator } from "playwright-core";
@@ -112,6 +112,21 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await page.keyboard.type("id % 2 = 1 -- odd");
     await press("Enter");
     await status("2 rows");
+    await page.getByRole("button", { name: "Export all rows that fit" }).click();
+    await page.getByRole("menuitem", { name: "CSV", exact: true }).click();
+    const done = await page.getByText(/^2 rows in /).innerText();
+    expect(readFileSync(done.slice("2 rows in ".length), "utf8")).toBe("id,customer,total,note\r\n3,2,1.5,\r\n1,2,0.5,\r\n");
+
+    // What the database doesn't say can be said here; another column has come meanwhile.
+    sql("alter table orders add column helper int; update orders set helper = 1");
+    await press("F5");
+    await page.getByRole("columnheader", { name: "helper" }).click();
+    await page.getByRole("button", { name: "More", exact: true }).click();
+    await page.getByRole("menuitem", { name: "Declare a relation…" }).click();
+    await page.getByLabel("Table that it names").fill("customer");
+    await page.getByLabel("Column there").fill("id");
+    await press("Enter");
+    await cell(0, 4).getByText("Nordlicht").waitFor();
     await page.getByRole("treeitem", { name: "customer", exact: true }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Filter its rows first" }).click();
     await page.getByText("No rows have been read yet.").waitFor();

@@ -67,8 +67,11 @@ export const missingKey = ({ engine, key }: ChangedTable, { values }: RowEdit): 
     key.filter(({ name }) => (values[name] ?? null) === null).map(({ name }) => nameInSql(engine, name));
 
 /** True for one row at most. */
-export const keyCondition = ({ engine, key }: ChangedTable, values: readonly (string | null)[], write: WriteValue): string =>
-    key
+export function keyCondition({ engine, key }: ChangedTable, values: readonly (string | null)[], write: WriteValue): string {
+    if (key.length === 0) {
+        throw new Error("The table has no key, so no row can be told from others.");
+    }
+    return key
         .map((column, at) => {
             const value = values[at] ?? null;
             if (value === null) {
@@ -76,10 +79,12 @@ export const keyCondition = ({ engine, key }: ChangedTable, values: readonly (st
             }
             const name = nameInSql(engine, column.name);
             // Without a type SQLite keeps numbers and texts as they come, and a text equals no number.
-            const compared = engine === "sqlite" && column.type === "" ? `CAST(${name} AS TEXT)` : name;
-            return `${compared} = ${write(column, columnValue(column, value))}`;
+            return engine === "sqlite" && column.type === ""
+                ? `CAST(${name} AS TEXT) = ${write({ type: "TEXT", kind: "text" }, value)}`
+                : `${name} = ${write(column, columnValue(column, value))}`;
         })
         .join(" AND ");
+}
 
 export const deleteText = (table: ChangedTable, { key }: RowEdit, write: WriteValue): string =>
     `DELETE FROM ${table.path} WHERE ${keyCondition(table, key, write)}`;
