@@ -5,7 +5,7 @@ import { partSettings, readSections, type Section, type Setting } from "./shared
 /** Read by every client program. */
 const forAll = /^(client|client-server|client-mariadb|mariadb-client|mysql)$/;
 /** Read besides by one that is called with --defaults-group-suffix. */
-const forOne = /^(?:client[-_]?|mysql_)(.+)$/;
+const forOne = /^(?:client[-_]?|mysql_(?!upgrade$|install_db$|secure_installation$))(.+)$/;
 
 const escapes: Record<string, string> = { b: "\b", t: "\t", n: "\n", r: "\r", s: " ", "\\": "\\" };
 

@@ -12,10 +12,10 @@ function cutEntries(text: string): { line: number; content: string }[] {
     const entries: { line: number; lines: string[] }[] = [];
     for (const [at, content] of text.split("\n").entries()) {
         const written = content.replace(/#.*$/, "");
-        if (/^[^\s()]/.test(written)) {
+        if (/^[^\s()]/.test(written) || (entries.length === 0 && written.trim() !== "")) {
             entries.push({ line: at + 1, lines: [written] });
-        } else if (written.trim() !== "") {
-            (entries.at(-1) ?? entries[entries.push({ line: at + 1, lines: [] }) - 1]!).lines.push(written);
+        } else {
+            entries.at(-1)?.lines.push(written);
         }
     }
     return entries.map(({ line, lines }) => ({ line, content: lines.join(" ").replaceAll(/\s+/g, " ").trim() }));
@@ -34,12 +34,18 @@ export const importTnsnames: ConnectionImporter = (text) => {
             .map((one) => one.trim());
         const written = content.slice(equals + 1).trim();
         const leaveOut = (what: string, why: string): void => void imported.leftOut.push({ line, what, why });
-        if (name === "" || content.length > longestEntry || !isClosed(written)) {
-            leaveOut(name || "This line", name === "" ? "It gives no name a server." : "Its brackets don't close.");
-            continue;
-        }
-        if (/^ifile$/i.test(name)) {
-            leaveOut(name, "Import the file that it names by itself.");
+        const fault =
+            name === ""
+                ? "It gives no name a server."
+                : /^ifile$/i.test(name)
+                  ? "Import the file that it names by itself."
+                  : content.length > longestEntry
+                    ? `It has ${content.length} characters, and can have ${longestEntry}.`
+                    : isClosed(written)
+                      ? undefined
+                      : "Its brackets don't close.";
+        if (fault) {
+            leaveOut(name.slice(0, 100) || "This line", fault);
             continue;
         }
         const description = /^\((?!\s*DESCRIPTION)/i.test(written) ? `(DESCRIPTION=${written})` : written;

@@ -37,7 +37,7 @@ export function ConnectionTicks({ connections, notes = [], ticked, setTicked }: 
                 </label>
             )}
             {connections.map((connection, at) => (
-                <label key={connection.id} className="check">
+                <label key={at} className="check">
                     <input type="checkbox" checked={ticked.has(at)} onChange={({ target }) => tick(at, target.checked)} />
                     <EngineSign engine={connection.engine} />
                     <b>{connection.name}</b>

@@ -8,7 +8,7 @@ import { chooseFile } from "../files/chooseFile.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
 import { closeTransfer, exportable } from "./transferDialogs.ts";
-import { TransferFrame } from "./TransferFrame.tsx";
+import { TransferFrame, Waiting } from "./TransferFrame.tsx";
 
 const requests = backend.client<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS);
 
@@ -75,6 +75,7 @@ export default function ExportDialog({ chosen }: { chosen: SavedConnection[] }):
                     />
                 </div>
             )}
+            {isWriting && <Waiting>{withPasswords ? "Writing. The keyring may want to be unlocked." : "Writing…"}</Waiting>}
             <footer>
                 <Dialog.Close className="plain-button">Don't export</Dialog.Close>
                 <button

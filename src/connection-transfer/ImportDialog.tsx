@@ -11,7 +11,7 @@ import { tell } from "../pieces/toasts.tsx";
 import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";
 import { planOf, takenOf } from "./importPlan.ts";
 import { closeTransfer } from "./transferDialogs.ts";
-import { TransferFrame } from "./TransferFrame.tsx";
+import { TransferFrame, Waiting } from "./TransferFrame.tsx";
 
 const requests = backend.client<ConnectionImportRequests>(CONNECTION_IMPORT_CHANNELS);
 
@@ -34,9 +34,15 @@ async function readFile(path: string): Promise<Offer | undefined> {
     return read;
 }
 
+interface SourcesProps {
+    /** What is pasted. */
+    text: string;
+    setText: (text: string) => void;
+    onOffer: (offer: Offer, source: string) => void;
+}
+
 /** Where the connections come from. */
-function Sources({ onOffer }: { onOffer: (offer: Offer, source: string) => void }): ReactNode {
-    const [text, setText] = useState("");
+function Sources({ text, setText, onOffer }: SourcesProps): ReactNode {
     const [usual, setUsual] = useState<string[]>([]);
     const [problem, setProblem] = useState<string>();
     const [isReading, setReading] = useState(false);
@@ -98,6 +104,7 @@ function Sources({ onOffer }: { onOffer: (offer: Offer, source: string) => void 
                     {problem}
                 </p>
             )}
+            {isReading && <Waiting>Reading…</Waiting>}
             <footer>
                 <button type="button" className="plain-button" disabled={isReading} onClick={() => void choose()}>
                     <Icon name="open" />
@@ -197,8 +204,9 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
                     </ul>
                 </details>
             )}
+            {isTaking && <Waiting>Saving. The keyring may want to be unlocked.</Waiting>}
             <footer>
-                <button type="button" className="quiet-button" onClick={goBack}>
+                <button type="button" className="quiet-button" disabled={isTaking} onClick={goBack}>
                     <Icon name="back" />
                     Read something else
                 </button>
@@ -213,13 +221,14 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
 }
 
 export default function ImportDialog(): ReactNode {
+    const [text, setText] = useState("");
     const [found, setFound] = useState<{ offer: Offer; source: string }>();
     return (
         <TransferFrame title="Import connections">
             {found ? (
                 <Offered {...found} goBack={() => setFound(undefined)} />
             ) : (
-                <Sources onOffer={(offer, source) => setFound({ offer, source })} />
+                <Sources text={text} setText={setText} onOffer={(offer, source) => setFound({ offer, source })} />
             )}
         </TransferFrame>
     );

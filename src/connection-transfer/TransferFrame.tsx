@@ -1,8 +1,17 @@
 import { Dialog } from "radix-ui";
 import { useRef, type ReactNode } from "react";
+import { Ring } from "../pieces/Signs.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
 import { closeTransfer } from "./transferDialogs.ts";
 import "./transfer.css";
+
+/** What a dialog waits for, where it isn't over at once. */
+export const Waiting = ({ children }: { children: ReactNode }): ReactNode => (
+    <p className="transfer-waiting" role="status">
+        <Ring />
+        {children}
+    </p>
+);
 
 /** The dialog around an import or an export. */
 export function TransferFrame({ title, children }: { title: string; children: ReactNode }): ReactNode {

@@ -19,12 +19,13 @@ const signs: [format: ForeignFormat, name: RegExp, content: RegExp][] = [
     ["pgService", /^\.?pg_service\.conf$/i, /^\[[^\]\n]+\]\s*\n(?:[^[].*\n)*? *(?:host|hostaddr|dbname|service) *=/m],
 ];
 
-/** Tells a text by the name that its kind always has, else by what stands in it. */
+/** Tells a text by the name that its kind always has, else by what stands in its beginning. */
 export function formatOfText(text: string, name = ""): Exclude<ImportFormat, "database"> {
-    if (/^\s*\{/.test(text) && text.slice(0, startLength).includes(exportedKind)) {
+    const beginning = text.slice(0, 1 << 16);
+    if (/^\s*\{/.test(beginning) && beginning.includes(exportedKind)) {
         return "exported";
     }
-    const [format] = signs.find(([, names]) => names.test(name)) ?? signs.find(([, , content]) => content.test(text)) ?? [];
+    const [format] = signs.find(([, names]) => names.test(name)) ?? signs.find(([, , content]) => content.test(beginning)) ?? [];
     return format ?? "addresses";
 }
 
