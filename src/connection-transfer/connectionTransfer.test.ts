@@ -41,6 +41,7 @@ test("connections come from another program's file, go into a sealed one, and co
     await page.keyboard.type("import conn");
     await page.keyboard.press("Enter");
     await chooseFile(sealed);
+    await page.getByRole("alertdialog", { name: "What is the passphrase of shop.json?" }).waitFor();
     await page.keyboard.type("open says me\n");
     await page.getByText("That one doesn't open it.").waitFor();
     await page.keyboard.type("open sesame\n");
