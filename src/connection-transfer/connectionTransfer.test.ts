@@ -5,18 +5,20 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const window = windowForEachTest();
 
-test("connections come from another program's file, go into a sealed one, and come back from there", async () => {
+const press = (name: string): Promise<void> => window.page.getByRole("button", { name, exact: true }).click();
+const connectionsFile = (): string => join(window.userData, "connections.json");
+const saved = (): unknown[] => JSON.parse(readFileSync(connectionsFile(), "utf8")) as unknown[];
+
+async function chooseFile(path: string): Promise<void> {
+    await press("Choose a file…");
+    await window.page.getByLabel("Find in this folder, or type a path").fill(path);
+    await window.page.keyboard.press("Enter");
+}
+
+test("connections come from another program's file, with what isn't taken over", async () => {
     const { page, userData } = window;
-    const press = (name: string): Promise<void> => page.getByRole("button", { name, exact: true }).click();
-    const saved = (): { name: string; host: string }[] => JSON.parse(readFileSync(join(userData, "connections.json"), "utf8")) as [];
-    const chooseFile = async (path: string): Promise<void> => {
-        await press("Choose a file…");
-        await page.getByLabel("Find in this folder, or type a path").fill(path);
-        await page.keyboard.press("Enter");
-    };
     const services = join(userData, "pg_service.conf");
     writeFileSync(services, "[shop]\nhost=db.example\ndbname=shop\nuser=anna\npassword=secret\nkeepalives=1\n[old]\nhost=old.example\n");
-
     await press("Import connections");
     await chooseFile(services);
     await page.getByText("Not taken over: 1").click();
@@ -25,7 +27,12 @@ test("connections come from another program's file, go into a sealed one, and co
     await press("Import 1 connection");
     await page.getByRole("treeitem", { name: "shop" }).waitFor();
     expect(saved()).toEqual([expect.objectContaining({ name: "shop", host: "db.example", database: "shop", hasPassword: true })]);
+});
 
+test("connections go into a sealed file and come back from there", async () => {
+    const { page, userData } = window;
+    writeFileSync(connectionsFile(), JSON.stringify([{ id: "a", engine: "pgsql", name: "shop", host: "db.example" }]));
+    await page.reload();
     await page.getByRole("treeitem", { name: "shop" }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Export the connection…" }).click();
     await page.getByLabel("With their passwords, under a passphrase").check();
@@ -45,9 +52,9 @@ test("connections come from another program's file, go into a sealed one, and co
     await page.keyboard.type("open says me\n");
     await page.getByText("That one doesn't open it.").waitFor();
     await page.keyboard.type("open sesame\n");
-    await page.getByRole("checkbox", { name: /With password. Here already as shop/ }).check();
-    await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("is replaced");
+    await page.getByRole("checkbox", { name: /Here already as shop/ }).check();
+    await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("stays beside the new one");
     await press("Import 1 connection");
-    await page.getByRole("dialog").waitFor({ state: "detached" });
-    expect(saved()).toHaveLength(1);
+    await page.getByRole("treeitem", { name: "shop (2)" }).waitFor();
+    expect(saved()).toHaveLength(2);
 });
