@@ -6,8 +6,9 @@ export default defineConfig({
         experimental: { fsModuleCache: true },
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
         globalSetup: "tools/databaseServers.ts",
-        testTimeout: 30_000,
-        hookTimeout: 30_000,
-        expect: { poll: { timeout: 10_000 } },
+        // A window opens in a second or two, but in fifteen where a slow machine runs all tests at once.
+        testTimeout: 120_000,
+        hookTimeout: 120_000,
+        expect: { poll: { timeout: 30_000 } },
     },
 });

@@ -104,14 +104,17 @@ const chooseAt =
 
 test("the spinner has ten patterns of 25 dots", async () => {
     const visible: number[] = [];
+    const page = await openStartPage();
     for (let pattern = 0; pattern < 10; pattern++) {
-        const page = await openStartPage({}, chooseAt((pattern + 0.5) / 10));
+        await chooseAt((pattern + 0.5) / 10)(page);
+        await page.reload({ waitUntil: "commit" });
+        await page.locator("#root").waitFor({ state: "attached" });
         const delays = await delaysOf(page);
         expect(delays).toHaveLength(25);
         expect(Math.max(...delays.map(Number))).toBe([321, 350, 350, 350, 175, 350, 350, 350, 350, 350][pattern]);
         visible.push(delays.filter((delay) => delay !== null).length);
-        await page.context().close();
     }
+    await page.context().close();
     expect(visible).toEqual([13, 25, 16, 9, 20, 13, 25, 25, 16, 13]);
 });
 

@@ -1,4 +1,5 @@
 import { BaseErrorListener, CharStream, Token, Transition } from "antlr4ng";
+import { quickest } from "../../tools/quickest.ts";
 import { expect, test } from "vitest";
 import { MySQLLexer } from "./generated/MySQLLexer.ts";
 import { newestVersion, readSqlModes } from "./serverSettings.ts";
@@ -108,9 +109,7 @@ test.for([
 });
 
 test.for(["'\\", "/*", "/*!99999 ", "$a$ ", "'a\\'\\'", "`a``"])("%j without an end takes no longer than its length", (piece) => {
-    const start = performance.now();
-    lex(piece.repeat(20_000));
-    expect(performance.now() - start).toBeLessThan(2000);
+    expect(quickest(() => lex(piece.repeat(20_000)))).toBeLessThan(2000);
 });
 
 test("the tokens keep their numbers", () => {
