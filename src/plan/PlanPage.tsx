@@ -4,7 +4,8 @@ import { CommandButton } from "../pieces/buttons.tsx";
 import { Graph } from "../pieces/Graph.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
-import { EngineSign, Ring } from "../pieces/Signs.tsx";
+import { RandomDotmSpinner } from "../pieces/RandomDotmSpinner.tsx";
+import { EngineSign } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { useGivenFiles } from "../tabs/deadlock/useGivenFiles.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -168,7 +169,7 @@ export default function PlanPage({ id, state, setState }: TabProps<PlanState>): 
     if (!reading) {
         return (
             <p className="plan-problem" role="status">
-                <Ring /> Reading the plan
+                <RandomDotmSpinner color="var(--accent)" /> Reading the plan
             </p>
         );
     }

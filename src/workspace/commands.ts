@@ -1,15 +1,5 @@
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
-import {
-    reopenTab,
-    activateTab,
-    closeTab,
-    moveTab,
-    openTab,
-    stepTab,
-    titleOf,
-    useWorkspaceStore,
-    type Tab,
-} from "../stores/workspaceStore.ts";
+import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -162,11 +152,6 @@ export function hintOf(id: string): string {
     const { label = "", keys: [first] = [] } = commandNow(id) ?? {};
     return first === undefined ? label : `${label} (${shownKeys(first)})`;
 }
-
-export const titleInFront = (): string => {
-    const tab = tabInFront();
-    return tab ? titleOf(tab) : "";
-};
 
 function runCommandOf(event: KeyboardEvent): void {
     // Whatever dialog or menu is open has the keys for itself.

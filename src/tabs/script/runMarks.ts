@@ -79,10 +79,6 @@ export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches
     update(tabId, shown, sessionOf(tabId));
 }
 
-export function clearRun(tabId: string): void {
-    forget(tabId);
-}
-
 /** The line that a statement of the last run begins in now; nothing once its text is gone. */
 export function lineOf(tabId: string, statement: number): number | undefined {
     const part = runs.get(tabId)?.stretches[statement]?.part();
