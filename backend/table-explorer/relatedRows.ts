@@ -5,6 +5,7 @@ import type { Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import { columnValue } from "./columnValue.ts";
 import { explorerProviders } from "./explorerProviders.ts";
+import { filterSql } from "./filterSql.ts";
 import { MOST_COUNTED, type ExplorerColumn, type ExplorerRelation, type RelatedCount, type TableShape } from "./requests.ts";
 
 /** How long one table is searched (ms) for rows that name another. */
@@ -36,6 +37,38 @@ export async function labelsOf(
     return rows.flatMap(([value, label]) =>
         typeof label === "string" && label !== "" ? [[shownText(value!)!, label.slice(0, longestLabel)]] : [],
     );
+}
+
+/** More are found by typing more. */
+const mostChoices = 50;
+
+/** Rows that a value of this column could name, in the order of what tells them apart. */
+export async function choicesOf(
+    session: BackendSession,
+    engine: EngineId,
+    shape: TableShape,
+    { columns, targetSchema, targetTable, targetColumns, telling }: ExplorerRelation,
+    typed: string,
+    signal: AbortSignal,
+): Promise<[string, string][]> {
+    const [column] = columnsNamed(shape, columns);
+    if (!column || targetColumns.length !== 1) {
+        return [];
+    }
+    const provider = explorerProviders[engine];
+    const values = { parameters: [] };
+    const key = nameInSql(engine, targetColumns[0]!);
+    const label = nameInSql(engine, telling ?? targetColumns[0]!);
+    const labelColumn: ExplorerColumn = telling === undefined ? column : { ...column, type: "text", kind: "text" };
+    const contains = (name: string, of: ExplorerColumn): string =>
+        filterSql(provider, name, of, { column: "", is: "contained", value: typed.trim() }, values);
+    const where = typed.trim() === "" ? undefined : `${contains(label, labelColumn)} OR ${contains(key, column)}`;
+    const query = { select: `${key}, ${label}`, from: pathInSql(engine, targetSchema, targetTable), where, order: label };
+    const rows = await session.rows({ text: provider.first(query, mostChoices), ...values }, { signal });
+    return rows.flatMap(([value, name]) => {
+        const shown = shownText(value ?? null);
+        return shown === null ? [] : [[shown, telling === undefined ? "" : (shownText(name ?? null) ?? "").slice(0, longestLabel)]];
+    });
 }
 
 function countOf(engine: EngineId, shape: TableShape, row: readonly (string | null)[], relation: ExplorerRelation): Statement | undefined {

@@ -109,6 +109,8 @@ export interface TableExplorerRequests {
     wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement>;
     /** The telling values of the rows that the values of a reference name. */
     labels: (tab: string, place: TablePlace, reference: number, values: string[]) => Lasting<never, [value: string, label: string][]>;
+    /** Rows that a reference could name, by a part of their telling value or of their key. */
+    choices: (tab: string, place: TablePlace, reference: number, typed: string) => Lasting<never, [value: string, label: string][]>;
     /** Counts up to `MOST_COUNTED` rows of each table that names this row, given by its values in the table's columns. */
     related: (tab: string, place: TablePlace, row: (string | null)[]) => Lasting<RelatedCount>;
     /** The SQL that `save` would run. */
@@ -132,6 +134,7 @@ export const TABLE_EXPLORER_CHANNELS = {
     value: "table-explorer:value",
     wholeQuery: "table-explorer:wholeQuery",
     labels: "table-explorer:labels",
+    choices: "table-explorer:choices",
     related: "table-explorer:related",
     written: "table-explorer:written",
     save: "table-explorer:save",

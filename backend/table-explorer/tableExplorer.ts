@@ -15,7 +15,7 @@ import { writtenEdits } from "./changeGenerator/index.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { TableQueries } from "./pageQuery.ts";
 import { readPage } from "./readPage.ts";
-import { countRelated, labelsOf } from "./relatedRows.ts";
+import { choicesOf, countRelated, labelsOf } from "./relatedRows.ts";
 import type { TableExplorerRequests, TablePlace, TableShape } from "./requests.ts";
 import { ChangeRun } from "./saveChanges.ts";
 import { tableScript } from "./tableScripts.ts";
@@ -217,6 +217,14 @@ export function createTableExplorer({ open, targetOf, metaInfo, annotations }: S
                 const { engine, shape } = await tableOf(tab, place, signal);
                 return within(tab, place, "counts", (session) =>
                     labelsOf(session, engine, shape, shape.references[reference]!, values, signal),
+                );
+            },
+        },
+        choices: {
+            async lasting({ signal }, tab, place, reference, typed) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                return within(tab, place, "counts", (session) =>
+                    choicesOf(session, engine, shape, shape.references[reference]!, typed, signal),
                 );
             },
         },

@@ -6,9 +6,10 @@ import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { openTable, useOpenTable } from "./openTables.ts";
+import { openTable, useOpenTable, waitingRows } from "./openTables.ts";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 import { followReference } from "./references.ts";
+import { ReferenceChooser } from "./ReferenceChooser.tsx";
 import { RelatedRows } from "./RelatedRows.tsx";
 import { TableBar } from "./TableBar.tsx";
 import type { TableModel } from "./tableModel.ts";
@@ -39,6 +40,9 @@ function Where({ model }: { model: TableModel }): ReactNode {
     );
 }
 
+/** The arrow behind a name, with some room around it (pixels). */
+const arrowWidth = 16;
+
 function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     useGrid(model);
     const { shape, changes, hasBegun, busy } = model;
@@ -53,7 +57,9 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 role="region"
                 aria-label="Rows"
                 onPointerDownCapture={(event) => {
-                    if ((event.target as Element).closest(".grid-named")) {
+                    const name = (event.target as Element).closest(".grid-named");
+                    // A click on the name itself chooses the cell, as anywhere in it.
+                    if (name && event.button === 0 && event.clientX > name.getBoundingClientRect().right - arrowWidth) {
                         // First the grid makes the cell the active one.
                         setTimeout(() => followReference(tab, model));
                     }
@@ -70,17 +76,19 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 )}
             </div>
             {shape.referencedBy.length > 0 && engine && <RelatedRows tab={tab} engine={engine} model={model} />}
+            <ReferenceChooser tab={tab} />
             {changes.rows.size > 0 && <ChangesPanel tab={tab} model={model} />}
-            <Status model={model} />
+            <Status tab={tab} model={model} />
         </>
     );
 }
 
-function Status({ model }: { model: TableModel }): ReactNode {
+function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     const { savedRowCount, isComplete, hasBegun, total, shape, changes } = model;
     const key = shape.key.map((column) => shape.columns[column]!.name).join(", ");
     const isReadOnly = connectionOf(model.place.connection)?.readOnly;
     const added = changes.added.length;
+    const waitingElsewhere = waitingRows(tab) - changes.rows.size;
     return (
         <footer className="script-status">
             {hasBegun && (
@@ -99,6 +107,9 @@ function Status({ model }: { model: TableModel }): ReactNode {
                 <button type="button" onClick={() => void model.count()}>
                     Count all
                 </button>
+            )}
+            {waitingElsewhere > 0 && (
+                <span className="waiting-elsewhere">{counted(waitingElsewhere)} not saved in other tables of this tab</span>
             )}
             <span>{shape.whyNoKey ?? (isReadOnly ? "This connection only reads" : `Found by the key ${key}`)}</span>
         </footer>

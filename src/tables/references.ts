@@ -5,6 +5,7 @@ import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
 import { navigationOf } from "./navigation.ts";
 import { exactFilter } from "./tableFilters.ts";
+import { useReferenceChoice } from "./referenceChoice.ts";
 import type { TableModel } from "./tableModel.ts";
 
 /** The active row's values, by their columns' names; undefined until they are here. */
@@ -54,6 +55,12 @@ export function followReference(tab: string, model: TableModel): void {
 
 export const mayFollow = (model: TableModel | undefined): boolean => model !== undefined && referenceAt(model) !== undefined;
 
+/** The number of the relation that the active cell's column makes alone, so that one value chooses a row. */
+export function choosableReference(model: TableModel | undefined): number | undefined {
+    const reference = model?.source.key && referenceAt(model);
+    return reference && reference.columns.length === 1 ? model.shape.references.indexOf(reference) : undefined;
+}
+
 /** What the menu of the cells offers in a table. */
 export function cellEntries(tab: string, model: TableModel): MenuEntries {
     const reference = referenceAt(model);
@@ -64,6 +71,12 @@ export function cellEntries(tab: string, model: TableModel): MenuEntries {
             icon: "relation",
             keys: shownKeys("F12"),
             run: () => followReference(tab, model),
+        },
+        choosableReference(model) !== undefined && {
+            label: `Choose a row of ${reference!.targetTable}…`,
+            icon: "search",
+            keys: shownKeys("Shift+F12"),
+            run: () => useReferenceChoice.setState({ model, tab }),
         },
         values && {
             label: "Set to",

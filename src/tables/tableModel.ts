@@ -168,9 +168,10 @@ export class TableModel extends GridModel {
         });
     }
 
-    /** Names only explain: without them the values are still there. */
-    private async learnNames(from: number): Promise<void> {
-        if (await this.tableRows.learnNames(from).catch(() => false)) {
+    /** Names only explain: without them the values are still there. What has been typed names something, too. */
+    public async learnNames(from = this.tableRows.count): Promise<void> {
+        const typed = [...this.changes.rows.values()].flatMap(({ values }) => [...values]);
+        if (await this.tableRows.learnNames(from, typed).catch(() => false)) {
             this.changed();
         }
     }

@@ -108,14 +108,15 @@ export class TableRows implements GridSource {
         }
     }
 
-    /** Fetches the names of what the new values name. Answers whether there were any. */
-    public async learnNames(from: number): Promise<boolean> {
+    /** Fetches what the values of the rows from `from` on name, and some more, by their columns. Answers whether anything was learned. */
+    public async learnNames(from: number, more: readonly (readonly [column: number, value: string | null])[] = []): Promise<boolean> {
         const learned = await Promise.all(
             this.naming.map(async (column) => {
                 const reference = this.referenceOf(column);
                 const known = this.names.get(reference) ?? new Map<string, string>();
-                const values = new Set(this.loaded.slice(from).map(({ values }) => values[column]!));
-                const missing = [...values].filter((value) => value !== null && !known.has(value)).slice(0, pageRows);
+                const others = more.flatMap(([of, value]) => (of === column ? value : []));
+                const values = new Set([...this.loaded.slice(from).map(({ values }) => values[column]!), ...others]);
+                const missing = [...values].flatMap((value) => (value === null || known.has(value) ? [] : value)).slice(0, pageRows);
                 if (missing.length === 0 || !this.shape.references[reference]!.telling) {
                     return 0;
                 }

@@ -7,7 +7,8 @@ import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { navigationOf } from "./navigation.ts";
 import { modelInFront, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
 import { isSaving, saveChanges, undoAll } from "./pendingChanges.ts";
-import { followReference, mayFollow } from "./references.ts";
+import { useReferenceChoice } from "./referenceChoice.ts";
+import { choosableReference, followReference, mayFollow } from "./references.ts";
 import { nextStep, restoreTableState, stepOf, type TableState } from "./tableState.ts";
 
 function useTableSigns(id: string, { connection }: TableState): TabSigns {
@@ -79,6 +80,12 @@ export const tableTab: TabKind<TableState> = {
             keys: ["F12"],
             applies: (id, state) => mayFollow(modelInFront(id, state)),
             run: (id, state) => followReference(id, modelInFront(id, state)!),
+        },
+        chooseReference: {
+            label: "Choose the row that the value shall name",
+            keys: ["Shift+F12"],
+            applies: (id, state) => choosableReference(modelInFront(id, state)) !== undefined,
+            run: (id, state) => useReferenceChoice.setState({ tab: id, model: modelInFront(id, state)! }),
         },
         stepBack: {
             label: "Back to the table before",

@@ -91,6 +91,15 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await expect.poll(() => page.locator(".grid-cell.active").textContent()).toBe("2Ärne");
     await press("Alt+ArrowRight");
     await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
+    await press("Alt+ArrowLeft");
+
+    // Another row is chosen by its name.
+    await expect.poll(() => page.locator(".grid:focus .grid-cell.active").textContent()).toBe("2Ärne");
+    await press("Shift+F12");
+    await page.getByLabel("Find a row of customer").fill("nord");
+    await page.getByRole("option", { name: "Nordlicht 1" }).waitFor();
+    await press("Enter");
+    await page.locator(".statements").getByText("UPDATE orders SET customer = 1 WHERE id = 1;").waitFor();
 }, 60_000);
 
 test("rows are read as far as one goes, sorted and filtered by the server, and none before they are wanted", async () => {
