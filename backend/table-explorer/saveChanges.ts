@@ -9,11 +9,16 @@ import { explorerProviders } from "./explorerProviders.ts";
 import { shownRow } from "./readPage.ts";
 import type { Conflict, ExplorerColumn, RowEdit, Saved } from "./requests.ts";
 
+/** Nobody reads how far it is more often (ms). */
+const tellingPause = 200;
 /** So many rows are looked up at once. */
 const rowsAtOnce = 50;
 
-/** Triggers count, too, or switch counting off; these tell of the statement alone. */
-const ownCounts: Partial<Record<EngineId, string>> = { mssql: "SELECT @@ROWCOUNT", sqlite: "SELECT changes()" };
+/** What tells how many rows the statement itself has changed: triggers count, too, or switch counting off. */
+const ownCounts: Partial<Record<EngineId, { asked: string; count: (rows: Cell[][]) => number }>> = {
+    mssql: { asked: "; SELECT @@ROWCOUNT", count: (rows) => Number(rows[0]?.[0]) },
+    sqlite: { asked: " RETURNING 1", count: (rows) => rows.length },
+};
 
 /** What the database made of an edit can't stay. */
 class RefusedEdit extends Error {
@@ -57,6 +62,7 @@ export class ChangeRun {
                 return { conflicts, rows: [] };
             }
             const keys = new Map<string, Key>();
+            let toldAt = 0;
             // A value that a deleted row gives free may come back in a new one.
             const inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
             for (const [done, edit] of inOrder.entries()) {
@@ -67,7 +73,10 @@ export class ChangeRun {
                 if (key) {
                     keys.set(edit.name, key);
                 }
-                told(done + 1);
+                if (Date.now() - toldAt > tellingPause) {
+                    toldAt = Date.now();
+                    told(done + 1);
+                }
             }
             const rows = await this.readBack(keys);
             this.signal.throwIfAborted();
@@ -161,12 +170,8 @@ export class ChangeRun {
         const { text, ...values } = this.statement((write) => changeText(this.table, edit, write, kept));
         const isInsert = edit.does === "insert";
         const ownCount = isInsert ? undefined : ownCounts[engine];
-        const { changed, results } = await this.session.query(
-            { text: engine === "mssql" && ownCount ? `${text}; ${ownCount}` : text, ...values },
-            { signal: this.signal },
-        );
-        const told = ownCount && (engine === "mssql" ? results.at(-1)!.rows : await this.session.rows(ownCount));
-        const count = told ? Number(told[0]![0]) : changed;
+        const { changed, results } = await this.session.query({ text: text + (ownCount?.asked ?? ""), ...values }, { signal: this.signal });
+        const count = ownCount ? ownCount.count(results.at(-1)?.rows ?? []) : changed;
         const given = results[0]?.rows[0]?.map(shownText);
         if (isInsert) {
             return this.newKey(edit, given, count);

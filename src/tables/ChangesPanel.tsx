@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from "react";
+import { memo, useEffect, useState, type ReactNode } from "react";
 import type { Conflict, WrittenEdit } from "../../backend/table-explorer/requests.ts";
 import { changeKind } from "../grid/gridView.ts";
 import { useGrid } from "../grid/useGrid.ts";
@@ -39,13 +39,56 @@ function ConflictNote({ model, conflict }: { model: TableModel; conflict: Confli
     );
 }
 
+interface StatementProps {
+    model: TableModel;
+    /** Of the row. */
+    name: string;
+    kind: keyof typeof signs;
+    written: WrittenEdit | undefined;
+    refusal: string | undefined;
+    conflict: Conflict | undefined;
+}
+
+/** There may be hundreds, and each key press in the rows would draw them all. */
+const Statement = memo(function Statement({ model, name, kind, written, refusal, conflict }: StatementProps): ReactNode {
+    return (
+        <li data-change={kind}>
+            <i role="img" aria-label={kind}>
+                {signs[kind]}
+            </i>
+            <div>
+                {written && "sql" in written && (
+                    <pre>
+                        <SqlText text={written.sql} />
+                    </pre>
+                )}
+                {written && "problem" in written && <p className="failed">{written.problem}</p>}
+                {refusal !== undefined && (
+                    <p className="failed" role="alert">
+                        {refusal.replace(/\.?$/, ".")} Nothing was saved.
+                    </p>
+                )}
+                {conflict && <ConflictNote model={model} conflict={conflict} />}
+            </div>
+            <IconButton
+                icon="undo"
+                label="Undo this change"
+                onClick={() => {
+                    model.changes.forget(name);
+                    model.changed();
+                }}
+            />
+        </li>
+    );
+});
+
 /** What will happen to the table, as the very statements, and the button that does it. */
 export function ChangesPanel({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     useGrid(model);
     const { rows } = model.changes;
     const [written, setWritten] = useState<ReadonlyMap<string, WrittenEdit>>(new Map());
     useEffect(() => {
-        const edits = editsOf(model).slice(0, mostShown);
+        const edits = editsOf(model, mostShown);
         const writing = tableRequests.written(tab, model.place, edits);
         writing.then(
             (texts) => setWritten(new Map(texts.map((text, at) => [edits[at]!.name, text]))),
@@ -75,40 +118,17 @@ export function ChangesPanel({ tab, model }: { tab: string; model: TableModel })
                 </CommandButton>
             </div>
             <ul className="statements selectable">
-                {inSight.map(([name, change]) => {
-                    const kind = changeKind(change);
-                    const text = written.get(name);
-                    const conflict = conflicts.get(name);
-                    return (
-                        <li key={name} data-change={kind}>
-                            <i role="img" aria-label={kind}>
-                                {signs[kind]}
-                            </i>
-                            <div>
-                                {text && "sql" in text && (
-                                    <pre>
-                                        <SqlText text={text.sql} />
-                                    </pre>
-                                )}
-                                {text && "problem" in text && <p className="failed">{text.problem}</p>}
-                                {refused?.name === name && (
-                                    <p className="failed" role="alert">
-                                        {refused.why.replace(/\.?$/, ".")} Nothing was saved.
-                                    </p>
-                                )}
-                                {conflict && <ConflictNote model={model} conflict={conflict} />}
-                            </div>
-                            <IconButton
-                                icon="undo"
-                                label="Undo this change"
-                                onClick={() => {
-                                    model.changes.forget(name);
-                                    model.changed();
-                                }}
-                            />
-                        </li>
-                    );
-                })}
+                {inSight.map(([name, change]) => (
+                    <Statement
+                        key={name}
+                        model={model}
+                        name={name}
+                        kind={changeKind(change)}
+                        written={written.get(name)}
+                        refusal={refused?.name === name ? refused.why : undefined}
+                        conflict={conflicts.get(name)}
+                    />
+                ))}
             </ul>
             {rows.size > mostShown && (
                 <small className="more-statements">and {counted(rows.size - mostShown, "statement")} more of the same kind</small>

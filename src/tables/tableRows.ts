@@ -30,6 +30,8 @@ export class TableRows implements GridSource {
     private readonly shape: TableShape;
     private query: TableQuery = { filters: [], order: [] };
     private loaded: Row[] = [];
+    /** Where each row stands, by its name; made when it is asked for. */
+    private places: Map<string, number> | undefined;
     private end: PageEnd | undefined;
     /** Rows that were added here and stand at the end. A later page may bring them again. */
     private readonly added = new Set<string>();
@@ -136,20 +138,24 @@ export class TableRows implements GridSource {
     /** Puts what was saved in the place of what was read. */
     public put(name: string, values: (string | null)[], cut: readonly (readonly [column: number, length: number])[]): void {
         const row: Row = { values, ...(cut.length > 0 && { cut: new Map(cut) }) };
-        const at = this.indexOf(name);
-        if (at >= 0) {
-            this.loaded[at] = row;
-        } else {
-            this.loaded.push(row);
-            this.added.add(this.nameOf(values));
+        const known = this.indexOf(name);
+        const at = known >= 0 ? known : this.loaded.length;
+        this.loaded[at] = row;
+        const newName = this.nameOf(values);
+        this.places!.delete(name);
+        this.places!.set(newName, at);
+        if (known < 0) {
+            this.added.add(newName);
         }
     }
 
     public remove(names: ReadonlySet<string>): void {
+        this.places = undefined;
         this.loaded = this.loaded.filter(({ values }) => !names.has(this.nameOf(values)));
     }
 
     private take({ rows, cut, end }: TablePage, wanted: number): void {
+        this.places = undefined;
         const fresh = rows.map((values): Row => ({ values }));
         for (const [row, column, length] of cut) {
             (fresh[row]!.cut ??= new Map()).set(column, length);
@@ -168,7 +174,8 @@ export class TableRows implements GridSource {
     }
 
     private indexOf(name: string): number {
-        return this.loaded.findIndex(({ values }) => this.nameOf(values) === name);
+        this.places ??= new Map(this.loaded.map(({ values }, at) => [this.nameOf(values), at]));
+        return this.places.get(name) ?? -1;
     }
 
     private numberOf(name: string): number[] {
