@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -214,6 +216,29 @@ describe.each(engines)("%s", (engine) => {
             whyNoKey: expect.stringContaining("view"),
         });
     });
+});
+
+const script = (of: TablePlace, kind: "create" | "select"): Promise<string> =>
+    Promise.resolve(explorer.script.lasting(call, "tab", of, kind));
+
+test.each(engines)("%s: the CREATE that is written makes the tables anew", async (engine) => {
+    const odd = place(engine, 'Odd "name.1');
+    const lines = place(engine, "lines");
+    // Without rows SQLite tells less of what its values are.
+    const shapeOf = async (): Promise<unknown> => {
+        const { columns, ...shape } = await explorer.shape.lasting(call, "tab", odd, true);
+        return {
+            ...shape,
+            columns: columns.map(({ name, type, nullable, hasDefault, fixed }) => [name, type, nullable, hasDefault, fixed]),
+        };
+    };
+    const before = await shapeOf();
+    const texts = [await script(odd, "create"), await script(lines, "create")];
+    const paths = [lines, odd].map(({ schema, name }) => pathInSql(engine as EngineId, schema, name));
+    await run(engine, ...paths.map((path) => `drop table ${path}${engine === "pgsql" ? " cascade" : ""}`), ...texts);
+    metaInfo.renew(engine, undefined);
+    await expect.poll(shapeOf, { timeout: 20_000 }).toEqual(before);
+    expect(await run(engine, await script(odd, "select"))).toEqual([]);
 });
 
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {

@@ -54,7 +54,12 @@ export class CellEditor {
         // A cut value must be whole before anybody types into it.
         const whole = isCut ? await model.work("Reading the whole value", () => model.wholeValue(place.row, column)) : (there ?? null);
         const isStill = model.selection.active === place && model.nameOf(place.row) === name;
-        if (whole === undefined || whole instanceof Uint8Array || !isStill) {
+        if (whole instanceof Uint8Array) {
+            model.problem = `This value has ${whole.length.toLocaleString("en")} bytes, too many to be typed. Paste others in its place, or set it to NULL.`;
+            model.changed(0, 0);
+            return;
+        }
+        if (whole === undefined || !isStill) {
             return;
         }
         const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
