@@ -68,6 +68,7 @@ beforeAll(async () => {
             "create table loose (a int, b text)",
             `create view seen as select id, k from "Odd ""name.1"`,
             'create table lines (id int primary key, odd bigint references "Odd ""name.1")',
+            "create unique index lines_odd on lines (odd desc) include (id) where odd > 5",
         ],
         mysql: [
             "create or replace database explorer",
@@ -239,6 +240,7 @@ test.each(engines)("%s: the CREATE that is written makes the tables anew", async
     metaInfo.renew(engine, undefined);
     await expect.poll(shapeOf, { timeout: 20_000 }).toEqual(before);
     expect(await run(engine, await script(odd, "select"))).toEqual([]);
+    expect([await script(odd, "create"), await script(lines, "create")]).toEqual(texts);
 });
 
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {

@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import type { Column, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import type { Column, Options, SchemaObject, Table } from "../metaInfo/schemaModel.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { ScriptKind, TablePlace, TableShape } from "./requests.ts";
@@ -22,8 +22,13 @@ function columnText(engine: EngineId, { name, type, nullable, value, options }: 
     const given = {
         nothing: () => "",
         default: ({ expression }: { expression: string }) => ` DEFAULT ${expression}`,
-        identity: ({ always }: { always: boolean }) =>
-            engine === "mssql" ? " IDENTITY" : ` GENERATED ${always ? "ALWAYS" : "BY DEFAULT"} AS IDENTITY`,
+        identity: ({ always, options }: { always: boolean; options: Options }) => {
+            if (engine === "mssql") {
+                return ` IDENTITY(${options.seed ?? 1}, ${options.increment ?? 1})`;
+            }
+            const more = Object.entries(options).map(([word, value]) => `${word.toUpperCase()} ${value}`.trim());
+            return ` GENERATED ${always ? "ALWAYS" : "BY DEFAULT"} AS IDENTITY${more.length > 0 ? ` (${more.join(" ")})` : ""}`;
+        },
         expression: ({ expression, stored }: { expression: string; stored: boolean }) =>
             engine === "mssql"
                 ? ` AS ${expression}${stored ? " PERSISTED" : ""}`
@@ -46,6 +51,7 @@ function createText(engine: EngineId, { schema, name, columns, indexes, foreignK
     const names = (columns: readonly string[]): string => columns.map((column) => nameInSql(engine, column)).join(", ");
     const parts = (index: Table["indexes"][number]): string =>
         index.parts
+            .filter(({ options }) => options.include === undefined)
             .map(
                 ({ column, isExpression, descending }) =>
                     `${isExpression ? `(${column})` : nameInSql(engine, column)}${descending ? " DESC" : ""}`,
@@ -67,8 +73,11 @@ function createText(engine: EngineId, { schema, name, columns, indexes, foreignK
     const others = indexes
         .filter(({ role }) => role === "index" || role === "unique index")
         .map((index) => {
+            const included = index.parts.filter(({ options }) => options.include !== undefined).map(({ column }) => column);
+            const include = included.length > 0 ? ` INCLUDE (${names(included)})` : "";
+            const using = index.options.using ? ` USING ${index.options.using}` : "";
             const where = index.options.where ? ` WHERE ${index.options.where}` : "";
-            return `CREATE ${index.role === "index" ? "" : "UNIQUE "}INDEX ${nameInSql(engine, index.name)} ON ${path} (${parts(index)})${where};`;
+            return `CREATE ${index.role === "index" ? "" : "UNIQUE "}INDEX ${nameInSql(engine, index.name)} ON ${path}${using} (${parts(index)})${include}${where};`;
         });
     return [`CREATE TABLE ${path} (\n${list(lines)}\n);`, ...others].join("\n\n");
 }

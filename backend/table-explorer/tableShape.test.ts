@@ -33,6 +33,15 @@ test.each<[string, Index[], number[]]>([
         [],
     ],
     ["no expression", [index("unique index", ["b"], { parts: [{ ...index("index", ["b"]).parts[0]!, isExpression: true }] })], []],
+    [
+        "the key of an index, not what lies beside it",
+        [
+            index("unique index", ["b"], {
+                parts: [index("index", ["b"]).parts[0]!, { ...index("index", ["a"]).parts[0]!, options: { include: "" } }],
+            }),
+        ],
+        [1],
+    ],
     ["no common index", [index("index", ["b"])], []],
 ])("a row is found by %s", (_what, indexes, key) => {
     const table: Table = { ...described, kind: "table", columns, indexes, foreignKeys: [], checks: [] };

@@ -20,8 +20,12 @@ function whyFixed(engine: EngineId, column: Column | undefined, type: string): s
     return isGiven ? "the database gives its numbers" : undefined;
 }
 
+/** Others only lie in the index beside its key. */
+const keyParts = ({ parts }: Pick<Index, "parts">): Index["parts"] => parts.filter(({ options }) => options.include === undefined);
+
 /** Tells each row from all others: no part may be an expression, the beginning of a text, or NULL. */
-function isKey({ role, parts, options }: Index, columns: ReadonlyMap<string, Column>): boolean {
+function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, Column>): boolean {
+    const parts = keyParts(index);
     const isWhole =
         parts.length > 0 && parts.every(({ isExpression, options, column }) => !isExpression && !options.length && columns.has(column));
     if (role === "primary key") {
@@ -42,7 +46,7 @@ function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: st
     const keys = object.indexes.filter((index) => isKey(index, columns));
     const best = keys.find(({ role }) => role === "primary key") ?? keys.toSorted((one, other) => one.parts.length - other.parts.length)[0];
     return best
-        ? { key: best.parts.map(({ column }) => column) }
+        ? { key: keyParts(best).map(({ column }) => column) }
         : { key: [], whyNoKey: "This table has neither a primary key nor a unique key without NULLs, so no row can be told from others." };
 }
 
