@@ -1,5 +1,5 @@
 import { Dialog } from "radix-ui";
-import { Fragment, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { Fragment, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import type { FolderEntry } from "../../backend/files/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
@@ -40,6 +40,8 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
     const [name, setName] = useState(newName ?? "");
     const [typed, setTyped] = useState("");
     const [active, setActive] = useState(-1);
+    /** Enter came before the folder did. */
+    const savesWhenListed = useRef(false);
     const mayBeNew = newName !== undefined;
 
     const found = useMemo(() => {
@@ -91,11 +93,18 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
     function save(): void {
         const wanted = name.trim();
         const ending = /\.\w+$/.exec(newName ?? "")?.[0] ?? "";
-        if (wanted !== "" && folder) {
+        if (wanted !== "" && (folder || isWholePath(wanted))) {
             const whole = /\.\w+$/.test(wanted) ? wanted : wanted + ending;
             void finish(pathOf(whole));
         }
+        savesWhenListed.current = !folder;
     }
+    useEffect(() => {
+        if (folder && savesWhenListed.current && !isWholePath(name.trim())) {
+            save();
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- only the folder's arrival counts
+    }, [folder]);
     function enter(isInName: boolean): void {
         if (chosen) {
             choose(chosen);
