@@ -5,6 +5,8 @@ export default defineConfig({
         // The generated parsers are megabytes of code, which take longer to transform than to test.
         experimental: { fsModuleCache: true },
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
+        // Browsers, servers and sessions have processes of their own beside them.
+        maxWorkers: "60%",
         globalSetup: "tools/databaseServers.ts",
         // A window opens in a second or two, but in fifteen where a slow machine runs all tests at once.
         testTimeout: 120_000,

@@ -139,7 +139,7 @@ test("an arrangement can be cancelled", async () => {
         Array.from({ length: 300_000 }, (_, row) => [`é${(row * 7919) % 1_000_003}`]),
     );
     const cancelled = new AbortController();
-    setTimeout(() => cancelled.abort(new Error("Enough")), 300);
+    setTimeout(() => cancelled.abort(new Error("Enough")), 10);
     await expect(
         store.arrange(
             "many",

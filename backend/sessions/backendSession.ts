@@ -115,8 +115,14 @@ export async function openBackendSession(processes: Processes, target: Target, s
         let takeFailure: unknown;
         const cancel = async (): Promise<void> => {
             child.order({ do: "cancel" });
-            await Promise.race([answered, wait(cancelPatience)]).catch(() => {});
-            if (running === own) {
+            const hasStopped = await Promise.race([
+                answered.then(
+                    () => true,
+                    () => true,
+                ),
+                wait(cancelPatience, false),
+            ]);
+            if (!hasStopped && running === own) {
                 lose("The session had to be ended: its statement could not be stopped.");
                 child.kill();
             }
