@@ -6,7 +6,7 @@ export default defineConfig({
         experimental: { fsModuleCache: true },
         include: ["{grammars,language,src,backend,desktop}/**/*.test.ts"],
         // Browsers, servers and sessions have processes of their own beside them.
-        maxWorkers: "60%",
+        maxWorkers: "40%",
         globalSetup: "tools/databaseServers.ts",
         // A window opens in a second or two, but in fifteen where a slow machine runs all tests at once.
         testTimeout: 120_000,

@@ -31,8 +31,9 @@ const checks = await Promise.allSettled([
     ...[".", ...projects].map((project) => run(bin("tsc"), ["-p", project])),
     run(bin("oxlint"), ["--deny-warnings"]),
     run(bin("oxfmt"), ["--check"]),
-    run(bin("vitest"), ["run", ...process.argv.slice(2)]),
 ]);
+// The tests come alone: what they do in a real browser depends on time.
+checks.push(...(await Promise.allSettled([run(bin("vitest"), ["run", ...process.argv.slice(2)])])));
 const failures = checks.filter((check) => check.status === "rejected");
 for (const { reason } of failures) {
     console.error(reason.message);

@@ -140,17 +140,7 @@ test("an arrangement can be cancelled", async () => {
     );
     const cancelled = new AbortController();
     setTimeout(() => cancelled.abort(new Error("Enough")), 10);
-    await expect(
-        store.arrange(
-            "many",
-            [{ column: 0 }],
-            [
-                { is: "contained", value: "ü" },
-                { is: "equal", value: "é" },
-            ],
-            cancelled.signal,
-        ),
-    ).rejects.toThrow("Enough");
+    await expect(store.arrange("many", [{ column: 0 }], [], cancelled.signal)).rejects.toThrow("Enough");
     await store.remove(["many"]);
     expect(readdirSync(folder)).toEqual([]);
 });

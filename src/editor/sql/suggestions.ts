@@ -24,6 +24,31 @@ function isTypedSmall(line: string, typed: string): boolean {
     return model !== "" && model === model.toLowerCase();
 }
 
+/** The rest of it. */
+const nameBehindCursor = /^[\p{L}\p{N}_@#$]*/u;
+
+/**
+ * Keys that come while the parser thinks overtake its text, and it answers nothing. The editor asks only once for a word, so the
+ * newest text is tried, with what the word has grown to, until one stands.
+ */
+async function untilAnswered(
+    model: Model,
+    position: monaco.Position,
+    token: monaco.CancellationToken,
+    completionAt: (model: Model, offset: number) => Promise<Completion | null>,
+): Promise<Completion | null> {
+    let grown = 0;
+    for (;;) {
+        const version = model.getVersionId();
+        const completion = await completionAt(model, model.getOffsetAt(position) + grown).catch(() => null);
+        if (completion || token.isCancellationRequested || model.isDisposed() || model.getVersionId() === version) {
+            return completion;
+        }
+        const { lineNumber, column } = model.validatePosition(position);
+        grown = nameBehindCursor.exec(model.getLineContent(lineNumber).slice(column - 1))![0].length;
+    }
+}
+
 /** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. `complete` adds what the script itself can't tell; it gets the line in front of the word that is typed. */
 export function offerWords(
     languageId: string,
@@ -32,10 +57,10 @@ export function offerWords(
 ): void {
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@", "."],
-        async provideCompletionItems(model, position) {
+        async provideCompletionItems(model, position, _, token) {
             const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
             const [typed] = nameBeforeCursor.exec(line)!;
-            const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
+            const own = await untilAnswered(model, position, token, completionAt);
             const completion = own && (await complete(model, own, line.slice(0, line.length - typed.length), typed));
             const range = monaco.Range.fromPositions(position.delta(0, -typed.length), position);
             const isSmall = isTypedSmall(line, typed);
