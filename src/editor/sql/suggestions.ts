@@ -24,28 +24,19 @@ function isTypedSmall(line: string, typed: string): boolean {
     return model !== "" && model === model.toLowerCase();
 }
 
-/** The rest of it. */
-const nameBehindCursor = /^[\p{L}\p{N}_@#$]*/u;
-
 /**
- * Keys that come while the parser thinks overtake its text, and it answers nothing. The editor asks only once for a word, so the
- * newest text is tried, with what the word has grown to, until one stands.
+ * The editor asks for one word at a time. Keys that came while the parser thought may have begun another, for which nobody has
+ * asked; or they have overtaken the text, and there was no answer.
  */
-async function untilAnswered(
-    model: Model,
-    position: monaco.Position,
-    token: monaco.CancellationToken,
-    completionAt: (model: Model, offset: number) => Promise<Completion | null>,
-): Promise<Completion | null> {
-    let grown = 0;
-    for (;;) {
-        const version = model.getVersionId();
-        const completion = await completionAt(model, model.getOffsetAt(position) + grown).catch(() => null);
-        if (completion || token.isCancellationRequested || model.isDisposed() || model.getVersionId() === version) {
-            return completion;
+function askForNewestWord(model: Model, asked: monaco.Position, wasAnswered: boolean): void {
+    const editor = monaco.editor.getEditors().find((other) => other.getModel() === model && other.hasTextFocus());
+    const position = editor?.getPosition();
+    if (position) {
+        const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
+        const [typed] = nameBeforeCursor.exec(line)!;
+        if (typed !== "" && !(wasAnswered && position.delta(0, -typed.length).equals(asked))) {
+            editor!.trigger("typing", "editor.action.triggerSuggest", { auto: true });
         }
-        const { lineNumber, column } = model.validatePosition(position);
-        grown = nameBehindCursor.exec(model.getLineContent(lineNumber).slice(column - 1))![0].length;
     }
 }
 
@@ -60,9 +51,15 @@ export function offerWords(
         async provideCompletionItems(model, position, _, token) {
             const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
             const [typed] = nameBeforeCursor.exec(line)!;
-            const own = await untilAnswered(model, position, token, completionAt);
+            const version = model.getVersionId();
+            const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
             const completion = own && (await complete(model, own, line.slice(0, line.length - typed.length), typed));
-            const range = monaco.Range.fromPositions(position.delta(0, -typed.length), position);
+            const start = position.delta(0, -typed.length);
+            if (!token.isCancellationRequested && !model.isDisposed() && model.getVersionId() !== version) {
+                // Once the editor has taken this answer.
+                setTimeout(askForNewestWord, 0, model, start, own !== null);
+            }
+            const range = monaco.Range.fromPositions(start, position);
             const isSmall = isTypedSmall(line, typed);
             const fitting = (completion?.offers ?? []).filter(({ text }) => text.toUpperCase().includes(typed.toUpperCase()));
             return {
