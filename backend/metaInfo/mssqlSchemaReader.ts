@@ -14,6 +14,7 @@ import {
     type Table,
     type View,
 } from "./schemaModel.ts";
+import { mssqlRoutineKinds } from "./schemaNames.ts";
 
 const isTrue = (text: string): boolean => text === "1";
 const when = (condition: boolean, text = ""): string | false => condition && text;
@@ -43,16 +44,7 @@ function typeText({ type, length, precision, scale }: Typed): string {
 /** "NO_ACTION" is what happens without being asked for. */
 const actionOf = (rule: string): string => (rule === "NO_ACTION" ? "" : rule.toLowerCase().replace("_", " "));
 
-const routineKinds: Record<string, "function" | "procedure" | "aggregate"> = {
-    P: "procedure",
-    PC: "procedure",
-    FN: "function",
-    IF: "function",
-    TF: "function",
-    FS: "function",
-    FT: "function",
-    AF: "aggregate",
-};
+const routineKinds: Partial<Record<string, "function" | "procedure" | "aggregate">> = mssqlRoutineKinds;
 
 /** All that the server tells of the session's database. */
 export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {

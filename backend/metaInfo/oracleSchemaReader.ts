@@ -14,6 +14,7 @@ import {
     type Table,
     type View,
 } from "./schemaModel.ts";
+import { oracleKinds } from "./schemaNames.ts";
 
 const when = (condition: boolean, text = ""): string | false => condition && text;
 const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`;
@@ -52,18 +53,7 @@ function grouped<Row>(rows: Row[], ownerOf: (row: Row) => string): Map<string, R
 }
 
 /** The names of kinds, as dependencies tell them. */
-const kinds: Record<string, SchemaObject["kind"]> = {
-    TABLE: "table",
-    VIEW: "view",
-    "MATERIALIZED VIEW": "materialized view",
-    SEQUENCE: "sequence",
-    PROCEDURE: "procedure",
-    FUNCTION: "function",
-    PACKAGE: "package",
-    TYPE: "type",
-    SYNONYM: "synonym",
-    TRIGGER: "trigger",
-};
+const kinds: Partial<Record<string, SchemaObject["kind"]>> = { ...oracleKinds, TRIGGER: "trigger" };
 
 /** All that the server tells of the session's current schema. */
 export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {

@@ -14,6 +14,29 @@ export const databaseQueries: Partial<Record<EngineId, CatalogQuery<"name" | "ma
     pgsql: pgsqlQueries.databases,
 };
 
+/** What the catalogs' own words for kinds mean. */
+export const mssqlRoutineKinds = {
+    P: "procedure",
+    PC: "procedure",
+    FN: "function",
+    IF: "function",
+    TF: "function",
+    FS: "function",
+    FT: "function",
+    AF: "aggregate",
+} as const;
+export const oracleKinds = {
+    TABLE: "table",
+    VIEW: "view",
+    "MATERIALIZED VIEW": "materialized view",
+    SEQUENCE: "sequence",
+    PROCEDURE: "procedure",
+    FUNCTION: "function",
+    PACKAGE: "package",
+    TYPE: "type",
+    SYNONYM: "synonym",
+} as const;
+
 /** The question for all names, and what the catalog's own words for kinds mean. */
 const nameQueries = {
     mssql: {
@@ -22,14 +45,7 @@ const nameQueries = {
             U: "table",
             ET: "table",
             V: "view",
-            P: "procedure",
-            PC: "procedure",
-            FN: "function",
-            IF: "function",
-            TF: "function",
-            FS: "function",
-            FT: "function",
-            AF: "aggregate",
+            ...mssqlRoutineKinds,
             SO: "sequence",
             SN: "synonym",
         },
@@ -62,17 +78,7 @@ const nameQueries = {
     },
     oracle: {
         query: oracleQueries.names,
-        kinds: {
-            TABLE: "table",
-            VIEW: "view",
-            "MATERIALIZED VIEW": "materialized view",
-            SEQUENCE: "sequence",
-            PROCEDURE: "procedure",
-            FUNCTION: "function",
-            PACKAGE: "package",
-            TYPE: "type",
-            SYNONYM: "synonym",
-        },
+        kinds: oracleKinds,
     },
     sqlite: { query: sqliteQueries.names, kinds: { table: "table", virtual: "table", view: "view" } },
 } as const satisfies Record<EngineId, { query: { text: string }; kinds: Record<string, ObjectKind> }>;

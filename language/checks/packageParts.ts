@@ -1,6 +1,6 @@
 import type { ParsedScript } from "../../grammars/common/parse.ts";
 
-/** Without a name it would be the specification of a package called BODY. */
+/** "CREATE PACKAGE BODY AS" makes no body, but a package whose name is BODY. */
 const packageBody = /^create\b[^;]{0,60}\bpackage\s+body\s+(?!(?:as|is)\b)/i;
 
 /** Most likely the beginning of a routine of the package, and not of one inside another: those stand further in. */

@@ -1,7 +1,8 @@
 import { Dialog } from "radix-ui";
-import { useRef, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import { Ring } from "../pieces/Signs.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
+import { useReturningFocus } from "../pieces/useReturningFocus.ts";
 import { closeTransfer } from "./transferDialogs.ts";
 import "./transfer.css";
 
@@ -16,19 +17,12 @@ export const Waiting = ({ children }: { children: ReactNode }): ReactNode => (
 /** The dialog around an import or an export. */
 export function TransferFrame({ title, children }: { title: string; children: ReactNode }): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
-    const before = useRef(document.activeElement);
+    const returnFocus = useReturningFocus();
     return (
         <Dialog.Root open onOpenChange={(open) => open || closeTransfer()}>
             <Dialog.Portal>
                 <Dialog.Overlay className="overlay" />
-                <Dialog.Content
-                    className="dialog transfer-dialog"
-                    aria-describedby={undefined}
-                    onCloseAutoFocus={(event) => {
-                        event.preventDefault();
-                        (before.current as HTMLElement | null)?.focus();
-                    }}
-                >
+                <Dialog.Content className="dialog transfer-dialog" aria-describedby={undefined} onCloseAutoFocus={returnFocus}>
                     <Dialog.Title>{title}</Dialog.Title>
                     {children}
                 </Dialog.Content>

@@ -31,20 +31,23 @@ interface TextRowProps extends Omit<ComponentProps<"input">, "value" | "onChange
     onValue: (value: string) => void;
 }
 
-export function TextRow({ label, hint, value = "", onValue, ...input }: TextRowProps): ReactNode {
+function TextField({ value = "", onValue, ...input }: Omit<TextRowProps, "label" | "hint">): ReactNode {
+    return (
+        <input
+            {...input}
+            className="field"
+            value={value}
+            autoComplete="off"
+            spellCheck={false}
+            onChange={(event) => onValue(event.target.value)}
+        />
+    );
+}
+
+export function TextRow({ label, hint, ...field }: TextRowProps): ReactNode {
     return (
         <Row label={label} hint={hint}>
-            {(id) => (
-                <input
-                    {...input}
-                    id={id}
-                    className="field"
-                    value={value}
-                    autoComplete="off"
-                    spellCheck={false}
-                    onChange={(event) => onValue(event.target.value)}
-                />
-            )}
+            {(id) => <TextField {...field} id={id} />}
         </Row>
     );
 }
@@ -55,27 +58,19 @@ interface FileRowProps extends TextRowProps {
 }
 
 /** A path that can be typed, pasted or chosen. */
-export function FileRow({ title, label, hint, value = "", onValue, ...input }: FileRowProps): ReactNode {
+export function FileRow({ title, label, hint, ...field }: FileRowProps): ReactNode {
     const choose = async (): Promise<void> => {
-        const chosen = await chooseFile({ title, verb: "Choose", near: value || undefined });
+        const chosen = await chooseFile({ title, verb: "Choose", near: field.value || undefined });
         if (chosen) {
-            onValue(chosen.path);
+            field.onValue(chosen.path);
         }
     };
     return (
         <Row label={label} hint={hint}>
             {(id) => (
                 <span className="file-row">
-                    <input
-                        {...input}
-                        id={id}
-                        className="field"
-                        value={value}
-                        autoComplete="off"
-                        spellCheck={false}
-                        onChange={(event) => onValue(event.target.value)}
-                    />
-                    <IconButton icon="open" label={title} disabled={input.readOnly} onClick={() => void choose()} />
+                    <TextField {...field} id={id} />
+                    <IconButton icon="open" label={title} disabled={field.readOnly} onClick={() => void choose()} />
                 </span>
             )}
         </Row>

@@ -5,6 +5,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { search } from "../pieces/search.ts";
 import { useClearStuckBodyPointerEventsOnUnmount } from "../pieces/useClearStuckBodyPointerEventsOnUnmount.ts";
+import { useReturningFocus } from "../pieces/useReturningFocus.ts";
 import type { AskedFile, ChosenFile } from "./chooseFile.ts";
 import { FileList } from "./FileList.tsx";
 import { NewFolder } from "./NewFolder.tsx";
@@ -35,7 +36,7 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
     useClearStuckBodyPointerEventsOnUnmount();
     const id = useId();
     const field = useRef<HTMLInputElement>(null);
-    const before = useRef(document.activeElement);
+    const returnFocus = useReturningFocus();
     const { folder, problem, go, setProblem } = useFolder(near);
     const [name, setName] = useState(newName ?? "");
     const [typed, setTyped] = useState("");
@@ -180,10 +181,7 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
                         // The name without its ending.
                         field.current!.setSelectionRange(0, /\.\w+$/.exec(name)?.index ?? name.length);
                     }}
-                    onCloseAutoFocus={(event) => {
-                        event.preventDefault();
-                        (before.current as HTMLElement | null)?.focus();
-                    }}
+                    onCloseAutoFocus={returnFocus}
                 >
                     <Dialog.Title>{title}</Dialog.Title>
                     {mayBeNew && (

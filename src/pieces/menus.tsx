@@ -3,6 +3,7 @@ import { Fragment, useRef, type ReactNode } from "react";
 import { create } from "zustand";
 import { Icon, type IconName } from "./Icon.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
+import { useReturningFocus } from "./useReturningFocus.ts";
 
 export interface MenuItem {
     label: ReactNode;
@@ -74,7 +75,7 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
 function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "start" | "end" }): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const chosen = useRef<() => void>(undefined);
-    const before = useRef(document.activeElement);
+    const returnFocus = useReturningFocus();
     return (
         <DropdownMenu.Content
             className="menu"
@@ -84,8 +85,7 @@ function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "s
             onCloseAutoFocus={(event) => {
                 const run = chosen.current;
                 chosen.current = undefined;
-                event.preventDefault();
-                (before.current as HTMLElement | null)?.focus();
+                returnFocus(event);
                 run?.();
             }}
         >

@@ -2,6 +2,7 @@ import { AlertDialog } from "radix-ui";
 import { useRef, type ReactNode } from "react";
 import { create } from "zustand";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
+import { useReturningFocus } from "./useReturningFocus.ts";
 
 export interface Choice<Id extends string> {
     id: Id;
@@ -102,7 +103,7 @@ function Fields({ fields }: { fields: Field[] }): ReactNode {
 
 function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Asked): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
-    const before = useRef(document.activeElement);
+    const returnFocus = useReturningFocus();
     const form = useRef<HTMLFormElement>(null);
     const choose = (choice: string): void =>
         answer(choice, new Map([...new FormData(form.current!)].map(([name, value]) => [name, String(value)])));
@@ -118,10 +119,7 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
                             form.current!.querySelector("input")!.select();
                         }
                     }}
-                    onCloseAutoFocus={(event) => {
-                        event.preventDefault();
-                        (before.current as HTMLElement | null)?.focus();
-                    }}
+                    onCloseAutoFocus={returnFocus}
                 >
                     <form
                         ref={form}

@@ -13,6 +13,11 @@ const icons: Record<Offer["kind"], monaco.languages.CompletionItemKind> = {
     variable: CompletionItemKind.Variable,
 };
 
+/** How far back a line is read, in UTF-16 units: the patterns take the square of a long word's length. */
+const lookBack = 500;
+const lineBefore = (model: Model, { lineNumber, column }: monaco.Position): string =>
+    model.getLineContent(lineNumber).slice(Math.max(0, column - 1 - lookBack), column - 1);
+
 /** The name or word that ends at the cursor. */
 const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 /** The last word in front of the cursor that people may write in capitals or not. */
@@ -32,15 +37,14 @@ function askForNewestWord(model: Model, asked: monaco.Position, wasAnswered: boo
     const editor = monaco.editor.getEditors().find((other) => other.getModel() === model && other.hasTextFocus());
     const position = editor?.getPosition();
     if (position) {
-        const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
-        const [typed] = nameBeforeCursor.exec(line)!;
+        const [typed] = nameBeforeCursor.exec(lineBefore(model, position))!;
         if (typed !== "" && !(wasAnswered && position.delta(0, -typed.length).equals(asked))) {
             editor!.trigger("typing", "editor.action.triggerSuggest", { auto: true });
         }
     }
 }
 
-/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. `complete` adds what the script itself can't tell; it gets the line in front of the word that is typed. */
+/** Offers what may stand at the cursor, the best first. Nothing is inserted unasked. `complete` adds what the script itself can't tell; it gets what stands on the line in front of the word that is typed. */
 export function offerWords(
     languageId: string,
     completionAt: (model: Model, offset: number) => Promise<Completion | null>,
@@ -49,7 +53,7 @@ export function offerWords(
     monaco.languages.registerCompletionItemProvider(languageId, {
         triggerCharacters: ["@", "."],
         async provideCompletionItems(model, position, _, token) {
-            const line = model.getLineContent(position.lineNumber).slice(0, position.column - 1);
+            const line = lineBefore(model, position);
             const [typed] = nameBeforeCursor.exec(line)!;
             const version = model.getVersionId();
             const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);

@@ -76,6 +76,18 @@ test("variables are offered with their types, in the batch that declares them", 
     expect(await window.scriptText()).toContain("SELECT '🐘', @total;");
 });
 
+test("a long value on the line doesn't hold up the keys", async () => {
+    const { keyboard } = window.page;
+    await window.context.grantPermissions(["clipboard-read", "clipboard-write"]);
+    const script = `INSERT INTO files VALUES (0x${"AB".repeat(100_000)}`;
+    await window.page.evaluate((text) => navigator.clipboard.writeText(text), script);
+    await keyboard.press("Control+V");
+    const before = performance.now();
+    await keyboard.type(", @total");
+    await window.page.getByText(`column ${script.length + ", @total".length + 1}`).waitFor();
+    expect(performance.now() - before).toBeLessThan(10_000);
+});
+
 test("Enter ends a line unless a suggestion was chosen", async () => {
     const { keyboard } = window.page;
     await keyboard.type("DECLARE @total INT;\nSELECT @t");
