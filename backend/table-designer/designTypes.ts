@@ -1,0 +1,34 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { Column, ColumnValue, Table } from "../metaInfo/schemaModel.ts";
+
+/** A column on its way from what it was. */
+export interface DesignColumn extends Column {
+    /** Its name in the database; missing while it is new. */
+    was?: string;
+}
+
+/** A table as the user wants it. `comment`, keys, indexes and checks are the model's own. */
+export interface TableDesign extends Omit<Table, "columns"> {
+    columns: DesignColumn[];
+}
+
+/** One statement of a save, in the order in which they run. */
+export interface DesignStep {
+    sql: string;
+    does: "add" | "change" | "drop";
+    /** What of the table it is about: "Phone", "FK_Order_Customer". */
+    about: string;
+    /** What is gone for good afterwards, as a sentence. */
+    loses?: string;
+    /** What it costs while it runs, as a sentence: "All rows are written anew, and nobody can read the table meanwhile." */
+    costs?: string;
+}
+
+/** What a table's designer offers on this server. */
+export interface DesignerOffers {
+    engine: EngineId;
+    types: string[];
+    valuesFrom: ColumnValue["from"][];
+    /** Whether a failed save leaves the table as it was. */
+    isTransactional: boolean;
+}
