@@ -26,3 +26,34 @@ export interface LeftOutRow {
 
 /** What the file gives, block by block, in its order. The rows whose texts don't fit their columns come apart. */
 export type RowSource = AsyncIterable<ImportRows & { leftOut: LeftOutRow[] }>;
+
+/** How the rows lie in a file. */
+export type FileForm =
+    | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** How many values a line has. */ width: number }
+    /** `names` are those of all its objects, in the order in which they first come. */
+    | { kind: "json"; encoding: string; names: string[] }
+    | { kind: "xlsx"; sheet: string; hasNames: boolean };
+
+/** A column of the table and where its values come from. */
+export interface FileColumn extends ImportColumn {
+    /** The number of the file's column, from 0. */
+    from: number;
+    /**
+     * What an empty value is. "as written" tells them apart as the file does: nothing is NULL, two quotes are an empty text. Where
+     * the type has no empty text, it is always NULL.
+     */
+    empty: "null" | "text" | "as written";
+    /** A word that stands for NULL: "\N". */
+    nullWord?: string;
+    /** How "03/04/2026" is meant; missing where no value leaves it open. */
+    dayFirst?: boolean;
+}
+
+/** What is read of a file, and how. It is a plain value, so that it can go to another process. */
+export interface FilePlan {
+    file: string;
+    form: FileForm;
+    /** Whether numbers are written as "12,50". */
+    decimalComma: boolean;
+    columns: FileColumn[];
+}

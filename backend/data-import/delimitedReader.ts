@@ -1,0 +1,154 @@
+import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
+
+const lineFeed = 10;
+const carriageReturn = 13;
+const quote = 34;
+
+/** A quote that isn't closed within so much text (in UTF-16 units) loses its own line only, not all that follow. */
+export const longestQuoted = 1 << 26;
+
+/**
+ * Finds the rows of a text that comes in pieces, whatever the cuts. Lines end with "\n", "\r\n" or "\r", and empty ones count only
+ * where a line has but one value. Quotes count only at the start of a value; inside of them two are one.
+ */
+export class DelimitedReader implements RowReader {
+    private readonly delimiter: string;
+    private readonly take: RowTaker;
+    private readonly row = new FileRow();
+    private rest = "";
+    /** In the rest there is no whole row unless it has grown to this. */
+    private enough = 0;
+    private line = 1;
+    /** Whether the last row ended with the "\r" of a piece's end, so that "\n" in front of the next one is no line of its own. */
+    private isAfterReturn = false;
+
+    constructor(delimiter: string, take: RowTaker) {
+        this.delimiter = delimiter;
+        this.take = take;
+    }
+
+    write(piece: string): void {
+        this.rest += piece;
+        if (this.rest.length >= this.enough) {
+            this.read(false);
+            this.enough = this.rest.length * 2;
+        }
+    }
+
+    /** The last row may have no line end. */
+    end(): void {
+        this.read(true);
+    }
+
+    private read(isLast: boolean): void {
+        const { rest: text, delimiter, row } = this;
+        const { length } = text;
+        const first = delimiter.charCodeAt(0);
+        const isLong = delimiter.length > 1;
+        let at = 0;
+        if (this.isAfterReturn && length > 0) {
+            at = text.charCodeAt(0) === lineFeed ? 1 : 0;
+            this.isAfterReturn = false;
+        }
+        let rowStart = at;
+        /** How many values a row may have without an end: only the last one needs none. */
+        const begunAtMost = isLast ? 0 : Infinity;
+        let count = 0;
+        let lines = 1;
+        row.text = text;
+        while (at < length || count > begunAtMost) {
+            let from = at;
+            let how: number = written.plain;
+            let end = at;
+            if (text.charCodeAt(at) === quote) {
+                from++;
+                const close = closingQuote(text, from);
+                if (close < 0 && !isLast && length - at <= longestQuoted) {
+                    break;
+                }
+                if (close < 0 || close - at > longestQuoted) {
+                    const next = lineEnd(text, at);
+                    if (next === length && !isLast) {
+                        break;
+                    }
+                    this.take.broken({ line: this.line, value: text.slice(at, next), why: "The quote in front of it is never closed" });
+                    this.line += lines;
+                    at = rowStart = this.afterLineEnd(text, next);
+                    count = 0;
+                    lines = 1;
+                    continue;
+                }
+                how = text.indexOf('"', from) === close ? written.quoted : written.doubled;
+                lines += linesIn(text, from, close);
+                end = close + 1;
+            }
+            const valueEnd = end - 1;
+            const behind = end;
+            let code = 0;
+            for (; end < length; end++) {
+                code = text.charCodeAt(end);
+                if (code === lineFeed || code === carriageReturn || (code === first && (!isLong || text.startsWith(delimiter, end)))) {
+                    break;
+                }
+            }
+            if (end === length && !isLast) {
+                break;
+            }
+            if (how === written.plain) {
+                row.set(count++, from, end, end === from ? written.nothing : how);
+            } else if (end === behind) {
+                row.set(count++, from, valueEnd, how);
+            } else {
+                row.set(count++, from, end, written.doubled);
+            }
+            if (end < length && code === first) {
+                at = end + delimiter.length;
+                continue;
+            }
+            row.count = count;
+            row.line = this.line;
+            this.take.row(row);
+            this.line += lines;
+            at = rowStart = this.afterLineEnd(text, end);
+            count = 0;
+            lines = 1;
+        }
+        this.rest = isLast ? "" : text.slice(rowStart);
+    }
+
+    private afterLineEnd(text: string, at: number): number {
+        if (text.charCodeAt(at) !== carriageReturn) {
+            return Math.min(at + 1, text.length);
+        }
+        this.isAfterReturn = at + 1 === text.length;
+        return text.charCodeAt(at + 1) === lineFeed ? at + 2 : at + 1;
+    }
+}
+
+/** -1 when there is none in this text. One at its very end may be the first of two. */
+function closingQuote(text: string, from: number): number {
+    let at = text.indexOf('"', from);
+    while (at >= 0 && text.charCodeAt(at + 1) === quote) {
+        at = text.indexOf('"', at + 2);
+    }
+    return at;
+}
+
+function lineEnd(text: string, from: number): number {
+    let at = from;
+    while (at < text.length && text.charCodeAt(at) !== lineFeed && text.charCodeAt(at) !== carriageReturn) {
+        at++;
+    }
+    return at;
+}
+
+function linesIn(text: string, from: number, to: number): number {
+    let count = 0;
+    for (let at = from; at < to; at++) {
+        const code = text.charCodeAt(at);
+        if (code === lineFeed || (code === carriageReturn && text.charCodeAt(at + 1) !== lineFeed)) {
+            count++;
+        }
+    }
+    return count;
+}

@@ -1,0 +1,47 @@
+import { createReadStream } from "node:fs";
+import { StringDecoder } from "node:string_decoder";
+
+/** How many bytes are read at once. The texts of larger pieces outlive the quick collection of the young. */
+const pieceSize = 1 << 16;
+
+export interface TextPiece {
+    text: string;
+    /** How many bytes of the file have been read. */
+    read: number;
+}
+
+interface Decoder {
+    decode(piece: Uint8Array): string;
+    end(): string;
+}
+
+/** UTF-8 has one of its own, because it is several times as quick. */
+function createDecoder(encoding: string): Decoder {
+    if (encoding === "utf-8") {
+        const decoder = new StringDecoder("utf8");
+        return { decode: (piece) => decoder.write(piece as Buffer), end: () => decoder.end() };
+    }
+    const decoder = new TextDecoder(encoding, { ignoreBOM: true });
+    return { decode: (piece) => decoder.decode(piece, { stream: true }), end: () => decoder.decode() };
+}
+
+const withoutMark = (text: string): string => (text.charCodeAt(0) === 0xfeff ? text.slice(1) : text);
+
+export function textOf(bytes: Uint8Array, encoding: string): string {
+    const decoder = createDecoder(encoding);
+    return withoutMark(decoder.decode(bytes));
+}
+
+/** A file's text in pieces. What isn't valid in its encoding comes as U+FFFD. */
+export async function* textPieces(file: string, encoding: string): AsyncGenerator<TextPiece> {
+    const decoder = createDecoder(encoding);
+    let read = 0;
+    let isFirst = true;
+    for await (const bytes of createReadStream(file, { highWaterMark: pieceSize }) as AsyncIterable<Buffer>) {
+        read += bytes.length;
+        const text = decoder.decode(bytes);
+        yield { text: isFirst ? withoutMark(text) : text, read };
+        isFirst &&= text === "";
+    }
+    yield { text: decoder.end(), read };
+}

@@ -1,0 +1,21 @@
+const groups = "'\u2019\u00a0\u202f ";
+const point = new RegExp(`^([-+]?)(\\d{1,3}(?:([,${groups}])\\d{3}(?:\\3\\d{3})*)?|\\d*)(?:\\.(\\d*))?(?:e([-+]?\\d+))?$`, "i");
+const comma = new RegExp(`^([-+]?)(\\d{1,3}(?:([.${groups}])\\d{3}(?:\\3\\d{3})*)?|\\d*)(?:,(\\d*))?(?:e([-+]?\\d+))?$`, "i");
+
+export interface WrittenNumber {
+    isNegative: boolean;
+    /** Without signs between its digits, and without zeros in front: "1234". */
+    whole: string;
+    /** What stands behind the decimal sign: "50". */
+    fraction: string;
+    exponent?: string;
+}
+
+/** Reads "1,234.50", or with a decimal comma "1.234,50". */
+export function readNumber(text: string, decimalComma: boolean): WrittenNumber | undefined {
+    const [found, sign, whole = "", , fraction = "", exponent] = (decimalComma ? comma : point).exec(text) ?? [];
+    if (found === undefined || (whole === "" && fraction === "")) {
+        return undefined;
+    }
+    return { isNegative: sign === "-", whole: whole.replaceAll(/\D/g, "").replace(/^0+(?=\d)/, "") || "0", fraction, exponent };
+}

@@ -1,0 +1,131 @@
+/** A date, a time of day or both, as somebody wrote them. */
+export interface WrittenTime {
+    /** "2026-04-03"; missing for a time of day. */
+    date?: string;
+    /** "07:58:00.5"; missing for a day. */
+    clock?: string;
+    /** "+02:00". */
+    zone?: string;
+    /** Whether day and month can only be, or could be, the other way round; missing where year or month's name tell. */
+    order?: "day first" | "month first" | "either" | "same";
+}
+
+const daysInMonth = [31, 29, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31];
+const months = ["jan", "feb", "mar", "apr", "may", "jun", "jul", "aug", "sep", "oct", "nov", "dec"];
+const wholeMonths = new Set(
+    "january february march april may june july august september october november december sept".split(" ").concat(months),
+);
+
+const isDay = (year: number, month: number, day: number): boolean =>
+    year > 0
+    && month > 0
+    && day > 0
+    && day <= (daysInMonth[month - 1] ?? 0)
+    && (month !== 2 || day < 29 || (year % 4 === 0 && (year % 100 !== 0 || year % 400 === 0)));
+
+const twoDigits = (text: string, at: number): number => {
+    const tens = text.charCodeAt(at) - 48;
+    const ones = text.charCodeAt(at + 1) - 48;
+    return tens >= 0 && tens <= 9 && ones >= 0 && ones <= 9 ? tens * 10 + ones : -1;
+};
+
+/**
+ * Whether it is written as all engines take it: 10 for "2026-04-03", 19 for "2026-04-03 07:58:00", else 0. Most are, and this is
+ * many times as quick as a look at all other ways.
+ */
+export function plainTime(text: string, from: number, to: number): 0 | 10 | 19 {
+    const length = to - from;
+    if ((length !== 10 && length !== 19) || text.charCodeAt(from + 4) !== 45 || text.charCodeAt(from + 7) !== 45) {
+        return 0;
+    }
+    const century = twoDigits(text, from);
+    const year = twoDigits(text, from + 2);
+    if (century < 0 || year < 0 || !isDay(century * 100 + year, twoDigits(text, from + 5), twoDigits(text, from + 8))) {
+        return 0;
+    }
+    if (length === 10) {
+        return 10;
+    }
+    const hour = twoDigits(text, from + 11);
+    const minute = twoDigits(text, from + 14);
+    const second = twoDigits(text, from + 17);
+    const isClock =
+        text.charCodeAt(from + 10) === 32
+        && text.charCodeAt(from + 13) === 58
+        && text.charCodeAt(from + 16) === 58
+        && hour >= 0
+        && hour < 24
+        && minute >= 0
+        && minute < 60
+        && second >= 0
+        && second < 60;
+    return isClock ? 19 : 0;
+}
+
+const yearFirst = /^(\d{4})([-/.])(\d\d?)\2(\d\d?)(?=$|[T ,])/;
+const yearLast = /^(\d\d?)([-/.])(\d\d?)\2(\d{4})(?=$|[T ,])/;
+const namedDay = /^(\d\d?)[- .]{1,2}([a-z]{3,9})[- .]{1,2}(\d{4})(?=$|[T ,])/i;
+const namedMonth = /^([a-z]{3,9})\.? (\d\d?),? (\d{4})(?=$|[T ,])/i;
+const clock = /^(\d\d?):(\d\d)(?::(\d\d)(?:[.,](\d{1,9}))?)?(?: ?([ap])\.?m\.?)?(?: ?(z|utc|gmt|[-+]\d\d(?::?\d\d)?))?$/i;
+
+const padded = (number: number | string, digits = 2): string => String(number).padStart(digits, "0");
+
+function readDay(text: string, dayFirst: boolean | undefined): { length: number; date: string; order?: WrittenTime["order"] } | undefined {
+    const written = (length: number, year: string, month: number, day: number, order?: WrittenTime["order"]): ReturnType<typeof readDay> =>
+        isDay(Number(year), month, day) ? { length, date: `${year}-${padded(month)}-${padded(day)}`, order } : undefined;
+    let found = yearFirst.exec(text);
+    if (found) {
+        return written(found[0].length, found[1]!, Number(found[3]), Number(found[4]));
+    }
+    found = yearLast.exec(text);
+    if (found) {
+        const [all, first, , second, year] = found as unknown as [string, string, string, string, string];
+        const [one, other] = [Number(first), Number(second)];
+        const order = one === other ? "same" : one > 12 ? "day first" : other > 12 ? "month first" : "either";
+        const isDayFirst = dayFirst ?? order !== "month first";
+        return written(all.length, year, isDayFirst ? other : one, isDayFirst ? one : other, order);
+    }
+    found = namedDay.exec(text);
+    const isNamedDay = found !== null;
+    found ??= namedMonth.exec(text);
+    if (found) {
+        const [all, first, second, year] = found as unknown as [string, string, string, string];
+        const [day, month] = isNamedDay ? [first, second] : [second, first];
+        const name = month.toLowerCase();
+        return wholeMonths.has(name) ? written(all.length, year, months.indexOf(name.slice(0, 3)) + 1, Number(day)) : undefined;
+    }
+    return undefined;
+}
+
+/** Undefined when the clock has no such time. */
+function readClock(text: string): Pick<WrittenTime, "clock" | "zone"> | undefined {
+    const [found, hours, minutes, seconds = "0", fraction, half, zone] = clock.exec(text) ?? [];
+    if (found === undefined) {
+        return undefined;
+    }
+    const isAfternoon = half?.toLowerCase() === "p";
+    const hour = half === undefined ? Number(hours) : (Number(hours) % 12) + (isAfternoon ? 12 : 0);
+    if (hour > 23 || (half !== undefined && (Number(hours) < 1 || Number(hours) > 12)) || Number(minutes) > 59 || Number(seconds) > 59) {
+        return undefined;
+    }
+    const offset =
+        zone === undefined ? undefined : /^[-+]/.test(zone) ? `${zone.slice(0, 3)}:${zone.slice(3).replace(":", "") || "00"}` : "+00:00";
+    return {
+        clock: `${padded(hour)}:${minutes}:${padded(seconds)}${fraction === undefined ? "" : `.${fraction}`}`,
+        ...(offset !== undefined && { zone: offset }),
+    };
+}
+
+/**
+ * Reads a date, a time or both in the ways in which people and programs write them. `dayFirst` says how "03/04/2026" is meant;
+ * without it each value is taken as it can be. Two digits don't tell a year.
+ */
+export function readTime(text: string, dayFirst?: boolean): WrittenTime | undefined {
+    const day = readDay(text, dayFirst);
+    if (day?.length === text.length) {
+        return { date: day.date, order: day.order };
+    }
+    const rest = day ? text.slice(day.length).replace(/^(?:T|,? +)/, "") : text;
+    const time = readClock(rest);
+    return time && { ...(day && { date: day.date, order: day.order }), ...time };
+}
