@@ -28,6 +28,8 @@ import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
 import { createSessions } from "./sessions/sessions.ts";
+import { registerTableDesignerIpcHandlers } from "./table-designer/ipcHandlers.ts";
+import { createTableDesigner } from "./table-designer/tableDesigner.ts";
 import { registerTableExplorerIpcHandlers } from "./table-explorer/ipcHandlers.ts";
 import { createTableExplorer } from "./table-explorer/tableExplorer.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
@@ -82,6 +84,7 @@ async function main(): Promise<void> {
     registerExecutionPlanIpcHandlers(ipc, sessions);
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ open: sessions.open, targetOf, metaInfo, annotations }));
+    registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
 
     const openWindow = !process.argv.includes("--no-window");

@@ -16,10 +16,12 @@ export interface TableDesign extends Omit<Table, "columns"> {
 export interface DesignStep {
     sql: string;
     does: "add" | "change" | "drop";
-    /** What of the table it is about: "Phone", "FK_Order_Customer". */
+    /** What of the table it is about: "Phone", "FK_Order_Customer"; the table itself where one statement makes several changes. */
     about: string;
     /** What is gone for good afterwards, as a sentence. */
     loses?: string;
+    /** Why the server would refuse it just now, as a sentence: "The view totals uses Phone. ..." */
+    fails?: string;
     /** What it costs while it runs, as a sentence: "All rows are written anew, and nobody can read the table meanwhile." */
     costs?: string;
 }

@@ -1,0 +1,159 @@
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { Column, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import {
+    constraintName,
+    enclosed,
+    foreignKeyText,
+    indented,
+    isKey,
+    namesInSql,
+    optionText,
+    textInSql,
+    type TableDdl,
+    type TableName,
+} from "./tableDdl.ts";
+
+const name = (text: string): string => nameInSql("pgsql", text);
+const path = (table: TableName): string => pathInSql("pgsql", table.schema, table.name);
+
+/** The words of the DDL among an object's options; all others are settings of its storage. */
+const ownWords = new Set([
+    "unlogged",
+    "foreign",
+    "partition by",
+    "partition of",
+    "for values",
+    "inherits",
+    "row level security",
+    "force row level security",
+    "using",
+    "where",
+    "nulls not distinct",
+    "definition",
+    "deferrable",
+    "cluster",
+    "replica identity",
+]);
+
+export const storageSettings = (options: Options): [name: string, value: string][] =>
+    Object.entries(options).filter(([word]) => !ownWords.has(word));
+
+function settingsText(options: Options): string {
+    const settings = storageSettings(options);
+    return settings.length > 0 ? ` WITH (${settings.map(([word, value]) => `${word} = ${textInSql("pgsql", value)}`).join(", ")})` : "";
+}
+
+/** A sequence's own words, for itself and for an identity column. */
+export const sequenceText = (options: Options): string =>
+    ["increment by", "minvalue", "maxvalue", "start with", "cache", "cycle"]
+        .map((word) => optionText(options, word))
+        .join("")
+        .trim();
+
+export function identityText({ always, options }: { always: boolean; options: Options }): string {
+    const words = sequenceText(options);
+    return `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"} AS IDENTITY${words && ` (${words})`}`;
+}
+
+/** `isBare` leaves out the default, which may call what doesn't exist yet. */
+export function columnText({ name: column, type, nullable, value, options }: Column, isBare = false): string {
+    let given = "";
+    if (value.from === "identity") {
+        given = ` ${identityText(value)}`;
+    } else if (value.from === "expression") {
+        given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
+    } else if (value.from === "default" && !isBare) {
+        given = ` DEFAULT ${value.expression}`;
+    }
+    const isRequired = !nullable && value.from !== "identity";
+    return `${name(column)} ${type}${optionText(options, "compression")}${optionText(options, "collate")}${given}${isRequired ? " NOT NULL" : ""}`;
+}
+
+function partsOf({ parts }: Index): { keys: string; included: string } {
+    const included = parts.filter(({ options }) => "include" in options).map(({ column }) => column);
+    const keys = parts
+        .filter(({ options }) => !("include" in options))
+        .map(({ column, isExpression, descending, options }) => {
+            const { opclass = "" } = options;
+            const order = `${descending ? " DESC" : ""}${optionText(options, "nulls")}`;
+            return `${isExpression ? enclosed(column) : name(column)}${optionText(options, "collate")}${opclass && ` ${opclass}`}${order}`;
+        });
+    return { keys: keys.join(", "), included: included.length > 0 ? ` INCLUDE (${namesInSql("pgsql", included)})` : "" };
+}
+
+const notDistinct = (options: Options): string => ("nulls not distinct" in options ? " NULLS NOT DISTINCT" : "");
+
+/** `isBare` leaves out defaults and checks. */
+export function createTableText(table: Table, isBare = false): string {
+    const { options } = table;
+    const checks = isBare ? [] : table.checks.filter((check) => !("not valid" in check.options)).map(pgsqlTableDdl.check);
+    const create = `CREATE ${"unlogged" in options ? "UNLOGGED " : ""}TABLE ${path(table)}`;
+    const tail = `${optionText(options, "partition by")}${settingsText(options)}`;
+    if (options["partition of"]) {
+        const defaults = table.columns.flatMap(({ name: column, value }) =>
+            value.from === "default" && !isBare ? [`${name(column)} DEFAULT ${value.expression}`] : [],
+        );
+        const own = [...defaults, ...checks];
+        const inside = own.length > 0 ? ` (\n${indented(own)}\n)` : "";
+        return `${create} PARTITION OF ${options["partition of"]}${inside} ${options["for values"]}${tail}`;
+    }
+    const keys = table.indexes.filter(isKey).map(pgsqlTableDdl.key);
+    const columns = table.columns.filter((column) => !("inherited" in column.options)).map((column) => columnText(column, isBare));
+    const own = [...columns, ...keys, ...checks];
+    const inside = own.length > 0 ? `(\n${indented(own)}\n)` : "()";
+    return `${create} ${inside}${options.inherits ? ` INHERITS (${options.inherits})` : ""}${tail}`;
+}
+
+/** Settings of an index that only ALTER TABLE makes. */
+export const indexRoles = (table: TableName, { name: index, options }: Index): string[] => [
+    ...("cluster" in options ? [`ALTER TABLE ${path(table)} CLUSTER ON ${name(index)}`] : []),
+    ...("replica identity" in options ? [`ALTER TABLE ${path(table)} REPLICA IDENTITY USING INDEX ${name(index)}`] : []),
+];
+
+export const pgsqlTableDdl: TableDdl = {
+    column: (column) => columnText(column),
+    key(index) {
+        const { role, options } = index;
+        const { keys, included } = partsOf(index);
+        const written =
+            role === "exclusion"
+                ? options.definition
+                : `${role === "primary key" ? "PRIMARY KEY" : "UNIQUE"}${notDistinct(options)} (${keys})${included}${settingsText(options)}${optionText(options, "deferrable")}`;
+        return `${constraintName("pgsql", index.name)}${written}`;
+    },
+    foreignKey: (key) =>
+        `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${optionText(key.options, "deferrable")}${optionText(key.options, "not valid")}`,
+    check: ({ name: check, expression, options }) =>
+        `${constraintName("pgsql", check)}CHECK ${enclosed(expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}`,
+    createIndex(table, index) {
+        const { role, options } = index;
+        const { keys, included } = partsOf(index);
+        const unique = role === "unique index" ? "UNIQUE " : "";
+        const own = index.name && ` ${name(index.name)}`;
+        return `CREATE ${unique}INDEX${own} ON ${path(table)}${optionText(options, "using")} (${keys})${included}${notDistinct(options)}${settingsText(options)}${optionText(options, "where")}`;
+    },
+    createTable: (table) => createTableText(table),
+    afterTable(table) {
+        const alter = `ALTER TABLE ${path(table)}`;
+        return [
+            ...table.checks.filter(({ options }) => "not valid" in options).map((check) => `${alter} ADD ${pgsqlTableDdl.check(check)}`),
+            ...table.indexes.filter((index) => !isKey(index)).map((index) => pgsqlTableDdl.createIndex(table, index)),
+            ...table.indexes.flatMap((index) => indexRoles(table, index)),
+            ...table.foreignKeys.map((key) => `${alter} ADD ${pgsqlTableDdl.foreignKey(key)}`),
+            ...("row level security" in table.options ? [`${alter} ENABLE ROW LEVEL SECURITY`] : []),
+            ...("force row level security" in table.options ? [`${alter} FORCE ROW LEVEL SECURITY`] : []),
+            ...commentTexts(table),
+        ];
+    },
+};
+
+export const tableComment = (table: TableName, comment: string): string =>
+    `COMMENT ON TABLE ${path(table)} IS ${comment === "" ? "NULL" : textInSql("pgsql", comment)}`;
+
+export const columnComment = (table: TableName, column: string, comment: string): string =>
+    `COMMENT ON COLUMN ${path(table)}.${name(column)} IS ${comment === "" ? "NULL" : textInSql("pgsql", comment)}`;
+
+const commentTexts = (table: Table): string[] => [
+    ...(table.comment ? [tableComment(table, table.comment)] : []),
+    ...table.columns.filter(({ comment }) => comment !== "").map((column) => columnComment(table, column.name, column.comment)),
+];

@@ -1,0 +1,57 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { Check, Column, ForeignKey, Index, ObjectName, Options, Table } from "../metaInfo/schemaModel.ts";
+import { valueSql } from "../sqlValues.ts";
+
+export type TableName = Pick<ObjectName, "schema" | "name">;
+
+/** How an engine writes a table and each of its parts. */
+export interface TableDdl {
+    /** As it stands in CREATE TABLE and behind ADD. */
+    column(column: Column): string;
+    /** A key or an exclusion, as it stands in CREATE TABLE and behind ADD. */
+    key(index: Index): string;
+    foreignKey(key: ForeignKey): string;
+    check(check: Check): string;
+    /** The whole statement. */
+    createIndex(table: TableName, index: Index): string;
+    /** The CREATE TABLE alone, with all that can stand in it. */
+    createTable(table: Table): string;
+    /** What of a table can't stand there: indexes, comments, settings. */
+    afterTable(table: Table): string[];
+}
+
+/** Indexes that stand in a table's own text. */
+export const isKey = ({ role }: Index): boolean => role === "primary key" || role === "unique key" || role === "exclusion";
+
+/** An option as the DDL writes it: " FILLFACTOR 70"; nothing where the object hasn't got it. */
+export const optionText = (options: Options, name: string, written = name.toUpperCase()): string =>
+    name in options ? ` ${written}${options[name] && ` ${options[name]}`}` : "";
+
+export const textInSql = (engine: EngineId, text: string): string => valueSql(engine, { kind: "text" }, text);
+
+export const namesInSql = (engine: EngineId, names: readonly string[]): string => names.map((name) => nameInSql(engine, name)).join(", ");
+
+export const indented = (lines: readonly string[]): string => lines.map((line) => `    ${line}`).join(",\n");
+
+/** "CONSTRAINT x " before a constraint. */
+export const constraintName = (engine: EngineId, name: string): string => (name === "" ? "" : `CONSTRAINT ${nameInSql(engine, name)} `);
+
+/** An expression in parentheses, unless the server wrote it with its own. */
+export function enclosed(expression: string): string {
+    let depth = 0;
+    const code = expression.replaceAll(/'(?:[^'\\]|\\.|'')*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs, (text) => "x".repeat(text.length));
+    const end = [...code].findIndex((sign) => {
+        depth += Number(sign === "(") - Number(sign === ")");
+        return depth === 0;
+    });
+    return expression.startsWith("(") && end === [...code].length - 1 ? expression : `(${expression})`;
+}
+
+/** What every engine writes alike; their own words follow. */
+export function foreignKeyText(engine: EngineId, key: ForeignKey): string {
+    const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = key;
+    const target = `${pathInSql(engine, targetSchema, targetTable)}${targetColumns.length > 0 ? ` (${namesInSql(engine, targetColumns)})` : ""}`;
+    const actions = `${onDelete && ` ON DELETE ${onDelete.toUpperCase()}`}${onUpdate && ` ON UPDATE ${onUpdate.toUpperCase()}`}`;
+    return `FOREIGN KEY (${namesInSql(engine, columns)}) REFERENCES ${target}${optionText(options, "match")}${actions}`;
+}

@@ -1,0 +1,13 @@
+import type { AskRows } from "../catalogQuery.ts";
+
+/** What a plan may ask of the table's server. */
+export interface PlanServer {
+    ask: AskRows;
+    /** Counts rows as long as there is time for it. A failure is the server's: its words tell why values don't fit. */
+    count(query: string): Promise<number | undefined>;
+}
+
+export const inEnglish = (count: number): string => count.toLocaleString("en");
+
+/** "1 row", "318 rows". */
+export const rowsText = (count: number): string => `${inEnglish(count)} ${count === 1 ? "row" : "rows"}`;

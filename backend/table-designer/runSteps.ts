@@ -1,0 +1,50 @@
+import type { EngineId } from "../../language/engines.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import { isTransactional } from "./designerOffers.ts";
+import type { DesignStep } from "./designTypes.ts";
+
+export interface RefusedStep {
+    step: DesignStep;
+    error: Error;
+    /** Steps that stay done. */
+    done: number;
+}
+
+/** Runs the statements, all or none where the engine can take them back. Answers what the server refused. */
+export async function runSteps(
+    session: BackendSession,
+    engine: EngineId,
+    steps: readonly DesignStep[],
+    signal: AbortSignal,
+    told: (step: number) => void,
+): Promise<RefusedStep | undefined> {
+    const { begin, commit, rollback } = explorerProviders[engine];
+    const isOne = isTransactional(engine);
+    if (engine === "pgsql") {
+        // The catalog was read without it, but people write names as their sessions understand them.
+        await session.query("RESET search_path");
+    }
+    if (isOne && begin) {
+        await session.query(begin);
+    }
+    for (const [at, step] of steps.entries()) {
+        told(at);
+        try {
+            await session.query(step.sql, { signal });
+        } catch (error) {
+            if (isOne) {
+                await session.query(rollback);
+            }
+            const isCancelled = signal.aborted;
+            if (!isCancelled && !(error instanceof StatementError)) {
+                throw error;
+            }
+            return { step, error: isCancelled ? new Error("You cancelled it.") : (error as Error), done: isOne ? 0 : at };
+        }
+    }
+    if (isOne) {
+        await session.query(commit);
+    }
+    return undefined;
+}

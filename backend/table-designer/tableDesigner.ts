@@ -1,0 +1,128 @@
+import { isDeepStrictEqual } from "node:util";
+import type { Handlers } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import type { TablePlace } from "../table-explorer/requests.ts";
+import { planDesignerSave } from "./designerSavePlan.ts";
+import type { DesignStep, TableDesign } from "./designTypes.ts";
+import type { PlanServer } from "./planServer.ts";
+import { designOf, readDesign, readTable } from "./readDesign.ts";
+import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
+import { runSteps } from "./runSteps.ts";
+
+/** All counts of a plan together may take so long (ms). */
+const countingTime = 3000;
+
+interface Surroundings {
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+    metaInfo: Pick<MetaInfoStore, "restructured">;
+}
+
+const asker =
+    (session: BackendSession, signal: AbortSignal): AskRows =>
+    (statement) =>
+        session.rows(statement, { signal, mostRows: Infinity });
+
+function planServer(session: () => Promise<BackendSession>, signal: AbortSignal): PlanServer {
+    let limit: AbortSignal | undefined;
+    return {
+        ask: async (statement) => asker(await session(), signal)(statement),
+        async count(query) {
+            const counting = await session();
+            limit ??= AbortSignal.timeout(countingTime);
+            try {
+                const [[count] = []] = await counting.rows(query, { signal: AbortSignal.any([signal, limit]) });
+                return Number(count);
+            } catch (error) {
+                signal.throwIfAborted();
+                if (limit.aborted) {
+                    return undefined;
+                }
+                throw error;
+            }
+        },
+    };
+}
+
+/** Whether the table is no longer what the user changed. */
+async function isOther(engine: EngineId, ask: AskRows, place: TablePlace, before: TableDesign | undefined, after: TableDesign) {
+    const table = await readTable(engine, ask, before ? place : after);
+    return before ? !table || !isDeepStrictEqual(designOf(table), before) : table !== undefined;
+}
+
+export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings): Handlers<TableDesignerRequests> {
+    async function within<Result>(
+        place: TablePlace,
+        signal: AbortSignal,
+        task: (session: BackendSession, engine: EngineId) => Promise<Result>,
+    ): Promise<Result> {
+        const { engine } = (await targetOf(place.connection)).connection;
+        const session = await open(place.connection, place.database, signal);
+        try {
+            return await task(session, engine);
+        } finally {
+            await session.close();
+        }
+    }
+
+    return {
+        read: {
+            lasting: ({ signal }, place) => within(place, signal, (session, engine) => readDesign(engine, asker(session, signal), place)),
+        },
+        plan: {
+            async lasting({ signal }, place, before, after) {
+                const { engine } = (await targetOf(place.connection)).connection;
+                // Few changes need a look at the server.
+                let session: Promise<BackendSession> | undefined;
+                const opened = (): Promise<BackendSession> => (session ??= open(place.connection, place.database, signal));
+                try {
+                    return await planDesignerSave(engine, before, after, planServer(opened, signal));
+                } finally {
+                    await session?.then(
+                        (own) => own.close(),
+                        () => {},
+                    );
+                }
+            },
+        },
+        save: {
+            lasting: ({ signal, send }, place, before, after, shown) =>
+                within(place, signal, async (session, engine): Promise<DesignSaved> => {
+                    const ask = asker(session, signal);
+                    const readAnew = (name: string) => readDesign(engine, asker(session, AbortSignal.timeout(60_000)), { ...place, name });
+                    if (await isOther(engine, ask, place, before, after)) {
+                        return { is: "changed", read: await readAnew(before ? place.name : after.name) };
+                    }
+                    const steps: DesignStep[] = await planDesignerSave(
+                        engine,
+                        before,
+                        after,
+                        planServer(async () => session, signal),
+                    );
+                    if (
+                        !isDeepStrictEqual(
+                            steps.map(({ sql }) => sql),
+                            shown,
+                        )
+                    ) {
+                        return { is: "changed", read: await readAnew(place.name) };
+                    }
+                    const refused = await runSteps(session, engine, steps, signal, (step) => void send(step));
+                    metaInfo.restructured(place.connection, place.database);
+                    if (!refused) {
+                        return { is: "saved", read: await readAnew(after.name) };
+                    }
+                    const { error, done, step } = refused;
+                    const { code, detail } = error as Partial<StatementError>;
+                    const why = [error.message, detail].filter(Boolean).join(" ");
+                    const now = await readAnew(place.name);
+                    return { is: "refused", step, why, ...(code && { code }), done, read: now };
+                }),
+        },
+    };
+}
