@@ -1,0 +1,2 @@
+export { fromCanonical } from "./fromCanonical.ts";
+export { toCanonical } from "./toCanonical.ts";

@@ -1,0 +1,41 @@
+import type { CanonicalType } from "../../canonicalType.ts";
+import { decimalType, readTypeText } from "../../typeText.ts";
+
+/**
+ * What the declared type says that its column is for. It binds no value, so lengths mean nothing, and a value of another kind
+ * may stand anywhere.
+ */
+export function toCanonical(type: string): CanonicalType {
+    const { name, size, scale = 0 } = readTypeText(type);
+    if (/int/.test(name)) {
+        return { kind: "integer", bits: 64 };
+    }
+    if (/char|clob|text|^any$|^$/.test(name)) {
+        return { kind: "text" };
+    }
+    if (/blob|binary/.test(name)) {
+        return { kind: "binary" };
+    }
+    if (/real|floa|doub/.test(name)) {
+        return { kind: "float", bits: 64 };
+    }
+    if (name.startsWith("bool")) {
+        return { kind: "boolean" };
+    }
+    if (name === "date") {
+        return { kind: "date" };
+    }
+    if (/^(?:datetime|timestamp)/.test(name)) {
+        return { kind: "timestamp", ...(name.includes("with time zone") && { hasZone: true }) };
+    }
+    if (/^time\b/.test(name)) {
+        return { kind: "time", ...(name.includes("with time zone") && { hasZone: true }) };
+    }
+    if (/^(?:uuid|guid)/.test(name)) {
+        return { kind: "uuid" };
+    }
+    if (name.startsWith("json")) {
+        return { kind: "json", isVerbatim: true };
+    }
+    return size !== undefined && /^(?:dec|num)/.test(name) ? decimalType(size, scale) : { kind: "decimal" };
+}
