@@ -140,6 +140,14 @@ export async function pgsqlPlan(found: TableChanges, { ask, count }: PlanServer)
         const { type, nullable, options } = change.after;
         const isOtherType = change.before.type !== type || change.before.options.collate !== options.collate;
         const { first, last } = valueClauses(change, isOtherType);
+        if (change.before.value.from === "default" && change.after.value.from === "identity") {
+            // Numbers have come from a sequence of the column's own, whose place the identity's takes.
+            const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
+            if (typeof sequence === "string") {
+                steps.push({ sql: alter(`ALTER COLUMN ${name(change.after.name)} ${first.pop()}`), does: "change", about: was });
+                steps.push({ sql: `DROP SEQUENCE ${sequence}`, does: "change", about: was });
+            }
+        }
         const clauses = [...first];
         const about: Partial<DesignStep> = {};
         if (isOtherType) {
