@@ -2,20 +2,23 @@ import { DelimitedReader } from "./delimitedReader.ts";
 import type { RowReader, RowTaker } from "./fileRow.ts";
 import { textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
+import { JsonReader } from "./jsonReader.ts";
+import { openWorkbook } from "./xlsxReader.ts";
 
-/** Gives all rows of a file to `take`, and says after each piece how many bytes of the file have been read. */
+export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take: RowTaker): RowReader =>
+    form.kind === "json" ? new JsonReader(form.names, form.within, take) : new DelimitedReader(form.delimiter, take);
+
+/** Gives all rows of a file to `take`, piece by piece, and tells which share of the file (0 to 1) has been read. */
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {
-    switch (form.kind) {
-        case "delimited": {
-            const reader: RowReader = new DelimitedReader(form.delimiter, take);
-            for await (const { text, read } of textPieces(file, form.encoding)) {
-                reader.write(text);
-                yield read;
-            }
-            reader.end();
-            break;
-        }
-        default:
-            throw new Error("Only files with delimiters can be read so far.");
+    if (form.kind === "xlsx") {
+        const workbook = await openWorkbook(file);
+        yield* workbook.rows(form.sheet, take);
+        return;
     }
+    const reader = createTextReader(form, take);
+    for await (const { text, share } of textPieces(file, form.encoding)) {
+        reader.write(text);
+        yield share;
+    }
+    reader.end();
 }

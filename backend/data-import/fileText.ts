@@ -1,4 +1,5 @@
 import { createReadStream } from "node:fs";
+import { stat } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 
 /** How many bytes are read at once. The texts of larger pieces outlive the quick collection of the young. */
@@ -6,8 +7,8 @@ const pieceSize = 1 << 16;
 
 export interface TextPiece {
     text: string;
-    /** How many bytes of the file have been read. */
-    read: number;
+    /** Which share of the file (0 to 1) has been read. */
+    share: number;
 }
 
 interface Decoder {
@@ -35,13 +36,14 @@ export function textOf(bytes: Uint8Array, encoding: string): string {
 /** A file's text in pieces. What isn't valid in its encoding comes as U+FFFD. */
 export async function* textPieces(file: string, encoding: string): AsyncGenerator<TextPiece> {
     const decoder = createDecoder(encoding);
+    const { size } = await stat(file);
     let read = 0;
     let isFirst = true;
     for await (const bytes of createReadStream(file, { highWaterMark: pieceSize }) as AsyncIterable<Buffer>) {
         read += bytes.length;
         const text = decoder.decode(bytes);
-        yield { text: isFirst ? withoutMark(text) : text, read };
+        yield { text: isFirst ? withoutMark(text) : text, share: Math.min(1, read / size) };
         isFirst &&= text === "";
     }
-    yield { text: decoder.end(), read };
+    yield { text: decoder.end(), share: 1 };
 }

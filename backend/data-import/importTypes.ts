@@ -30,8 +30,8 @@ export type RowSource = AsyncIterable<ImportRows & { leftOut: LeftOutRow[] }>;
 /** How the rows lie in a file. */
 export type FileForm =
     | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** How many values a line has. */ width: number }
-    /** `names` are those of all its objects, in the order in which they first come. */
-    | { kind: "json"; encoding: string; names: string[] }
+    /** `names` are those of all its objects, in the order in which they first come; `within` is the member that lists them. */
+    | { kind: "json"; encoding: string; names: string[]; within?: string }
     | { kind: "xlsx"; sheet: string; hasNames: boolean };
 
 /** A column of the table and where its values come from. */

@@ -1,4 +1,5 @@
 import { readRows } from "./fileReader.ts";
+import { isEmptyLine } from "./fileLook.ts";
 import type { BrokenRow, FileRow } from "./fileRow.ts";
 import type { FileColumn, FilePlan, ImportRows, LeftOutRow, RowSource } from "./importTypes.ts";
 import { createValueReader, hasEmptyText } from "./valueReaders.ts";
@@ -42,11 +43,10 @@ class RowMaker {
     row(row: FileRow): void {
         const { line, count } = row;
         const { width, block, columns } = this;
-        if (width !== undefined && width !== 1 && count === 1 && row.value(0) === null) {
-            // An empty line.
+        if (isEmptyLine(row, width)) {
             return;
         }
-        if (this.skipsNames) {
+        if (this.skipsNames && count === (width ?? count)) {
             this.skipsNames = false;
             return;
         }

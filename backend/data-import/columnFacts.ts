@@ -1,0 +1,315 @@
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { written } from "./fileRow.ts";
+import type { FileColumn } from "./importTypes.ts";
+import { uuid } from "./valueReaders.ts";
+import { readNumber } from "./writtenNumbers.ts";
+import { plainTime, readTime } from "./writtenTimes.ts";
+
+/** Of so many values one may be of another type: it comes into the list of rows that don't fit. */
+const valuesForMisfit = 1000;
+/** After so many texts a column that has mostly these is one of texts, and its other values needn't be looked at. */
+const surelyText = 1000;
+
+/** Words that programs write for NULL. The first two mean it even in a column of texts. */
+const nullWords = new Set(["\\N", "NULL", "null", "(null)", "N/A", "n/a", "#N/A", "NA", "None", "nil", "-"]);
+const alwaysNull = new Set(["\\N", "NULL"]);
+const longestNullWord = 6;
+
+const most64 = "9223372036854775807";
+/** A column for money and measures has room for some more digits than the file needs. */
+const usualPrecision = 10;
+/** Most engines keep no more digits of a second's fraction unless they are asked to. */
+const usualFraction = 6;
+
+/** What a column of numbers needs if they have one of the two decimal signs. */
+class SignFacts {
+    /** Numbers that are none with the other sign. */
+    own = 0;
+    whole = 0;
+    fraction = 0;
+
+    add(whole: number, fraction: number): void {
+        this.whole = Math.max(this.whole, whole);
+        this.fraction = Math.max(this.fraction, fraction);
+    }
+}
+
+/** What the values of a file's column have in common. */
+export class ColumnFacts {
+    readonly point = new SignFacts();
+    readonly comma = new SignFacts();
+
+    private readonly quotesMeanText: boolean;
+    /** Those that aren't empty. */
+    private values = 0;
+    private quoted = 0;
+    private nothing = 0;
+    private emptyTexts = 0;
+    private longest = 0;
+
+    private isText = false;
+    private texts = 0;
+    private integers = 0;
+    private integerDigits = 0;
+    private least = 0;
+    private most = 0;
+    /** "1.234" and "1,234" are numbers with either sign, but not the same ones. */
+    private eitherSign = 0;
+    private exponents = 0;
+    private isBeyond64 = false;
+    /** Whether there are numbers with zeros in front: those are codes, whatever the others look like. */
+    private hasCodes = false;
+    private booleans = 0;
+    private uuids = 0;
+    private nested = 0;
+
+    private days = 0;
+    private moments = 0;
+    private zonedMoments = 0;
+    private clocks = 0;
+    private fraction = 0;
+    private dayFirst = 0;
+    private monthFirst = 0;
+    /** A date that could be read either way. */
+    private openDate: string | undefined;
+    private readonly words = new Map<string, number>();
+
+    /** With `quotesMeanText` "12" between quotes is no number, as in JSON. */
+    constructor(quotesMeanText: boolean) {
+        this.quotesMeanText = quotesMeanText;
+    }
+
+    /** Takes the value that stands in a text from `start` to before `end`. */
+    add(text: string, start: number, end: number, how: number): void {
+        if (start === end) {
+            if (how === written.nothing) {
+                this.nothing++;
+            } else {
+                this.emptyTexts++;
+            }
+            return;
+        }
+        this.values++;
+        if (how !== written.plain) {
+            this.quoted++;
+        }
+        if (end - start > this.longest) {
+            this.longest = end - start;
+        }
+        if (!this.isText && !this.addTyped(text, start, end, how)) {
+            this.texts++;
+            this.isText = this.texts > surelyText && this.texts * 10 > this.values;
+        }
+    }
+
+    /** False for what can only be a text. */
+    private addTyped(text: string, start: number, end: number, how: number): boolean {
+        if (how === written.nested) {
+            this.nested++;
+            return true;
+        }
+        let from = start;
+        let to = end;
+        while (from < to && text.charCodeAt(from) <= 32) {
+            from++;
+        }
+        while (to > from && text.charCodeAt(to - 1) <= 32) {
+            to--;
+        }
+        const mayBeNumber = how === written.plain || !this.quotesMeanText;
+        if (mayBeNumber && this.addPlainNumber(text, from, to)) {
+            return true;
+        }
+        const plain = plainTime(text, from, to);
+        if (plain > 0) {
+            if (plain === 10) {
+                this.days++;
+            } else {
+                this.moments++;
+            }
+            return true;
+        }
+        const value = text.slice(from, to);
+        if (value.length <= longestNullWord && nullWords.has(value)) {
+            this.words.set(value, (this.words.get(value) ?? 0) + 1);
+            return true;
+        }
+        if (value.length >= 32 && uuid.test(value)) {
+            this.uuids++;
+            return true;
+        }
+        if (mayBeNumber && /^(?:true|false)$/i.test(value)) {
+            this.booleans++;
+            return true;
+        }
+        return this.addTime(value) || (mayBeNumber && this.addNumber(value));
+    }
+
+    /** Takes digits with at most one sign between them. Zeros in front belong to codes, not to numbers. */
+    private addPlainNumber(text: string, from: number, to: number): boolean {
+        const isNegative = text.charCodeAt(from) === 45;
+        const start = isNegative ? from + 1 : from;
+        let sign = -1;
+        let value = 0;
+        for (let at = start; at < to; at++) {
+            const code = text.charCodeAt(at);
+            if (code >= 48 && code <= 57) {
+                value = value * 10 + code - 48;
+            } else if ((code === 46 || code === 44) && sign < 0) {
+                sign = at;
+            } else {
+                return false;
+            }
+        }
+        const whole = (sign < 0 ? to : sign) - start;
+        if (whole === 0 || sign === to - 1 || (whole > 1 && text.charCodeAt(start) === 48)) {
+            return false;
+        }
+        if (sign < 0) {
+            this.integers++;
+            this.integerDigits = Math.max(this.integerDigits, whole);
+            this.isBeyond64 ||= whole > most64.length || (whole === most64.length && text.slice(start, to) > most64);
+            if (isNegative) {
+                this.least = Math.min(this.least, -value);
+            } else {
+                this.most = Math.max(this.most, value);
+            }
+            return true;
+        }
+        const fraction = to - sign - 1;
+        const isPoint = text.charCodeAt(sign) === 46;
+        const [own, other] = isPoint ? [this.point, this.comma] : [this.comma, this.point];
+        own.add(whole, fraction);
+        if (fraction === 3 && whole <= 3 && text.charCodeAt(start) !== 48) {
+            this.eitherSign++;
+            other.add(whole + 3, 0);
+        } else {
+            own.own++;
+        }
+        return true;
+    }
+
+    /** Numbers with groups of three digits or with an exponent. "1E5" is as often a code, and "+49" a telephone's number. */
+    private addNumber(value: string): boolean {
+        this.hasCodes ||= /^0\d[\d.,]*$/.test(value);
+        if (/^\+|^-?0\d|e\d/i.test(value)) {
+            return false;
+        }
+        const [point, comma] = [readNumber(value, false), readNumber(value, true)];
+        for (const [number, facts] of [
+            [point, this.point],
+            [comma, this.comma],
+        ] as const) {
+            if (number) {
+                facts.add(number.whole.length, number.fraction.length);
+            }
+        }
+        if ((point ?? comma)?.exponent !== undefined) {
+            this.exponents++;
+        }
+        if (point && comma) {
+            this.eitherSign++;
+        } else if (point) {
+            this.point.own++;
+        } else if (comma) {
+            this.comma.own++;
+        }
+        return (point ?? comma) !== undefined;
+    }
+
+    private addTime(value: string): boolean {
+        const time = readTime(value);
+        if (!time) {
+            return false;
+        }
+        const { date, clock, zone, order } = time;
+        if (date === undefined) {
+            this.clocks++;
+        } else if (clock === undefined) {
+            this.days++;
+        } else if (zone === undefined) {
+            this.moments++;
+        } else {
+            this.zonedMoments++;
+        }
+        this.fraction = Math.max(this.fraction, clock?.split(".")[1]?.length ?? 0);
+        if (order === "day first") {
+            this.dayFirst++;
+        } else if (order === "month first") {
+            this.monthFirst++;
+        } else if (order === "either") {
+            this.openDate ??= value;
+        }
+        return true;
+    }
+
+    /** The word that stands for NULL most often. */
+    private get nullWord(): string | undefined {
+        return [...this.words].toSorted(([, one], [, other]) => other - one)[0]?.[0];
+    }
+
+    /** The narrowest type that holds all values, but for one in a thousand. */
+    type(decimalComma: boolean): CanonicalType {
+        const text: CanonicalType = { kind: "text", length: this.longest };
+        const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
+        if (this.isText || values === 0) {
+            return text;
+        }
+        const isAll = (count: number): boolean => (values - count) * valuesForMisfit <= values;
+        if (isAll(this.integers) && !this.hasCodes) {
+            return this.integerType(this.integerDigits);
+        }
+        const sign = decimalComma ? this.comma : this.point;
+        if (isAll(this.integers + this.eitherSign + sign.own) && !this.hasCodes) {
+            const whole = Math.max(this.integerDigits, sign.whole);
+            return this.exponents > 0
+                ? { kind: "float", bits: 64 }
+                : sign.fraction === 0
+                  ? this.integerType(whole)
+                  : { kind: "decimal", precision: Math.max(usualPrecision, whole + sign.fraction), scale: sign.fraction };
+        }
+        // Days and months in two orders: those of the rarer one are no dates in the other.
+        const wrongOrder = Math.min(this.dayFirst, this.monthFirst);
+        const digits = this.fraction > usualFraction ? { digits: this.fraction } : {};
+        const others: [count: number, type: CanonicalType][] = [
+            [this.days - wrongOrder, { kind: "date" }],
+            [this.days + this.moments - wrongOrder, { kind: "timestamp", ...digits }],
+            [this.zonedMoments - wrongOrder, { kind: "timestamp", hasZone: true, ...digits }],
+            [this.clocks, { kind: "time", ...digits }],
+            [this.booleans, { kind: "boolean" }],
+            [this.uuids, { kind: "uuid" }],
+            [this.nested, { kind: "json" }],
+        ];
+        return others.find(([count]) => isAll(count))?.[1] ?? text;
+    }
+
+    private integerType(digits: number): CanonicalType {
+        if (digits > most64.length || this.isBeyond64) {
+            return { kind: "decimal", precision: digits, scale: 0 };
+        }
+        const isIn32 = digits === this.integerDigits && this.most < 2 ** 31 && this.least >= -(2 ** 31);
+        return { kind: "integer", bits: digits < 10 || (digits === 10 && isIn32) ? 32 : 64 };
+    }
+
+    /** What its empty values are, and which word stands for NULL. */
+    empties(type: CanonicalType): Pick<FileColumn, "empty" | "nullWord"> {
+        const { nullWord } = this;
+        const isOnPurpose = this.quotesMeanText || this.quoted < this.values;
+        const empty =
+            this.emptyTexts === 0 ? "null" : this.nothing > 0 || this.quotesMeanText ? "as written" : isOnPurpose ? "text" : "null";
+        return { empty, ...(nullWord !== undefined && (type.kind !== "text" || alwaysNull.has(nullWord)) && { nullWord }) };
+    }
+
+    get hasEmpty(): boolean {
+        return this.nothing + this.emptyTexts > 0;
+    }
+
+    /** How "03/04/2026" is meant here, or such a date when nothing tells. */
+    get dateOrder(): { dayFirst?: boolean; openDate?: string } {
+        return this.dayFirst + this.monthFirst > 0
+            ? { dayFirst: this.dayFirst >= this.monthFirst }
+            : this.openDate === undefined
+              ? {}
+              : { openDate: this.openDate };
+    }
+}

@@ -1,0 +1,34 @@
+import { DelimitedReader } from "./delimitedReader.ts";
+
+const delimiters = [",", ";", "\t", "|"];
+/** Enough to tell, and quick enough to try each. */
+const mostRows = 200;
+const mostText = 50_000;
+
+/** The delimiter that gives the same number of values in most rows, and more than one. */
+export function guessDelimiter(text: string): string {
+    const start = text.slice(0, mostText);
+    const scores = delimiters.map((delimiter) => {
+        const counts: number[] = [];
+        const reader = new DelimitedReader(delimiter, {
+            row: ({ count }) => counts.push(count),
+            broken: () => counts.push(0),
+        });
+        reader.write(start);
+        if (start.length === text.length) {
+            reader.end();
+        }
+        const looked = counts.slice(0, mostRows);
+        const usual = usualCount(looked);
+        return usual < 2 ? 0 : (looked.filter((count) => count === usual).length / looked.length) * Math.min(usual, 20) ** 0.25;
+    });
+    const best = Math.max(...scores);
+    return best === 0 ? "," : delimiters[scores.indexOf(best)]!;
+}
+
+/** The number that comes most often; of equal ones the largest. */
+export function usualCount(counts: readonly number[]): number {
+    const times = new Map<number, number>();
+    counts.forEach((count) => times.set(count, (times.get(count) ?? 0) + 1));
+    return [...times].toSorted(([one, oneTimes], [other, otherTimes]) => otherTimes - oneTimes || other - one)[0]?.[0] ?? 0;
+}

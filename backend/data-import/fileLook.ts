@@ -1,0 +1,129 @@
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { ColumnFacts } from "./columnFacts.ts";
+import { written, type FileRow, type RowTaker } from "./fileRow.ts";
+import type { FileColumn } from "./importTypes.ts";
+
+/** What is shown before anything is imported. */
+const rowsShown = 100;
+/** In UTF-16 units. */
+const longestShown = 300;
+
+export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
+    /** As the file names it; "" where it doesn't. */
+    name: string;
+    type: CanonicalType;
+    /** Whether it has empty values, so that it matters what they are. */
+    hasEmpty: boolean;
+    /** A date like "03/04/2026" where no row tells how these are meant. */
+    openDate?: string;
+}
+
+export interface ShownRow {
+    line: number;
+    /** Long ones are cut. */
+    values: (string | null)[];
+}
+
+/** What the user has said of a file's rows and needn't be guessed. */
+export interface RowsKnown {
+    hasNames?: boolean;
+    decimalComma?: boolean;
+}
+
+export interface RowsSeen extends Required<RowsKnown> {
+    columns: GuessedColumn[];
+    /** Without the line of names. */
+    rows: number;
+    /** The first ones, without that of names. */
+    shown: ShownRow[];
+}
+
+interface FirstRow {
+    line: number;
+    values: (string | null)[];
+    how: number[];
+}
+
+/** Whether a row can have the names of the columns: texts that differ, at most one of them missing. */
+function mayBeNames({ values, how }: FirstRow, quotesMeanText: boolean): boolean {
+    const names = values.filter((value) => value !== null && value.trim() !== "") as string[];
+    const areTexts = values.every((value, column) => {
+        const facts = new ColumnFacts(quotesMeanText);
+        facts.add(value ?? "", 0, value?.length ?? 0, how[column]!);
+        return facts.type(false).kind === "text" && facts.type(true).kind === "text";
+    });
+    return areTexts && names.length > 0 && names.length >= values.length - 1 && new Set(names).size === names.length;
+}
+
+/** Learns what can be known of a file's columns while its rows go by. */
+export class FileLook implements RowTaker {
+    private readonly quotesMeanText: boolean;
+    private readonly width: number | undefined;
+    private readonly facts: ColumnFacts[] = [];
+    private readonly shown: ShownRow[] = [];
+    /** It may have the names, so it counts only when all others are known. */
+    private first: FirstRow | undefined;
+    private rows = 0;
+
+    /** `width` is how many values a line has: others don't fit, and say nothing about the columns. */
+    constructor(quotesMeanText: boolean, width?: number) {
+        this.quotesMeanText = quotesMeanText;
+        this.width = width;
+    }
+
+    row(row: FileRow): void {
+        const { width, shown, facts } = this;
+        const { count, text, from, to, how, line } = row;
+        if (isEmptyLine(row, width)) {
+            return;
+        }
+        this.rows++;
+        if (shown.length < rowsShown) {
+            const values = Array.from({ length: count }, (_, column) => row.value(column));
+            if (!this.first && (width ?? count) === count) {
+                this.first = { line, values, how: [...how.subarray(0, count)] };
+                return;
+            }
+            shown.push({ line, values: values.map((value) => value?.slice(0, longestShown) ?? null) });
+        }
+        if (width === undefined || count === width) {
+            for (let column = 0; column < count; column++) {
+                (facts[column] ??= new ColumnFacts(this.quotesMeanText)).add(text, from[column]!, to[column]!, how[column]!);
+            }
+        }
+    }
+
+    broken(): void {
+        this.rows++;
+    }
+
+    /** `names` are those that don't stand in a row of their own. */
+    result(known: RowsKnown, names?: readonly string[]): RowsSeen {
+        const { first, facts, shown, quotesMeanText } = this;
+        const hasNames = first !== undefined && names === undefined && (known.hasNames ?? mayBeNames(first, quotesMeanText));
+        if (first && !hasNames) {
+            first.values.forEach((value, column) =>
+                (facts[column] ??= new ColumnFacts(quotesMeanText)).add(value ?? "", 0, value?.length ?? 0, first.how[column]!),
+            );
+        }
+        const width = Math.max(names?.length ?? 0, first?.values.length ?? 0, facts.length);
+        const all = Array.from({ length: width }, (_, column) => facts[column] ?? new ColumnFacts(quotesMeanText));
+        const commas = all.reduce((sum, { comma, point }) => sum + comma.own - point.own, 0);
+        const decimalComma = known.decimalComma ?? commas > 0;
+        return {
+            hasNames,
+            decimalComma,
+            rows: this.rows - (hasNames ? 1 : 0),
+            shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown] : shown,
+            columns: all.map((facts, column): GuessedColumn => {
+                const type = facts.type(decimalComma);
+                const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
+                return { name: name.trim(), type, hasEmpty: facts.hasEmpty, ...facts.empties(type), ...facts.dateOrder };
+            }),
+        };
+    }
+}
+
+/** An empty line is no row unless lines have but one value. */
+export const isEmptyLine = ({ count, how }: FileRow, width: number | undefined): boolean =>
+    count === 1 && how[0] === written.nothing && width !== undefined && width !== 1;

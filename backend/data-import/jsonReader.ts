@@ -1,0 +1,326 @@
+import { FileRow, written, type RowReader, type RowTaker } from "./fileRow.ts";
+
+const [quote, comma, colon, openList, closeList, openObject, closeObject] = [...'",:[]{}'].map((sign) => sign.charCodeAt(0)) as [
+    number,
+    number,
+    number,
+    number,
+    number,
+    number,
+    number,
+];
+
+/** A larger object (in UTF-16 units) is none: somewhere a quote or a bracket is missing. */
+const largestObject = 1 << 27;
+
+/** What a piece ends in the middle of. */
+const unfinished = -1;
+
+class SyntaxFault extends Error {}
+
+/** Parts of a JSON text, found without making values of them. Each tells where something ends, or that the text ends before. */
+const json = {
+    afterBlanks(text: string, from: number): number {
+        let at = from;
+        while (at < text.length && text.charCodeAt(at) <= 32) {
+            at++;
+        }
+        return at;
+    },
+    /** The place of the closing quote. */
+    textEnd(text: string, open: number): number {
+        for (let at = text.indexOf('"', open + 1); at >= 0; at = text.indexOf('"', at + 1)) {
+            let slash = at - 1;
+            while (text.charCodeAt(slash) === 92) {
+                slash--;
+            }
+            if ((at - slash) % 2 === 1) {
+                return at;
+            }
+        }
+        return unfinished;
+    },
+    /** Behind an object or a list. */
+    nestedEnd(text: string, open: number): number {
+        let depth = 0;
+        for (let at = open; at < text.length; at++) {
+            const code = text.charCodeAt(at);
+            if (code === quote) {
+                at = json.textEnd(text, at);
+                if (at < 0) {
+                    return unfinished;
+                }
+            } else if (code === openObject || code === openList) {
+                depth++;
+            } else if ((code === closeObject || code === closeList) && --depth === 0) {
+                return at + 1;
+            }
+        }
+        return unfinished;
+    },
+    /** Behind a number, true, false or null. */
+    wordEnd(text: string, from: number): number {
+        for (let at = from; at < text.length; at++) {
+            const code = text.charCodeAt(at);
+            if (code <= 32 || code === comma || code === closeObject || code === closeList) {
+                return at;
+            }
+        }
+        return unfinished;
+    },
+    valueEnd(text: string, from: number): number {
+        const code = text.charCodeAt(from);
+        if (code === quote) {
+            const end = json.textEnd(text, from);
+            return end < 0 ? end : end + 1;
+        }
+        return code === openObject || code === openList ? json.nestedEnd(text, from) : json.wordEnd(text, from);
+    },
+    /** Where the value of a member begins whose name ends at `nameEnd`. */
+    memberValue(text: string, nameEnd: number): number {
+        const at = json.afterBlanks(text, nameEnd + 1);
+        if (at < text.length && text.charCodeAt(at) !== colon) {
+            throw new SyntaxFault();
+        }
+        const value = json.afterBlanks(text, at + 1);
+        return value < text.length ? value : unfinished;
+    },
+};
+
+const nameAt = (text: string, from: number, to: number): string => {
+    const name = text.slice(from, to);
+    return name.includes("\\") ? (JSON.parse(`"${name}"`) as string) : name;
+};
+
+/**
+ * The member of a text's only object that lists the rows, if they aren't the text's own objects. `text` may be a beginning.
+ */
+export function listWithin(text: string): string | undefined {
+    const open = json.afterBlanks(text, 0);
+    if (text.charCodeAt(open) !== openObject) {
+        return undefined;
+    }
+    const end = json.nestedEnd(text, open);
+    if (end !== unfinished && json.afterBlanks(text, end) < text.length) {
+        return undefined;
+    }
+    const lists: string[] = [];
+    for (let at = json.afterBlanks(text, open + 1); text.charCodeAt(at) === quote;) {
+        const nameEnd = json.textEnd(text, at);
+        const value = nameEnd < 0 ? nameEnd : json.memberValue(text, nameEnd);
+        if (value < 0) {
+            break;
+        }
+        if (text.charCodeAt(value) === openList && text.charCodeAt(json.afterBlanks(text, value + 1)) === openObject) {
+            lists.push(nameAt(text, at + 1, nameEnd));
+        }
+        const valueEnd = json.valueEnd(text, value);
+        if (valueEnd < 0) {
+            break;
+        }
+        at = json.afterBlanks(text, json.afterBlanks(text, valueEnd) + 1);
+    }
+    return lists.length === 1 || end === unfinished ? lists[0] : undefined;
+}
+
+/**
+ * Finds the objects of a text that comes in pieces: those of a list, of a list `within` an object, or one behind the other. Their
+ * values stay as they were written.
+ */
+export class JsonReader implements RowReader {
+    /** Those of all objects so far. */
+    readonly names: string[];
+    private readonly columns: Map<string, number>;
+    private readonly within: string | undefined;
+    private readonly take: RowTaker;
+    private readonly row = new FileRow();
+    private place: "start" | "members" | "list" | "lines" | "end" = "start";
+    private rest = "";
+    private enough = 0;
+    /** The next backslash from the value on that is read. */
+    private slash = 0;
+
+    constructor(names: readonly string[], within: string | undefined, take: RowTaker) {
+        this.names = [...names];
+        this.columns = new Map(names.map((name, column) => [name, column]));
+        this.within = within;
+        this.take = take;
+    }
+
+    write(piece: string): void {
+        this.rest += piece;
+        if (this.rest.length >= this.enough) {
+            this.read();
+            if (this.rest.length > largestObject) {
+                throw new Error(`Object ${this.row.line + 1} has no end: a quote or a bracket is missing in it.`);
+            }
+            this.enough = this.rest.length * 2;
+        }
+    }
+
+    end(): void {
+        // A number at the very end has nothing behind it that ends it.
+        this.rest += "\n";
+        this.read();
+        const isWhole = this.place === "end" || (this.place === "lines" && this.rest.trim() === "");
+        if (!isWhole && this.place !== "start") {
+            this.take.broken({ line: this.row.line + 1, value: this.rest.trim(), why: "The file ends in the middle" });
+        }
+    }
+
+    private read(): void {
+        const text = this.rest;
+        let at = 0;
+        this.slash = -1;
+        this.row.text = text;
+        for (;;) {
+            at = json.afterBlanks(text, at);
+            const next = at < text.length && this.place !== "end" ? this.step(text, at) : unfinished;
+            if (next === unfinished) {
+                break;
+            }
+            at = next;
+        }
+        this.rest = this.place === "end" ? "" : text.slice(at);
+    }
+
+    /** Reads what begins at a place and answers where it ends. */
+    private step(text: string, at: number): number {
+        const code = text.charCodeAt(at);
+        switch (this.place) {
+            case "start":
+                this.place = code === openList ? "list" : code === openObject && this.within !== undefined ? "members" : "lines";
+                return this.place === "lines" ? at : at + 1;
+            case "members":
+                return this.member(text, at, code);
+            case "list":
+                if (code === closeList) {
+                    this.place = "end";
+                }
+                return code === comma || code === closeList ? at + 1 : this.object(text, at);
+            default:
+                return this.object(text, at);
+        }
+    }
+
+    private member(text: string, at: number, code: number): number {
+        if (code === comma) {
+            return at + 1;
+        }
+        const nameEnd = code === quote ? json.textEnd(text, at) : at;
+        const value = nameEnd < 0 ? nameEnd : json.memberValue(text, nameEnd);
+        if (value < 0) {
+            return unfinished;
+        }
+        if (text.charCodeAt(value) === openList && nameAt(text, at + 1, nameEnd) === this.within) {
+            this.place = "list";
+            return value + 1;
+        }
+        return json.valueEnd(text, value);
+    }
+
+    private object(text: string, at: number): number {
+        try {
+            if (text.charCodeAt(at) === openObject) {
+                const end = this.members(text, at);
+                if (end !== unfinished) {
+                    this.row.line++;
+                    this.take.row(this.row);
+                }
+                return end;
+            }
+            const end = json.valueEnd(text, at);
+            if (end > at) {
+                this.broken(text.slice(at, end), "Not an object");
+            }
+            if (end !== at) {
+                return end;
+            }
+        } catch (error) {
+            if (!(error instanceof SyntaxFault)) {
+                throw error;
+            }
+        }
+        const lineEnd = text.indexOf("\n", at);
+        if (this.place === "list") {
+            const found = text.slice(at, at + 60).trim();
+            throw new Error(`Object ${this.row.line + 1} isn't valid JSON, so those behind it can't be found. It begins with ${found}`);
+        }
+        if (lineEnd >= 0) {
+            this.broken(text.slice(at, lineEnd), "Not valid JSON");
+        }
+        return lineEnd;
+    }
+
+    private broken(value: string, why: string): void {
+        this.row.line++;
+        this.take.broken({ line: this.row.line, value, why });
+    }
+
+    /** Finds an object's values and answers where it ends. */
+    private members(text: string, open: number): number {
+        const { row, names } = this;
+        row.how.fill(written.nothing, 0, names.length);
+        row.from.fill(0, 0, names.length);
+        row.to.fill(0, 0, names.length);
+        let expected = 0;
+        let at = json.afterBlanks(text, open + 1);
+        while (text.charCodeAt(at) !== closeObject) {
+            if (at >= text.length) {
+                return unfinished;
+            }
+            if (text.charCodeAt(at) !== quote) {
+                throw new SyntaxFault();
+            }
+            const nameEnd = json.textEnd(text, at);
+            const value = nameEnd < 0 ? nameEnd : json.memberValue(text, nameEnd);
+            const end = value < 0 ? value : json.valueEnd(text, value);
+            if (end < 0) {
+                return unfinished;
+            }
+            const column = this.columnOf(text, at + 1, nameEnd, expected);
+            expected = column + 1;
+            this.set(text, column, value, end);
+            at = json.afterBlanks(text, end);
+            if (text.charCodeAt(at) === comma) {
+                at = json.afterBlanks(text, at + 1);
+            } else if (at < text.length && text.charCodeAt(at) !== closeObject) {
+                throw new SyntaxFault();
+            }
+        }
+        row.count = names.length;
+        return at + 1;
+    }
+
+    /** Most objects have their members in the same order. */
+    private columnOf(text: string, from: number, to: number, expected: number): number {
+        const likely = this.names[expected];
+        if (likely !== undefined && likely.length === to - from && text.startsWith(likely, from)) {
+            return expected;
+        }
+        const name = nameAt(text, from, to);
+        let column = this.columns.get(name);
+        if (column === undefined) {
+            column = this.names.push(name) - 1;
+            this.columns.set(name, column);
+        }
+        return column;
+    }
+
+    private set(text: string, column: number, from: number, to: number): void {
+        const code = text.charCodeAt(from);
+        if (code === quote) {
+            if (this.slash < from) {
+                const slash = text.indexOf("\\", from);
+                this.slash = slash < 0 ? Infinity : slash;
+            }
+            this.row.set(column, from + 1, to - 1, this.slash < to ? written.escaped : written.quoted);
+        } else if (code === openObject || code === openList) {
+            this.row.set(column, from, to, written.nested);
+        } else if (to - from === 4 && text.startsWith("null", from)) {
+            this.row.set(column, from, from, written.nothing);
+        } else {
+            this.row.set(column, from, to, written.plain);
+        }
+    }
+}

@@ -1,0 +1,127 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { FileSeen } from "./lookThrough.ts";
+import { glance, lookThrough } from "./lookThrough.ts";
+
+const folder = await mkdtemp(join(tmpdir(), "import-"));
+afterAll(() => rm(folder, { recursive: true }));
+
+async function look(content: string | Uint8Array, known = {}): Promise<FileSeen> {
+    const path = join(folder, "file");
+    await writeFile(path, content);
+    return lookThrough(path, known, async () => {});
+}
+
+/** "price decimal(10,2)" */
+const written = ({ columns }: FileSeen): string[] =>
+    columns.map(({ name, type }) => {
+        const { kind, ...rest } = type;
+        const sizes = kind === "text" ? "" : Object.values(rest).join();
+        return `${name} ${kind}${sizes && `(${sizes})`}`;
+    });
+
+const rowsOf = (count: number, row: (at: number) => string): string => Array.from({ length: count }, (_, at) => `${row(at)}\n`).join("");
+
+const stockCount = (at: number): string => `03/0${1 + (at % 9)}/2026 07:58;${1000 + at};A-04;${at % 7 ? "mia" : ""};${at % 50};12,50`;
+
+test("a count of stock: a semicolon, commas in numbers, a price that is none, and days that could be months", async () => {
+    const seen = await look(
+        `counted_at;product_id;shelf;counted_by;quantity;price\n${rowsOf(2000, stockCount)}04/04/2026 07:22;1;B;tom;1;free\n`,
+    );
+    expect(seen.form).toEqual({ kind: "delimited", encoding: "utf-8", delimiter: ";", width: 6, hasNames: true });
+    expect(seen).toMatchObject({ rows: 2001, decimalComma: true });
+    expect(written(seen)).toEqual([
+        "counted_at timestamp",
+        "product_id integer(32)",
+        "shelf text",
+        "counted_by text",
+        "quantity integer(32)",
+        "price decimal(10,2)",
+    ]);
+    expect(seen.columns[0]).toMatchObject({ openDate: "03/01/2026 07:58" });
+    expect(seen.columns[3]).toMatchObject({ hasEmpty: true, empty: "null" });
+});
+
+test.each<[what: string, values: string[], type: string]>([
+    ["zeros in front belong to a code", ["12", "007", "0"], "text"],
+    [
+        "a code with zeros among thousands of numbers keeps them all texts",
+        [...Array.from({ length: 3000 }, (_, at) => String(at)), "02134"],
+        "text",
+    ],
+    ["16 digits are counted exactly", ["4556737586899855", "-1"], "integer(64)"],
+    ["the largest of 64 bits, and one more", ["9223372036854775807"], "integer(64)"],
+    ["one more than 64 bits hold", ["9223372036854775808"], "decimal(19,0)"],
+    ["2,147,483,648 is one too many for 32 bits", ["2147483648"], "integer(64)"],
+    ["a decimal point", ["1.5", "100.25", "7"], "decimal(10,2)"],
+    ["groups of digits", ['"1,234.50"', '"12,345,678.9"'], "decimal(10,2)"],
+    ["an exponent with its sign", ["1.5E-10", "2"], "float(64)"],
+    ["an exponent without one is as often a code", ["1E5", "2E7"], "text"],
+    ["telephone numbers", ["+49301234", "+1202555"], "text"],
+    ["days, and moments among them", ["2026-04-03", "2026-04-03T07:58:00"], "timestamp"],
+    ["a day that no month has", ["2026-02-30", "2026-02-28"], "text"],
+    ["moments with their zones, to the nanosecond", ["2026-04-03T07:58:00.123456789Z", "2026-04-03 07:58:00+02:00"], "timestamp(true,9)"],
+    ["months by their names", ["3 Apr 2026", "28-FEB-2026"], "date"],
+    ["times of day", ["07:58", "11:02 PM"], "time"],
+    ["words for NULL among numbers", ["12", "N/A", "N/A"], "integer(32)"],
+    ["truths", ["true", "FALSE"], "boolean"],
+    ["UUIDs", ["6f9619ff-8b86-d011-b42d-00c04fc964ff"], "uuid"],
+    ["nothing at all", ['""', ""], "text"],
+])("%s", async (_, values, type) => {
+    expect(written(await look(`column\n${values.join("\n")}\n`))).toEqual([`column ${type}`]);
+});
+
+test("days and months are told apart by the only row that does, wherever it stands", async () => {
+    const open = rowsOf(5000, () => "03/04/2026");
+    expect((await look(`at\n${open}`)).columns[0]).toMatchObject({ type: { kind: "date" }, openDate: "03/04/2026" });
+    expect((await look(`at\n${open}13/04/2026`)).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: true });
+    expect((await look(`at\n${open}03/14/2026`)).columns[0]).toMatchObject({ type: { kind: "date" }, dayFirst: false });
+    const same = (await look("at\n03/03/2026\n04/04/2026")).columns[0]!;
+    expect([same.dayFirst, same.openDate]).toEqual([undefined, undefined]);
+});
+
+test("empty values are NULL unless the file tells them apart", async () => {
+    const seen = await look('id,note,shelf,both\n1,"",,\n2,a,b,""\n3,,c,d');
+    expect(seen.columns.map(({ empty }) => empty)).toEqual(["null", "as written", "null", "as written"]);
+    expect((await look('"id","note"\n"1",""\n"2","a"')).columns[1]!.empty).toBe("null");
+    expect((await look('id,note\n1,""\n2,a')).columns[1]!.empty).toBe("text");
+    expect((await look("id,name\n1,NULL\n2,Null")).columns[1]).toMatchObject({ nullWord: "NULL" });
+    expect((await look("id,country\n1,NA\n2,DE")).columns[1]!.nullWord).toBeUndefined();
+});
+
+test("the encoding is known by all bytes: the only strange letter may be the last", async () => {
+    const plain = rowsOf(200_000, (at) => `${at},Smith`);
+    const latin = await look(Buffer.concat([Buffer.from(plain), Buffer.from("1,Zoë\n", "latin1")]));
+    expect(latin.form).toMatchObject({ encoding: "windows-1252" });
+    expect(Buffer.from(latin.word!).toString("latin1")).toBe("Zoë");
+    expect((await look(`${plain}1,Zoë\n`)).form).toMatchObject({ encoding: "utf-8" });
+    const utf16 = await look(Buffer.from("\uFEFFid\tname\r\n1\tZoë\r\n", "utf16le"));
+    expect(utf16.form).toMatchObject({ encoding: "utf-16le", delimiter: "\t" });
+    expect(written(utf16)).toEqual(["id integer(32)", "name text"]);
+    expect(utf16.shown).toEqual([{ line: 2, values: ["1", "Zoë"] }]);
+});
+
+test("a line of names is known by its texts", async () => {
+    expect(await look("Anna,12\nBob,13")).toMatchObject({ hasNames: false, rows: 2 });
+    expect(await look("name,age\nBob,13")).toMatchObject({ hasNames: true, rows: 1 });
+    expect(await look("name,age\nBob,13", { hasNames: false })).toMatchObject({ hasNames: false, rows: 2 });
+    expect(written(await look("a,a\n1,2"))).toEqual([" text", " text"]);
+});
+
+test("in JSON quotes make a text, and a list in a value stays JSON", async () => {
+    const seen = await look('[{"id":1,"sku":"12","at":"2026-04-03","tags":["a"]},{"id":2,"sku":"13","at":null,"tags":[]}]');
+    expect(written(seen)).toEqual(["id integer(32)", "sku text", "at date", "tags json"]);
+    expect(seen.form).toEqual({ kind: "json", encoding: "utf-8", names: ["id", "sku", "at", "tags"] });
+});
+
+test("a glance at the beginning gives other guesses at once", async () => {
+    const { start, size } = await look("a;b\n1;2\n1,5;3\n");
+    expect(written(glance(start!, size, { delimiter: "," }))).toEqual(["a;b text"]);
+});
+
+test("what is no table says so", async () => {
+    await expect(look(Buffer.from("d0cf11e0a1b11ae1", "hex"))).rejects.toThrow("Save it as XLSX");
+    await expect(look(Buffer.from("PAR1\0\0\0\x15\x04\x15"))).rejects.toThrow("This file is no text.");
+});

@@ -1,0 +1,136 @@
+import { open } from "node:fs/promises";
+import { guessDelimiter, usualCount } from "./delimiters.ts";
+import { DelimitedReader } from "./delimitedReader.ts";
+import { encodingOf, findEncoding, type Encoding, type FoundEncoding } from "./encodings.ts";
+import { FileLook, type RowsKnown, type RowsSeen } from "./fileLook.ts";
+import { createTextReader } from "./fileReader.ts";
+import { textOf, textPieces } from "./fileText.ts";
+import type { FileForm } from "./importTypes.ts";
+import { JsonReader, listWithin } from "./jsonReader.ts";
+import { openWorkbook } from "./xlsxReader.ts";
+
+/** What the user has said of a file. All else is guessed. */
+export interface FileKnown extends RowsKnown {
+    encoding?: Encoding;
+    delimiter?: string;
+    sheet?: string;
+}
+
+/** What is known of a file after a look through all of it. */
+export interface FileSeen extends RowsSeen {
+    form: FileForm;
+    /** In bytes. */
+    size: number;
+    /** A workbook's. */
+    sheets?: string[];
+    /** The file's beginning, by which other guesses can be tried at once; none of a workbook. */
+    start?: Uint8Array;
+    /** A word of it where nothing tells its encoding. */
+    word?: Uint8Array;
+}
+
+/** How much of a file tells its kind and its delimiter (bytes). */
+const startSize = 1 << 17;
+
+type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
+
+async function startOf(file: string): Promise<{ start: Uint8Array; size: number }> {
+    const handle = await open(file);
+    try {
+        const { size } = await handle.stat();
+        const { buffer, bytesRead } = await handle.read(Buffer.alloc(Math.min(size, startSize)), 0, Math.min(size, startSize), 0);
+        return { start: Uint8Array.from(buffer.subarray(0, bytesRead)), size };
+    } finally {
+        await handle.close();
+    }
+}
+
+const begins = (start: Uint8Array, ...signs: number[]): boolean => signs.every((sign, at) => start[at] === sign);
+
+/** How many values most of the first lines have. */
+function widthOf(text: string, delimiter: string): number {
+    const counts: number[] = [];
+    const reader = new DelimitedReader(delimiter, { row: ({ count }) => counts.push(count), broken: () => {} });
+    reader.write(text);
+    reader.end();
+    return usualCount(counts) || 1;
+}
+
+/** Tells by its beginning how a text has its rows. */
+function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm {
+    if (known.delimiter === undefined && /^\s*(?:\[\s*[{\]]|\{\s*["}])/.test(text)) {
+        const within = listWithin(text);
+        return { kind: "json", encoding, names: [], ...(within !== undefined && { within }) };
+    }
+    const delimiter = known.delimiter ?? guessDelimiter(text);
+    return { kind: "delimited", encoding, delimiter, width: widthOf(text, delimiter), hasNames: true };
+}
+
+/** What the rows of a text tell. The last one of a mere beginning is cut, so it doesn't count. */
+function createTextLook(
+    form: TextForm,
+    known: FileKnown,
+): { write(text: string): void; result(isWhole: boolean): RowsSeen & { form: FileForm } } {
+    const look = new FileLook(form.kind === "json", form.kind === "delimited" ? form.width : undefined);
+    const reader = createTextReader(form, look);
+    return {
+        write: (text) => reader.write(text),
+        result(isWhole) {
+            if (isWhole) {
+                reader.end();
+            }
+            if (form.kind === "json") {
+                const { names } = reader as JsonReader;
+                return { ...look.result(known, names), form: { ...form, names } };
+            }
+            const seen = look.result(known);
+            return { ...seen, form: { ...form, hasNames: seen.hasNames } };
+        },
+    };
+}
+
+/** What the beginning of a text tells at once, while a look through all of it lasts. */
+export function glance(start: Uint8Array, size: number, known: FileKnown): FileSeen {
+    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : encodingOf(start);
+    const text = textOf(start, encoding);
+    const look = createTextLook(textForm(text, encoding, known), known);
+    look.write(text);
+    return { ...look.result(start.length === size), size, start, ...(word && { word }) };
+}
+
+async function lookThroughSheet(
+    file: string,
+    size: number,
+    known: FileKnown,
+    onShare: (share: number) => Promise<void>,
+): Promise<FileSeen> {
+    const { sheets, rows } = await openWorkbook(file);
+    const sheet = known.sheet !== undefined && sheets.includes(known.sheet) ? known.sheet : sheets[0]!;
+    const look = new FileLook(true);
+    for await (const share of rows(sheet, look)) {
+        await onShare(share);
+    }
+    const seen = look.result({ ...known, decimalComma: false });
+    return { ...seen, form: { kind: "xlsx", sheet, hasNames: seen.hasNames }, size, sheets };
+}
+
+/** Reads the whole file: what holds for its first rows needn't hold for the last. */
+export async function lookThrough(file: string, known: FileKnown, onShare: (share: number) => Promise<void>): Promise<FileSeen> {
+    const { start, size } = await startOf(file);
+    if (begins(start, 0x50, 0x4b, 3, 4)) {
+        return lookThroughSheet(file, size, known, onShare);
+    }
+    if (begins(start, 0xd0, 0xcf, 0x11, 0xe0)) {
+        throw new Error("This workbook has Excel's old format (XLS). Save it as XLSX and import that.");
+    }
+    const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : await findEncoding(file);
+    if (!encoding.startsWith("utf-16") && start.includes(0)) {
+        throw new Error("This file is no text. CSV, JSON and XLSX files can be imported.");
+    }
+    const look = createTextLook(textForm(textOf(start, encoding), encoding, known), known);
+    for await (const { text, share } of textPieces(file, encoding)) {
+        look.write(text);
+        await onShare(share);
+    }
+    return { ...look.result(true), size, start, ...(word && { word }) };
+}

@@ -1,0 +1,129 @@
+import { misfit, type ValueReader } from "./valueReader.ts";
+import { readNumber, type WrittenNumber } from "./writtenNumbers.ts";
+
+const notANumber = misfit("Not a number");
+const notWhole = misfit("Not a whole number");
+
+/** No number of 15 digits leaves the range of 64 bits, and all of them count exactly. */
+const surelyExact = 15;
+
+/** No column of whole numbers has more digits. */
+const longestInteger = 20;
+
+function isPlainInteger(text: string): boolean {
+    const { length } = text;
+    const start = text.charCodeAt(0) === 45 ? 1 : 0;
+    if (length === start || length > surelyExact || (text.charCodeAt(start) === 48 && length > 1)) {
+        return false;
+    }
+    for (let at = start; at < length; at++) {
+        const code = text.charCodeAt(at);
+        if (code < 48 || code > 57) {
+            return false;
+        }
+    }
+    return true;
+}
+
+export function integerReader(bits: number, isUnsigned: boolean, decimalComma: boolean): ValueReader {
+    const most = isUnsigned ? 2n ** BigInt(bits) - 1n : 2n ** BigInt(bits - 1) - 1n;
+    const least = isUnsigned ? 0n : -most - 1n;
+    const [mostNumber, leastNumber] = [Number(most), Number(least)];
+    const tooLarge = misfit(`More than ${most.toLocaleString("en")}, the most that the column holds`);
+    const tooSmall = misfit(`Less than ${least.toLocaleString("en")}, the least that the column holds`);
+    return (text) => {
+        if (isPlainInteger(text)) {
+            const value = Number(text);
+            return value > mostNumber ? tooLarge : value < leastNumber ? tooSmall : text;
+        }
+        const number = readNumber(text, decimalComma);
+        if (!number || number.exponent !== undefined || /[1-9]/.test(number.fraction)) {
+            return number ? notWhole : /\d/.test(text) ? notWhole : notANumber;
+        }
+        if (number.whole.length > longestInteger) {
+            return number.isNegative ? tooSmall : tooLarge;
+        }
+        const value = BigInt(number.whole) * (number.isNegative ? -1n : 1n);
+        return value > most ? tooLarge : value < least ? tooSmall : value.toString();
+    };
+}
+
+const withSign = ({ isNegative, whole, fraction, exponent }: WrittenNumber): string =>
+    `${isNegative ? "-" : ""}${whole}${fraction === "" ? "" : `.${fraction}`}${exponent === undefined ? "" : `e${exponent}`}`;
+
+/** Moves the decimal sign, so that nothing is lost. A number whose exponent is beyond any column's digits stays as it is. */
+function withoutExponent({ exponent = "0", ...number }: WrittenNumber): WrittenNumber {
+    const shift = Number(exponent);
+    if (Math.abs(shift) > 1000) {
+        return { ...number, exponent };
+    }
+    const digits = number.whole + number.fraction;
+    const point = number.whole.length + shift;
+    const all = digits.padStart(digits.length - Math.min(0, point), "0").padEnd(point, "0");
+    const wholeDigits = Math.max(0, point);
+    return { ...number, whole: all.slice(0, wholeDigits).replace(/^0+(?=\d)/, "") || "0", fraction: all.slice(wholeDigits) };
+}
+
+/** Whether it is written as all engines take it, within the column's digits. */
+function isPlainDecimal(text: string, mostWhole: number, mostFraction: number): boolean {
+    const { length } = text;
+    const start = text.charCodeAt(0) === 45 ? 1 : 0;
+    let point = length;
+    for (let at = start; at < length; at++) {
+        const code = text.charCodeAt(at);
+        if (code === 46 && point === length) {
+            point = at;
+        } else if (code < 48 || code > 57) {
+            return false;
+        }
+    }
+    const hasZero = text.charCodeAt(start) === 48 && point > start + 1;
+    return point > start && point !== length - 1 && !hasZero && point - start <= mostWhole && length - point - 1 <= mostFraction;
+}
+
+/** Without a scale the point may stand anywhere among the digits. */
+export function decimalReader({ precision = Infinity, scale }: { precision?: number; scale?: number }, decimalComma: boolean): ValueReader {
+    const mostWhole = precision - (scale ?? 0);
+    const mostFraction = scale ?? Infinity;
+    const tooManyDigits = misfit(`More than ${precision} digits`);
+    const tooLong = misfit(`More than ${mostWhole} digits before the decimal sign`);
+    const tooExact = mostFraction === 0 ? notWhole : misfit(`More than ${mostFraction} digits behind the decimal sign`);
+    return (text) => {
+        // With a decimal comma "1.234" is more than a thousand.
+        if (!decimalComma && (scale !== undefined || text.length <= precision) && isPlainDecimal(text, mostWhole, mostFraction)) {
+            return text;
+        }
+        let number = readNumber(text, decimalComma);
+        if (number?.exponent !== undefined) {
+            number = withoutExponent(number);
+        }
+        if (!number) {
+            return notANumber;
+        }
+        if (number.exponent !== undefined || (number.whole.length > mostWhole && number.whole !== "0")) {
+            return tooLong;
+        }
+        if (scale === undefined && number.whole.length + number.fraction.length > precision) {
+            return tooManyDigits;
+        }
+        if (number.fraction.length <= mostFraction) {
+            return withSign(number);
+        }
+        const fraction = number.fraction.replace(/0+$/, "");
+        return fraction.length > mostFraction ? tooExact : withSign({ ...number, fraction });
+    };
+}
+
+const noNumbers = new Map(
+    Object.entries({ nan: "NaN", inf: "Infinity", infinity: "Infinity", "-inf": "-Infinity", "-infinity": "-Infinity" }),
+);
+
+export function floatReader(decimalComma: boolean): ValueReader {
+    return (text) => {
+        if (!decimalComma && isPlainDecimal(text, Infinity, Infinity)) {
+            return text;
+        }
+        const number = readNumber(text, decimalComma);
+        return number ? withSign(number) : (noNumbers.get(text.toLowerCase()) ?? notANumber);
+    };
+}

@@ -1,0 +1,161 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import type { FileColumn, ImportRows, LeftOutRow } from "./importTypes.ts";
+import { openRowSource } from "./rowSource.ts";
+import { createValueReader } from "./valueReaders.ts";
+
+const folder = await mkdtemp(join(tmpdir(), "import-"));
+afterAll(() => rm(folder, { recursive: true }));
+
+type Case = [text: string, value: string | { why: string }];
+const why = (why: string): { why: string } => ({ why });
+
+const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: boolean }, cases: Case[]][] = [
+    [
+        { kind: "integer", bits: 32 },
+        {},
+        [
+            ["-12", "-12"],
+            ["007", "7"],
+            ["1,234", "1234"],
+            ["12.0", "12"],
+            ["12.5", why("Not a whole number")],
+            ["12 pcs", why("Not a whole number")],
+            ["free", why("Not a number")],
+            ["2147483648", why("More than 2,147,483,647, the most that the column holds")],
+        ],
+    ],
+    [{ kind: "integer", bits: 8, unsigned: true }, {}, [["-1", why("Less than 0, the least that the column holds")]]],
+    [{ kind: "integer", bits: 64 }, {}, [["9223372036854775807", "9223372036854775807"]]],
+    [
+        { kind: "decimal", precision: 6, scale: 2 },
+        {},
+        [
+            ["12.50", "12.50"],
+            ["12.500", "12.5"],
+            ["1.2345e3", "1234.5"],
+            ["1.5e-1", "0.15"],
+            [".5", "0.5"],
+            ["12.345", why("More than 2 digits behind the decimal sign")],
+            ["12345.00", why("More than 4 digits before the decimal sign")],
+            ["free", why("Not a number")],
+        ],
+    ],
+    [
+        { kind: "decimal" },
+        { decimalComma: true },
+        [
+            ["12,50", "12.50"],
+            ["1.234,5", "1234.5"],
+            ["1.234", "1234"],
+            ["12.5", why("Not a number")],
+            ["123456789012345678901234,123456789", "123456789012345678901234.123456789"],
+        ],
+    ],
+    [
+        { kind: "timestamp", digits: 3 },
+        { dayFirst: true },
+        [
+            ["2026-04-03 07:58:00", "2026-04-03 07:58:00"],
+            ["03/04/2026 7:58", "2026-04-03 07:58:00"],
+            ["3.4.2026, 11:05 pm", "2026-04-03 23:05:00"],
+            ["2026-04-03", "2026-04-03 00:00:00"],
+            ["2026-04-03T07:58:00.1230Z", "2026-04-03 07:58:00.123"],
+            ["2026-04-03T07:58:00.1234", why("More than 3 digits behind the seconds")],
+            ["2026-04-03T07:58:00+02:00", why("Has a time zone, which the column can't hold")],
+            ["03/14/2026", why("Not a date with a time")],
+            ["2026-04-03 24:00", why("Not a date with a time")],
+        ],
+    ],
+    [
+        { kind: "timestamp", hasZone: true },
+        {},
+        [
+            ["2026-04-03 07:58:00+0530", "2026-04-03 07:58:00+05:30"],
+            ["2026-04-03 07:58:00", why("Has no time zone")],
+        ],
+    ],
+    [
+        { kind: "date" },
+        { dayFirst: false },
+        [
+            ["03/04/2026", "2026-03-04"],
+            ["2026-04-03 00:00:00", "2026-04-03"],
+            ["2026-04-03 07:58", why("Has a time of day, which a date can't hold")],
+            ["29.02.2027", why("Not a date")],
+            ["03/04/26", why("Not a date")],
+        ],
+    ],
+    [{ kind: "date" }, {}, [["03/04/2026", why("Day and month could be either way round")]]],
+    [
+        { kind: "boolean" },
+        {},
+        [
+            ["Yes", "true"],
+            ["0", "false"],
+            ["maybe", why("Neither true nor false")],
+        ],
+    ],
+    [
+        { kind: "text", length: 2 },
+        {},
+        [
+            ["😀😀", "😀😀"],
+            ["abc", why("Longer than 2 characters")],
+        ],
+    ],
+    [
+        { kind: "binary" },
+        {},
+        [
+            ["0xFF00", "ff00"],
+            ["abc", why("Not bytes: they are written in pairs of the digits 0 to 9 and a to f")],
+        ],
+    ],
+    [{ kind: "uuid" }, {}, [["{6F9619FF-8B86-D011-B42D-00C04FC964FF}", "6f9619ff-8b86-d011-b42d-00c04fc964ff"]]],
+];
+
+test.each(types.map(([type, known, cases]) => ({ name: JSON.stringify({ ...type, ...known }), type, known, cases })))(
+    "$name",
+    ({ type, known, cases }) => {
+        const read = createValueReader({ type, dayFirst: known.dayFirst }, known.decimalComma === true);
+        expect(cases.map(([text]) => [text, read(text)])).toEqual(cases);
+    },
+);
+
+async function rowsOf(text: string, columns: FileColumn[], width: number): Promise<ImportRows & { leftOut: LeftOutRow[] }> {
+    const file = join(folder, "file.csv");
+    await writeFile(file, text);
+    const all: ImportRows & { leftOut: LeftOutRow[] } = { lines: [], rows: [], leftOut: [] };
+    const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width } as const;
+    for await (const { lines, rows, leftOut } of openRowSource({ file, form, decimalComma: false, columns })) {
+        all.lines.push(...lines);
+        all.rows.push(...rows);
+        all.leftOut.push(...leftOut);
+    }
+    return all;
+}
+
+test("rows come with their lines, those that don't fit with their reasons", async () => {
+    const columns: FileColumn[] = [
+        { name: "count", from: 1, type: { kind: "integer", bits: 32 }, empty: "text", nullWord: "-" },
+        { name: "note", from: 2, type: { kind: "text" }, empty: "as written" },
+        { name: "shelf", from: 0, type: { kind: "text" }, empty: "text" },
+    ];
+    const text = 'shelf,count,note\nA," 1 ",\n\n,-,""\nB,many,"two\nlines"\nC,2\nD,3,"x\n';
+    expect(await rowsOf(text, columns, 3)).toEqual({
+        lines: [2, 4],
+        rows: [
+            ["1", null, "A"],
+            [null, "", ""],
+        ],
+        leftOut: [
+            { line: 5, column: "count", value: "many", why: "Not a number" },
+            { line: 7, value: "2 values", why: "The other lines have 3" },
+            { line: 8, value: '"x', why: "The quote in front of it is never closed" },
+        ],
+    });
+});

@@ -1,0 +1,60 @@
+/** What a sheet's number shows by its format. */
+export type NumberFormat = "number" | "day" | "moment" | "clock" | "duration";
+
+const msInDay = 86_400_000;
+const msInHour = 3_600_000;
+/** The day of 1 January 1970 when days are counted from 1900, and when they are counted from 1904. */
+const dayOf1970 = { from1900: 25_569, from1904: 24_107 };
+/** Counted from 1900, February of that year has one day too many: what lies before is a day off. */
+const firstRightDay = 60;
+
+/** The formats that every workbook has without naming them. */
+function builtInFormat(id: number): NumberFormat | undefined {
+    if ((id >= 14 && id <= 17) || (id >= 27 && id <= 31) || id === 36 || (id >= 50 && id <= 58)) {
+        return "day";
+    }
+    if ((id >= 18 && id <= 21) || (id >= 32 && id <= 35) || id === 45 || id === 47) {
+        return "clock";
+    }
+    return id === 22 ? "moment" : id === 46 ? "duration" : undefined;
+}
+
+/** Tells by a format's letters whether it shows dates or times: "dd.mm.yyyy hh:mm". */
+export function numberFormat(id: number, code = ""): NumberFormat {
+    const known = builtInFormat(id);
+    if (known) {
+        return known;
+    }
+    // Only what it shows for positive numbers counts, without texts, colours and languages.
+    const signs = code.split(";")[0]!.replaceAll(/"[^"]*"|\\.|_.|\*./g, "");
+    if (/\[(?:h+|m+|s+)\]/i.test(signs)) {
+        return "duration";
+    }
+    const letters = signs.replaceAll(/\[[^\]]*\]|general|standard|am\/pm|a\/p/gi, "");
+    const hasClock = /[hs]/i.test(letters);
+    const hasDay = /[yd]/i.test(letters) || (/m/i.test(letters) && !hasClock);
+    return hasDay ? (hasClock ? "moment" : "day") : hasClock ? "clock" : "number";
+}
+
+const withoutMs = (clock: string): string => clock.replace(/\.000$/, "");
+const padded = (number: number): string => String(number).padStart(2, "0");
+
+/** A number of days as the date or time that its format shows. */
+export function sheetTime(text: string, format: Exclude<NumberFormat, "number">, isFrom1904: boolean): string {
+    const days = Number(text);
+    if (format === "duration") {
+        const ms = Math.round(Math.abs(days) * msInDay);
+        const hours = Math.floor(ms / msInHour);
+        return `${days < 0 ? "-" : ""}${padded(hours)}:${withoutMs(new Date(ms % msInHour).toISOString().slice(14, 23))}`;
+    }
+    const first = isFrom1904 ? dayOf1970.from1904 : dayOf1970.from1900;
+    const shift = !isFrom1904 && days < firstRightDay ? 1 : 0;
+    const moment = new Date(Math.round((days + shift - first) * msInDay));
+    if (Number.isNaN(moment.getTime()) || moment.getUTCFullYear() > 9999) {
+        return text;
+    }
+    const [day, clock] = moment.toISOString().slice(0, 23).split("T") as [string, string];
+    const time = withoutMs(clock);
+    // A format may hide the day, but it is there.
+    return format === "clock" && days < 1 ? time : format === "day" && time === "00:00:00" ? day : `${day} ${time}`;
+}

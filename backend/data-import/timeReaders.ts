@@ -1,0 +1,80 @@
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { misfit, type ValueReader } from "./valueReader.ts";
+import { plainTime, readTime } from "./writtenTimes.ts";
+
+const notADay = misfit("Not a date");
+const notATime = misfit("Not a time");
+const notAMoment = misfit("Not a date with a time");
+const hasClock = misfit("Has a time of day, which a date can't hold");
+const hasZone = misfit("Has a time zone, which the column can't hold");
+const hasNoZone = misfit("Has no time zone");
+/** Nobody has said how "03/04/2026" is meant. */
+export const openOrder = misfit("Day and month could be either way round");
+
+/** A fraction of a second is never cut: undefined when the column can't hold it all. */
+function clockWithin(clock: string, digits: number): string | undefined {
+    const [seconds, fraction = ""] = clock.split(".") as [string, string?];
+    if (/[1-9]/.test(fraction.slice(digits))) {
+        return undefined;
+    }
+    const kept = fraction.slice(0, digits);
+    return kept === "" ? seconds : `${seconds}.${kept}`;
+}
+
+/** It may go beyond a day, and back. */
+const duration = /^-?\d{2,3}:[0-5]\d:[0-5]\d(?:\.\d{1,6})?$/;
+
+export function momentReader(type: Extract<CanonicalType, { kind: "time" | "timestamp" }>, dayFirst: boolean | undefined): ValueReader {
+    const { kind, digits = 9 } = type;
+    const isMoment = kind === "timestamp";
+    const wrong = isMoment ? notAMoment : notATime;
+    const tooExact = misfit(
+        digits === 0 ? "Has parts of a second, which the column can't hold" : `More than ${digits} digits behind the seconds`,
+    );
+    return (text) => {
+        if (kind === "time" && type.isDuration && duration.test(text)) {
+            return text;
+        }
+        if (isMoment && !type.hasZone) {
+            const length = plainTime(text, 0, text.length);
+            if (length > 0) {
+                return length === 19 ? text : `${text} 00:00:00`;
+            }
+        }
+        const time = readTime(text, dayFirst);
+        if (!time || isMoment !== (time.date !== undefined)) {
+            return wrong;
+        }
+        if (time.order === "either" && dayFirst === undefined) {
+            return openOrder;
+        }
+        const clock = clockWithin(time.clock ?? "00:00:00", digits);
+        if (clock === undefined) {
+            return tooExact;
+        }
+        if (type.hasZone && time.zone === undefined) {
+            return hasNoZone;
+        }
+        // Without its zone another time would be meant, but for the one that the world shares.
+        if (!type.hasZone && time.zone !== undefined && time.zone !== "+00:00") {
+            return hasZone;
+        }
+        return `${isMoment ? `${time.date} ` : ""}${clock}${type.hasZone ? time.zone : ""}`;
+    };
+}
+
+export function dayReader(dayFirst: boolean | undefined): ValueReader {
+    return (text) => {
+        if (plainTime(text, 0, text.length) === 10) {
+            return text;
+        }
+        const time = readTime(text, dayFirst);
+        return time?.date === undefined
+            ? notADay
+            : time.order === "either" && dayFirst === undefined
+              ? openOrder
+              : time.clock !== undefined && !/^00:00:00(?:\.0+)?$/.test(time.clock)
+                ? hasClock
+                : time.date;
+    };
+}

@@ -1,0 +1,81 @@
+import { mkdtemp, open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { createZipFile } from "../results-export/zipFile.ts";
+import { openWorkbook } from "./xlsxReader.ts";
+
+const folder = await mkdtemp(join(tmpdir(), "import-"));
+afterAll(() => rm(folder, { recursive: true }));
+
+async function writeWorkbook(parts: Record<string, string>): Promise<string> {
+    const path = join(folder, "book.xlsx");
+    const file = await open(path, "w");
+    const zip = createZipFile(file);
+    for (const [name, text] of Object.entries(parts)) {
+        const entry = await zip.entry(name);
+        await entry.write(text);
+        await entry.end();
+    }
+    await zip.end();
+    await file.close();
+    return path;
+}
+
+type Row = [line: number, ...values: (string | null)[]];
+
+async function rowsOf(path: string, sheet: string): Promise<Row[]> {
+    const workbook = await openWorkbook(path);
+    const rows: Row[] = [];
+    const take = {
+        row: (row: { line: number; count: number; value(column: number): string | null }) =>
+            rows.push([row.line, ...Array.from({ length: row.count }, (_, column) => row.value(column))]),
+        broken: () => {},
+    };
+    for await (const _ of workbook.rows(sheet, take)) {
+        // All rows of so small a sheet come at once.
+    }
+    return rows;
+}
+
+const cells = (style: number, ...values: string[]): string => values.map((value) => `<c s="${style}"><v>${value}</v></c>`).join("");
+
+const parts = {
+    "xl/_rels/workbook.xml.rels":
+        '<Relationships><Relationship Id="a" Target="worksheets/one.xml"/><Relationship Id="b" Target="/xl/worksheets/two.xml"/></Relationships>',
+    "xl/workbook.xml":
+        '<x:workbook xmlns:x="m" xmlns:r="r"><x:sheets><x:sheet name="Fish &amp; chips" r:id="a"/><x:sheet name="Two" r:id="b"/></x:sheets></x:workbook>',
+    "xl/styles.xml":
+        '<styleSheet><numFmts><numFmt numFmtId="170" formatCode="dd/mm/yyyy\\ hh:mm"/><numFmt numFmtId="171" formatCode="[Red]0.00&quot; days&quot;"/><numFmt numFmtId="172" formatCode="[h]:mm"/></numFmts>'
+        + '<cellStyleXfs><xf numFmtId="14"/></cellStyleXfs><cellXfs><xf/><xf numFmtId="14"/><xf numFmtId="170"/><xf numFmtId="20"/><xf numFmtId="171"/><xf numFmtId="172"/></cellXfs></styleSheet>',
+    "xl/sharedStrings.xml":
+        "<sst><si><t>name</t></si><si><r><t>Z</t></r><r><t>oë</t></r><rPh><t>sound</t></rPh></si><si><t>a_x000D_b &lt;c&gt;</t></si></sst>",
+    "xl/worksheets/one.xml": `<worksheet><sheetData>
+        <row r="1"><c r="A1" t="s"><v>0</v></c><c r="C1" t="inlineStr"><is><t>note</t></is></c></row>
+        <row r="4"><c r="A4" t="s"><v>1</v></c><c r="AA4" t="s"><v>2</v></c></row>
+        <row>${cells(0, "12345678901234567890", "4.0999999999999996", "1E-3")}<c t="b"><v>1</v></c><c t="e"><v>#N/A</v></c><c t="str"><f>1</f><v>007</v></c><c/></row>
+        </sheetData></worksheet>`,
+    "xl/worksheets/two.xml": `<worksheet><sheetData><row>${cells(1, "46115", "59", "46115.5")}${cells(2, "46115.33194444445")}${cells(3, "0.75")}${cells(4, "1.5")}${cells(5, "1.5")}</row></sheetData></worksheet>`,
+};
+
+test("a sheet's cells stand where they say, with texts and numbers as people see them", async () => {
+    const path = await writeWorkbook(parts);
+    const gap = Array.from({ length: 25 }, () => null);
+    expect(await rowsOf(path, "Fish & chips")).toEqual([
+        [1, "name", null, "note"],
+        [4, "Zoë", ...gap, "a\rb <c>"],
+        [5, "12345678901234567890", "4.1", "1E-3", "true", "#N/A", "007", null],
+    ]);
+});
+
+test("dates are known by their format", async () => {
+    const path = await writeWorkbook(parts);
+    expect(await rowsOf(path, "Two")).toEqual([
+        [1, "2026-04-03", "1900-02-28", "2026-04-03 12:00:00", "2026-04-03 07:58:00", "18:00:00", "1.5", "36:00:00"],
+    ]);
+    const from1904 = {
+        ...parts,
+        "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", '<x:workbookPr date1904="1"/><x:sheets>'),
+    };
+    expect((await rowsOf(await writeWorkbook(from1904), "Two"))[0]!.slice(0, 3)).toEqual([1, "2030-04-04", "1904-02-29"]);
+});
