@@ -13,6 +13,7 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
 import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
@@ -86,6 +87,7 @@ async function main(): Promise<void> {
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
+    registerDataImportIpcHandlers(ipc, processes);
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");

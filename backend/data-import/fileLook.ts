@@ -1,42 +1,11 @@
-import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { ColumnFacts } from "./columnFacts.ts";
 import { written, type FileRow, type RowTaker } from "./fileRow.ts";
-import type { FileColumn } from "./importTypes.ts";
+import type { GuessedColumn, RowsKnown, RowsSeen, ShownRow } from "./requests.ts";
 
 /** What is shown before anything is imported. */
 const rowsShown = 100;
 /** In UTF-16 units. */
 const longestShown = 300;
-
-export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
-    /** As the file names it; "" where it doesn't. */
-    name: string;
-    type: CanonicalType;
-    /** Whether it has empty values, so that it matters what they are. */
-    hasEmpty: boolean;
-    /** A date like "03/04/2026" where no row tells how these are meant. */
-    openDate?: string;
-}
-
-export interface ShownRow {
-    line: number;
-    /** Long ones are cut. */
-    values: (string | null)[];
-}
-
-/** What the user has said of a file's rows and needn't be guessed. */
-export interface RowsKnown {
-    hasNames?: boolean;
-    decimalComma?: boolean;
-}
-
-export interface RowsSeen extends Required<RowsKnown> {
-    columns: GuessedColumn[];
-    /** Without the line of names. */
-    rows: number;
-    /** The first ones, without that of names. */
-    shown: ShownRow[];
-}
 
 interface FirstRow {
     line: number;

@@ -45,6 +45,8 @@ export interface FileColumn extends ImportColumn {
     empty: "null" | "text" | "as written";
     /** A word that stands for NULL: "\N". */
     nullWord?: string;
+    /** The table takes no NULL there. */
+    isRequired?: boolean;
     /** How "03/04/2026" is meant; missing where no value leaves it open. */
     dayFirst?: boolean;
 }

@@ -2,8 +2,8 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import type { FileSeen } from "./lookThrough.ts";
 import { glance, lookThrough } from "./lookThrough.ts";
+import type { FileSeen } from "./requests.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "import-"));
 afterAll(() => rm(folder, { recursive: true }));

@@ -1,33 +1,15 @@
 import { open } from "node:fs/promises";
 import { guessDelimiter, usualCount } from "./delimiters.ts";
 import { DelimitedReader } from "./delimitedReader.ts";
-import { encodingOf, findEncoding, type Encoding, type FoundEncoding } from "./encodings.ts";
-import { FileLook, type RowsKnown, type RowsSeen } from "./fileLook.ts";
+import type { Encoding } from "./encodingNames.ts";
+import { encodingOf, findEncoding, type FoundEncoding } from "./encodings.ts";
+import { FileLook } from "./fileLook.ts";
 import { createTextReader } from "./fileReader.ts";
 import { textOf, textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
 import { JsonReader, listWithin } from "./jsonReader.ts";
+import type { FileKnown, FileSeen, RowsSeen } from "./requests.ts";
 import { openWorkbook } from "./xlsxReader.ts";
-
-/** What the user has said of a file. All else is guessed. */
-export interface FileKnown extends RowsKnown {
-    encoding?: Encoding;
-    delimiter?: string;
-    sheet?: string;
-}
-
-/** What is known of a file after a look through all of it. */
-export interface FileSeen extends RowsSeen {
-    form: FileForm;
-    /** In bytes. */
-    size: number;
-    /** A workbook's. */
-    sheets?: string[];
-    /** The file's beginning, by which other guesses can be tried at once; none of a workbook. */
-    start?: Uint8Array;
-    /** A word of it where nothing tells its encoding. */
-    word?: Uint8Array;
-}
 
 /** How much of a file tells its kind and its delimiter (bytes). */
 const startSize = 1 << 17;

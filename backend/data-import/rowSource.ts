@@ -2,28 +2,30 @@ import { readRows } from "./fileReader.ts";
 import { isEmptyLine } from "./fileLook.ts";
 import type { BrokenRow, FileRow } from "./fileRow.ts";
 import type { FileColumn, FilePlan, ImportRows, LeftOutRow, RowSource } from "./importTypes.ts";
+import { misfit, type Misfit } from "./valueReader.ts";
 import { createValueReader, hasEmptyText } from "./valueReaders.ts";
 
 type Block = ImportRows & { leftOut: LeftOutRow[] };
 
 /** What is told of a value that doesn't fit, in UTF-16 units. */
 const longestTold = 200;
+const missing = misfit("Empty, and the column needs a value");
 const told = (value: string): string => (value.length > longestTold ? `${value.slice(0, longestTold)}…` : value);
 
-/** Makes one column's values, or tells why there is none. */
-function createColumnReader(column: FileColumn, decimalComma: boolean): (row: FileRow) => string | null | { why: string } {
-    const { from, type, empty, nullWord } = column;
+/** Makes one column's values of what the file has there, or tells why there is none. */
+export function createColumnReader(column: FileColumn, decimalComma: boolean): (written: string | null) => string | null | Misfit {
+    const { type, empty, nullWord, isRequired } = column;
     const read = createValueReader(column, decimalComma);
     const isText = hasEmptyText(type);
-    const emptyValue = isText && empty !== "null" ? "" : null;
-    const nothing = isText && empty === "text" ? "" : null;
-    return (row) => {
-        const written = row.value(from);
+    const none = isRequired ? missing : null;
+    const emptyValue = isText && empty !== "null" ? "" : none;
+    const nothing = isText && empty === "text" ? "" : none;
+    return (written) => {
         if (written === null) {
             return nothing;
         }
         const text = isText ? written : written.trim();
-        return text === "" ? emptyValue : text === nullWord ? null : read(text);
+        return text === "" ? emptyValue : text === nullWord ? none : read(text);
     };
 }
 
@@ -56,9 +58,10 @@ class RowMaker {
         }
         const values: (string | null)[] = [];
         for (const { name, from, read } of columns) {
-            const value = read(row);
+            const written = row.value(from);
+            const value = read(written);
             if (typeof value === "object" && value !== null) {
-                block.leftOut.push({ line, column: name, value: told(row.value(from)!), why: value.why });
+                block.leftOut.push({ line, column: name, ...(written !== null && { value: told(written) }), why: value.why });
                 return;
             }
             values.push(value);

@@ -1,0 +1,97 @@
+import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import type { Encoding } from "./encodingNames.ts";
+import type { FileColumn, FileForm, FilePlan, LeftOutRow } from "./importTypes.ts";
+
+export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
+    /** As the file names it; "" where it doesn't. */
+    name: string;
+    type: CanonicalType;
+    /** Whether it has empty values, so that it matters what they are. */
+    hasEmpty: boolean;
+    /** A date like "03/04/2026" where no row tells how these are meant. */
+    openDate?: string;
+}
+
+export interface ShownRow {
+    line: number;
+    /** Long ones are cut. */
+    values: (string | null)[];
+}
+
+/** What the user has said of a file's rows and needn't be guessed. */
+export interface RowsKnown {
+    hasNames?: boolean;
+    decimalComma?: boolean;
+}
+
+export interface RowsSeen extends Required<RowsKnown> {
+    columns: GuessedColumn[];
+    /** Without the line of names. */
+    rows: number;
+    /** The first ones, without that of names. */
+    shown: ShownRow[];
+}
+
+/** What the user has said of a file. All else is guessed. */
+export interface FileKnown extends RowsKnown {
+    encoding?: Encoding;
+    delimiter?: string;
+    sheet?: string;
+}
+
+/** What is known of a file after a look through all of it. */
+export interface FileSeen extends RowsSeen {
+    form: FileForm;
+    /** In bytes. */
+    size: number;
+    /** A workbook's. */
+    sheets?: string[];
+    /** The file's beginning, by which other guesses can be tried at once; none of a workbook. */
+    start?: Uint8Array;
+    /** A word of it where nothing tells its encoding. */
+    word?: Uint8Array;
+}
+
+/** A value as the table will have it; or the file's own text, and why that doesn't fit. */
+export type PreviewCell = string | null | { written: string; why: string };
+
+export interface Checked {
+    /** How many rows can be imported. */
+    fitting: number;
+    /** How many can't. */
+    misfits: number;
+    /** The first of them. */
+    listed: LeftOutRow[];
+}
+
+/** A type that a new column can have, and how its server writes it. */
+export interface OfferedType {
+    type: CanonicalType;
+    written: string;
+}
+
+export interface DataImportRequests {
+    /** Reads the whole file, for its last row may change what the first ones tell. The parts say which share of it (0 to 1) is read. */
+    look: (file: string, known: FileKnown) => Lasting<number, FileSeen>;
+    /** What a text's beginning tells at once, when the user reads it in another way. `size` is that of the whole file. */
+    glance: (start: Uint8Array, size: number, known: FileKnown) => FileSeen;
+    /** The first rows as they will be written, column by column. */
+    preview: (columns: FileColumn[], decimalComma: boolean, rows: ShownRow[]) => PreviewCell[][];
+    /** Reads the whole file as an import would and finds the rows that don't fit. The parts tell what it has found until then. */
+    check: (plan: FilePlan) => Lasting<Checked, Checked>;
+    /** What the columns of a new table can be, for each guess. */
+    offeredTypes: (engine: EngineId, guesses: CanonicalType[]) => OfferedType[][];
+    /** What the columns of a table are, by their types in its database. */
+    tableTypes: (engine: EngineId, types: string[]) => CanonicalType[];
+}
+
+export const DATA_IMPORT_CHANNELS = {
+    look: "data-import:look",
+    glance: "data-import:glance",
+    preview: "data-import:preview",
+    check: "data-import:check",
+    offeredTypes: "data-import:offeredTypes",
+    tableTypes: "data-import:tableTypes",
+} as const satisfies Channels<DataImportRequests>;
