@@ -84,7 +84,7 @@ async function main(): Promise<void> {
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
     registerExecutionPlanIpcHandlers(ipc, sessions);
     const annotations = createSchemaAnnotationStore(userData);
-    registerTableExplorerIpcHandlers(ipc, createTableExplorer({ open: sessions.open, targetOf, metaInfo, annotations }));
+    registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
     registerDataImportIpcHandlers(ipc, processes);

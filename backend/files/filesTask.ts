@@ -4,6 +4,7 @@ import type { Failure } from "../../desktop/requests.ts";
 import { readConnectionFile, readConnectionText } from "../connection-import/readConnections.ts";
 import { usualFiles as usualConnectionFiles } from "../connection-import/usualFiles.ts";
 import type { Task } from "../processes/tasks.ts";
+import { readPart } from "./fileParts.ts";
 import { freePath, list, makeFolder, places } from "./folders.ts";
 import { explained } from "./problems.ts";
 import { look, lookAgain, readText, writeText } from "./textFiles.ts";
@@ -17,6 +18,7 @@ const works = {
     places,
     readConnectionFile,
     readConnectionText,
+    readPart,
     readText,
     usualConnectionFiles,
     writeText,

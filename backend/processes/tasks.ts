@@ -13,6 +13,7 @@ export const tasks = {
     importLook: () => import("../data-import/lookTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
+    valueFile: () => import("../binary-value/valueFileTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 

@@ -115,7 +115,12 @@ test("SQL Server's triggers may count rows of their own; one row is still one ro
     const server = await startScriptedSqlServer(() => answers.shift());
     const sessions = openWatchedSessions(folder, { s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" } });
     const session = await sessions.open("s");
-    const run = new ChangeRun(session, changedTable("mssql", place, shapes.mssql), new AbortController().signal);
+    const run = new ChangeRun(
+        session,
+        changedTable("mssql", place, shapes.mssql),
+        { ask: () => Promise.reject(new Error("No files here.")) },
+        new AbortController().signal,
+    );
     const edit: RowEdit = { name: "a", does: "update", key: ["7"], values: { state: "sold" }, before: { state: "open" } };
     expect(await run.save([edit], () => {})).toEqual({ conflicts: [], rows: [{ name: "a", values: ["7", "sold", made, "x"], cut: [] }] });
     expect(answers).toEqual([]);

@@ -8,6 +8,7 @@ import { explorerProviders } from "./explorerProviders.ts";
 import { filterSql } from "./filterSql.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn, PageEnd, TablePlace, TableShape } from "./requests.ts";
+import { ShownColumns } from "./shownColumns.ts";
 import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 /** What the rows are ordered by. */
@@ -20,6 +21,8 @@ interface Term {
 export interface PageQueries {
     /** Numbers of the columns whose values tell where a page ends. */
     terms: number[];
+    /** How the first values of each row are read. Behind them SQLite tells how the terms' values are stored. */
+    columns: ShownColumns;
     /** Asked one after the other until the page is full. */
     statements: ((rows: number) => Statement)[];
 }
@@ -39,14 +42,20 @@ export class TableQueries {
 
     public page(query: TableQuery, after: PageEnd | undefined): PageQueries {
         const terms = this.termsOf(query);
+        const columns = new ShownColumns(
+            this.engine,
+            this.shape.columns,
+            (column) => this.shape.key.length === 0 || terms.some((term) => term.column === column),
+        );
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];
         return {
             terms: terms.map(({ column }) => this.shape.columns.indexOf(column)),
+            columns,
             statements: stretches.map(({ order, where }) => (rows) => {
                 const values: StatementValues = { parameters: [] };
                 const parts = this.partsOf(query, values, order, where?.(values));
                 const storage = this.engine === "sqlite" ? terms.map(({ name }) => `, typeof(${name})`).join("") : "";
-                return { text: this.provider.first({ ...parts, select: parts.select + storage }, rows), ...values };
+                return { text: this.provider.first({ ...parts, select: columns.select.join(", ") + storage }, rows), ...values };
             }),
         };
     }

@@ -54,6 +54,9 @@ export interface TablePage extends RowWindow {
     end?: PageEnd;
 }
 
+/** In front of a path this is a binary column's value: all bytes of that file. Digits never begin so. */
+export const FILE_VALUE = "file:";
+
 /** What becomes of one row. Columns go by their names. */
 export interface RowEdit {
     /** The window's name for the row. */
@@ -105,6 +108,8 @@ export interface TableExplorerRequests {
     count: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, number>;
     /** The whole of a value that a page has cut; bytes for a binary one. */
     value: (tab: string, place: TablePlace, key: (string | null)[], column: number) => Lasting<never, string | Uint8Array | null>;
+    /** Writes a binary value into a new file. Tells and answers how many bytes it has. */
+    valueToFile: (tab: string, place: TablePlace, key: (string | null)[], column: number, file: string) => Lasting<number, number>;
     /** All rows, for a session that writes them into a file. */
     wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement>;
     /** The telling values of the rows that the values of a reference name. */
@@ -132,6 +137,7 @@ export const TABLE_EXPLORER_CHANNELS = {
     page: "table-explorer:page",
     count: "table-explorer:count",
     value: "table-explorer:value",
+    valueToFile: "table-explorer:valueToFile",
     wholeQuery: "table-explorer:wholeQuery",
     labels: "table-explorer:labels",
     choices: "table-explorer:choices",

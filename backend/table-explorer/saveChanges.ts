@@ -5,9 +5,12 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { changeGenerators, changeText } from "./changeGenerator/index.ts";
 import { keyCondition, type ChangedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
+import { filesIn, restOf, type FileValue } from "./fileValues.ts";
+import { binaryParts } from "../binary-value/binaryParts.ts";
+import type { FileProcess } from "../files/fileProcess.ts";
 import { explorerProviders } from "./explorerProviders.ts";
-import { shownRow } from "./readPage.ts";
-import type { Conflict, ExplorerColumn, RowEdit, Saved } from "./requests.ts";
+import type { Conflict, RowEdit, Saved } from "./requests.ts";
+import { ShownColumns } from "./shownColumns.ts";
 
 /** Nobody reads how far it is more often (ms). */
 const tellingPause = 200;
@@ -41,11 +44,13 @@ function* lots<Item>(items: readonly Item[]): Generator<readonly Item[], void> {
 export class ChangeRun {
     private readonly session: BackendSession;
     private readonly table: ChangedTable;
+    private readonly files: FileProcess;
     private readonly signal: AbortSignal;
 
-    public constructor(session: BackendSession, table: ChangedTable, signal: AbortSignal) {
+    public constructor(session: BackendSession, table: ChangedTable, files: FileProcess, signal: AbortSignal) {
         this.session = session;
         this.table = table;
+        this.files = files;
         this.signal = signal;
     }
 
@@ -108,15 +113,14 @@ export class ChangeRun {
         return { text, ...(values.parameters.length > 0 && values) };
     }
 
-    /** Rows by the names of their keys, as they are now. */
-    private async read(keys: readonly Key[], columns: readonly ExplorerColumn[], isLocked: boolean): Promise<Map<string, Cell[]>> {
+    /** Rows by the names of their keys, as they are now, with what `select` names. */
+    private async read(keys: readonly Key[], select: readonly string[], isLocked: boolean): Promise<Map<string, Cell[]>> {
         const { engine, path, key } = this.table;
         const { locked } = explorerProviders[engine];
-        const names = [...key, ...columns].map(({ name }) => nameInSql(engine, name));
-        const storage = engine === "sqlite" ? columns.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
+        const names = key.map(({ name }) => nameInSql(engine, name));
         const statement = this.statement((write) => {
             const where = keys.map((values) => `(${keyCondition(this.table, values, write)})`).join(" OR ");
-            const parts = { select: [...names, ...storage].join(", "), from: path, where };
+            const parts = { select: [...names, ...select].join(", "), from: path, where };
             return isLocked ? locked(parts) : `SELECT ${parts.select} FROM ${parts.from} WHERE ${where}`;
         });
         const rows = await this.session.rows(statement, { signal: this.signal });
@@ -125,15 +129,17 @@ export class ChangeRun {
 
     /** Compares what is there with what the user saw, and keeps others from changing it until the end. */
     private async look(edits: readonly RowEdit[]): Promise<{ conflicts: Conflict[]; storage: Map<string, Map<string, string>> }> {
-        const { columns } = this.table;
+        const { engine, columns } = this.table;
         const conflicts: Conflict[] = [];
         const storage = new Map<string, Map<string, string>>();
         for (const does of ["update", "delete"] as const) {
             for (const lot of lots(edits.filter((edit) => edit.does === does))) {
                 const wanted = does === "delete" ? columns : columns.filter(({ name }) => lot.some(({ before }) => name in before));
+                const shownColumns = new ShownColumns(engine, wanted, () => does === "update");
+                const storages = engine === "sqlite" ? wanted.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
                 const now = await this.read(
                     lot.map(({ key }) => key),
-                    wanted,
+                    [...shownColumns.select, ...storages],
                     true,
                 );
                 for (const { name, key, before, seen } of lot) {
@@ -142,7 +148,7 @@ export class ChangeRun {
                         conflicts.push({ name });
                         continue;
                     }
-                    const shown = shownRow(row.slice(0, wanted.length)).values;
+                    const shown = shownColumns.read(row).values;
                     const others = wanted.flatMap((column, at) => {
                         const isOther =
                             does === "delete"
@@ -153,9 +159,8 @@ export class ChangeRun {
                     if (others.length > 0) {
                         conflicts.push({ name, now: Object.fromEntries(others) });
                     }
-                    if (row.length > wanted.length) {
-                        storage.set(name, new Map(wanted.map((column, at) => [column.name, String(row[wanted.length + at])])));
-                    }
+                    const kinds = row.slice(shownColumns.select.length);
+                    storage.set(name, new Map(kinds.map((kind, at) => [wanted[at]!.name, String(kind)])));
                 }
             }
         }
@@ -164,6 +169,47 @@ export class ChangeRun {
 
     /** Answers the key that the row has now; nothing for one that is gone. */
     private async change(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
+        const files = await filesIn(this.table, edit, this.files).catch((error: Error) => {
+            throw new RefusedEdit(error.message);
+        });
+        const beginnings = files.map(({ column, beginning }) => [column.name, `0x${Buffer.from(beginning).toString("hex")}`]);
+        const bytes = files.map(({ column }) => [column.name, "blob"] as const);
+        const key = await this.changeRow(
+            { ...edit, values: { ...edit.values, ...Object.fromEntries(beginnings) } },
+            storage && new Map([...storage, ...bytes]),
+        );
+        for (const file of files) {
+            await this.putRest(file, key);
+        }
+        return key;
+    }
+
+    private async putRest(file: FileValue, key: Key | undefined): Promise<void> {
+        const { path, size, beginning, column } = file;
+        const { engine } = this.table;
+        if (beginning.length === size) {
+            return;
+        }
+        if (!key) {
+            throw new RefusedEdit(
+                `The database doesn't tell the new row's key, so only the first ${beginning.length} bytes of ${path} could be written. Save the row without the file first.`,
+            );
+        }
+        const inRow = (write: (where: string) => string): Statement =>
+            this.statement((value) => write(keyCondition(this.table, key, value)));
+        for await (const append of restOf(file, this.table, this.files)) {
+            await this.session.query(inRow(append), { signal: this.signal });
+        }
+        const length = binaryParts[engine].length(nameInSql(engine, column.name));
+        const [[kept] = []] = await this.session.rows(inRow((where) => `SELECT ${length} FROM ${this.table.path} WHERE ${where}`));
+        if (Number(kept) !== size) {
+            throw new RefusedEdit(
+                `${path} has ${size} bytes, and the database kept ${Number(kept)}. Its longest value may be shorter${engine === "mysql" ? " (max_allowed_packet)" : ""}.`,
+            );
+        }
+    }
+
+    private async changeRow(edit: RowEdit, storage?: Map<string, string>): Promise<Key | undefined> {
         const { engine, key } = this.table;
         // Whoever keeps a NULL tells nothing of the kind of the value that takes its place.
         const kept = storage && new Map([...storage].filter(([, kind]) => kind !== "null"));
@@ -206,16 +252,17 @@ export class ChangeRun {
 
     private async readBack(keys: ReadonlyMap<string, Key>): Promise<Saved["rows"]> {
         const saved: Saved["rows"] = [];
+        const shownColumns = new ShownColumns(this.table.engine, this.table.columns, () => false);
         for (const lot of lots([...keys])) {
             const rows = await this.read(
                 lot.map(([, key]) => key),
-                this.table.columns,
+                shownColumns.select,
                 false,
             );
             for (const [name, key] of lot) {
                 const row = rows.get(nameOf(key));
                 if (row) {
-                    saved.push({ name, ...shownRow(row.slice(0, this.table.columns.length)) });
+                    saved.push({ name, ...shownColumns.read(row) });
                 }
             }
         }

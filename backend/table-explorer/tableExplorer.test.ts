@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -8,6 +8,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import { createFileProcess } from "../files/fileProcess.ts";
 import { createMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createSchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
@@ -32,7 +33,9 @@ const targetOf = async (id: string): Promise<Target> => ({
 const processes = createProcesses(processProgram);
 const sessions = createSessions({ processes, home: join(folder, "results"), targetOf });
 const metaInfo = createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
-const explorer = createTableExplorer({ open: sessions.open, targetOf, metaInfo, annotations: createSchemaAnnotationStore(folder) });
+const files = createFileProcess(processes);
+const annotations = createSchemaAnnotationStore(folder);
+const explorer = createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations });
 
 const { signal } = new AbortController();
 const call = { signal, send: async () => {} };
@@ -241,6 +244,29 @@ test.each(engines)("%s: the CREATE that is written makes the tables anew", async
     await expect.poll(shapeOf, { timeout: 20_000 }).toEqual(before);
     expect(await run(engine, await script(odd, "select"))).toEqual([]);
     expect([await script(odd, "create"), await script(lines, "create")]).toEqual(texts);
+});
+
+test.each(engines)("%s: a file goes into a column and comes back from there, longer than any statement", async (engine) => {
+    const columns = "id int primary key, photo";
+    const type = { pgsql: "bytea", mysql: "longblob", sqlite: "blob" }[engine];
+    await run(engine, `create table ${engine === "pgsql" ? "explorer." : ""}photos (${columns} ${type}, size int)`);
+    const photos = place(engine, "photos");
+    const bytes = Buffer.from(Uint8Array.from({ length: 9_000_001 }, (_, at) => (at * 31 + (at >> 9)) % 256));
+    const [given, taken] = [join(folder, `${engine}.given`), join(folder, `${engine}.taken`)];
+    writeFileSync(given, bytes);
+    const insert: RowEdit = { name: "", does: "insert", key: [], values: { id: "1", photo: `file:${given}`, size: "5" }, before: {} };
+    const saved = await explorer.save.lasting(call, "tab", photos, [insert]);
+    const beginning = bytes.subarray(0, 250).toString("hex");
+    expect(saved).toEqual({ conflicts: [], rows: [{ name: "", values: ["1", beginning, "5"], cut: [[1, bytes.length]] }] });
+    const { rows, cut } = await explorer.page.lasting(call, "tab", photos, everything, undefined, 10);
+    expect([rows, cut]).toEqual([[["1", beginning, "5"]], [[0, 1, bytes.length]]]);
+
+    expect(await explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).toBe(bytes.length);
+    expect(readFileSync(taken).equals(bytes)).toBe(true);
+    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["1"], 1, taken)).rejects.toThrow("there already");
+    await expect(async () => explorer.valueToFile.lasting(call, "tab", photos, ["2"], 1, `${taken}2`)).rejects.toThrow("isn't there");
+    const missing = { ...insert, values: { id: "2", photo: `file:${given}.no` } };
+    expect(await explorer.save.lasting(call, "tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no isn't there.` } });
 });
 
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {

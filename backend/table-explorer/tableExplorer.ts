@@ -1,14 +1,20 @@
 import type { EngineId } from "../../language/engines.ts";
-import { pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Handlers } from "../../desktop/requests.ts";
+import { valueInParts } from "../binary-value/binaryParts.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import type { FileProcess } from "../files/fileProcess.ts";
+import { wholePath } from "../files/folders.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { MetaInfoState } from "../metaInfo/requests.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
 import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
 import { writtenEdits } from "./changeGenerator/index.ts";
@@ -25,6 +31,8 @@ import { tableShape } from "./tableShape.ts";
 const idleTime = 5 * 60_000;
 
 interface Surroundings {
+    processes: Processes;
+    files: FileProcess;
     open: Sessions["open"];
     targetOf: (connection: string) => Promise<Target>;
     metaInfo: Pick<MetaInfoStore, "watch" | "objects" | "renew">;
@@ -51,7 +59,14 @@ const isSameRelation = (one: Relation, other: Relation): boolean =>
         (part) => JSON.stringify(one[part]) === JSON.stringify(other[part]),
     );
 
-export function createTableExplorer({ open, targetOf, metaInfo, annotations }: Surroundings): Handlers<TableExplorerRequests> {
+export function createTableExplorer({
+    processes,
+    files,
+    open,
+    targetOf,
+    metaInfo,
+    annotations,
+}: Surroundings): Handlers<TableExplorerRequests> {
     const sessions = new Map<string, Kept>();
     const tables = new Map<string, Promise<KnownTable>>();
 
@@ -206,6 +221,22 @@ export function createTableExplorer({ open, targetOf, metaInfo, annotations }: S
                 return rows[0]![0]!;
             },
         },
+        valueToFile: {
+            async lasting({ signal, send }, tab, place, key, column, typed) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const table = changedTable(engine, place, shape);
+                const values = { parameters: [] };
+                const where = keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values));
+                const text = valueInParts(engine, table.path, nameInSql(engine, shape.columns[column]!.name), where);
+                const file = wholePath(typed);
+                if (await files.ask("look", file)) {
+                    throw new Error(`${file} is there already.`);
+                }
+                const target = inDatabase(await targetOf(place.connection), place.database);
+                const order = { target, statement: { text, ...values }, file };
+                return doJob(processes, "valueFile", order, signal, (written) => void send(written));
+            },
+        },
         wholeQuery: {
             async lasting({ signal }, tab, place, query) {
                 const { engine, shape } = await tableOf(tab, place, signal);
@@ -247,7 +278,10 @@ export function createTableExplorer({ open, targetOf, metaInfo, annotations }: S
                 const { engine, shape } = await tableOf(tab, place, signal);
                 const session = await open(place.connection, place.database, signal);
                 try {
-                    return await new ChangeRun(session, changedTable(engine, place, shape), signal).save(edits, (done) => void send(done));
+                    return await new ChangeRun(session, changedTable(engine, place, shape), files, signal).save(
+                        edits,
+                        (done) => void send(done),
+                    );
                 } finally {
                     await session.close();
                 }

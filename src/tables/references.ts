@@ -3,6 +3,7 @@ import { fill } from "../grid/editing.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
+import { fileEntries } from "./fileValues.ts";
 import { navigationOf } from "./navigation.ts";
 import { exactFilter } from "./tableFilters.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
@@ -84,5 +85,6 @@ export function cellEntries(tab: string, model: TableModel): MenuEntries {
             items: values.map((value) => ({ label: value === "" ? "an empty text" : value, run: () => void fill(model, value) })),
         },
         (reference || values) && null,
+        ...fileEntries(tab, model),
     ];
 }

@@ -17,6 +17,14 @@ interface Row {
     cut?: Map<number, number>;
 }
 
+/** A value as the database has it, with its row's key. */
+export interface SavedValue {
+    key: (string | null)[];
+    /** What is shown of it, and how long it is as a whole: in bytes for a binary one. */
+    value: string | null;
+    length: number;
+}
+
 /** The rows of a table that have been read so far, page by page. */
 export class TableRows implements GridSource {
     public readonly columns: TableShape["columns"];
@@ -85,6 +93,12 @@ export class TableRows implements GridSource {
     public async value(row: number, column: number): Promise<string | Uint8Array | null> {
         const { values, cut } = this.loaded[row]!;
         return cut?.has(column) ? tableRequests.value(this.tab, this.place, this.keyOf(values), column) : values[column]!;
+    }
+
+    public savedAt(row: number, column: number): SavedValue {
+        const { values, cut } = this.loaded[row]!;
+        const value = values[column]!;
+        return { key: this.keyOf(values), value, length: cut?.get(column) ?? (value?.length ?? 0) / 2 };
     }
 
     /** Asks for the first rows; the old ones stay until these have arrived. */

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { columnValue } from "../columnValue.ts";
-import type { ExplorerColumn, RowEdit, TablePlace, TableShape } from "../requests.ts";
+import { FILE_VALUE, type ExplorerColumn, type RowEdit, type TablePlace, type TableShape } from "../requests.ts";
 import type { ValueColumn } from "../tableExplorerProvider.ts";
 
 /** Writes a value into a statement: for the server as a parameter, for people as a literal. */
@@ -37,10 +37,19 @@ const columnOf = ({ columns }: ChangedTable, name: string): ExplorerColumn => {
     return column;
 };
 
+/** The file whose bytes a column gets. */
+export const fileOf = ({ kind }: ValueColumn, value: string | null): string | undefined =>
+    kind === "binary" && value?.startsWith(FILE_VALUE) ? value.slice(FILE_VALUE.length) : undefined;
+
 /** An empty text is a value of a text only; anywhere else it says that there is none. */
 function written(column: ExplorerColumn, value: string | null, write: WriteValue, storage?: string): string {
     const isText = column.kind === "text" || column.kind === "json" || column.kind === "xml" || storage !== undefined;
     const typed: ValueColumn = { ...column, ...(storage !== undefined && { storage }) };
+    const file = fileOf(column, value);
+    if (file !== undefined) {
+        // Whoever runs the statement puts the bytes in its place; people read where they come from.
+        return `/* all bytes of ${file.replaceAll("*/", "* /")} */`;
+    }
     return value === null || (value === "" && !isText) ? "NULL" : write(typed, columnValue(typed, value));
 }
 

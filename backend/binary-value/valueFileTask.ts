@@ -1,0 +1,72 @@
+import type { FileHandle } from "node:fs/promises";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { explained } from "../files/problems.ts";
+import { job } from "../processes/job.ts";
+import { watchParent } from "../processes/parentWatch.ts";
+import type { Cell, Sink, Statement } from "../sessions/engineSession.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+
+export interface ValueFileOrder {
+    target: Target;
+    /** Gives the value's parts in their order, one a row. */
+    statement: Statement;
+    file: string;
+}
+
+/** How often the user is told (ms). */
+const tellEvery = 200;
+/** Others may read it as the user's settings say, like any file that a program saves for them. */
+const usualMode = 0o666;
+
+/** Writes a binary value into a file, whole or not at all. Answers its length in bytes. */
+export default job(
+    async ({ target, statement, file }: ValueFileOrder, send: (written: number) => Promise<void>, signal): Promise<number> => {
+        watchParent();
+        // A run that loses its session tells so itself.
+        const session = await openEngineSession(target, () => {});
+        signal.addEventListener("abort", () => session.cancel());
+        let written = 0;
+        let toldAt = Date.now();
+        const write = async (handle: FileHandle): Promise<void> => {
+            let failure: Error | undefined;
+            let writing: Promise<void> | undefined;
+            const take = async ([bytes]: Cell[]): Promise<void> => {
+                await handle.appendFile(bytes!);
+                written += bytes!.length;
+                if (Date.now() - toldAt > tellEvery) {
+                    toldAt = Date.now();
+                    await send(written);
+                }
+            };
+            const fail = (error: Error): void => {
+                failure ??= error;
+            };
+            const sink: Sink = {
+                result: () => ({
+                    add(row) {
+                        writing = (writing ?? Promise.resolve())
+                            .then(() => (failure ? undefined : take(row)))
+                            .catch((error: Error) => {
+                                fail(error);
+                                session.cancel();
+                            });
+                        return writing;
+                    },
+                    end() {},
+                }),
+                message: ({ severity, text }) => severity === "error" && fail(new Error(text)),
+                changed() {},
+            };
+            const succeeded = await session.run(statement, sink);
+            await writing;
+            signal.throwIfAborted();
+            if (failure || !succeeded || !writing) {
+                throw failure ?? new Error("This row isn't there any more. Read the table anew.");
+            }
+        };
+        await explained(file, () => replaceFile(file, write, usualMode));
+        await session.close();
+        return written;
+    },
+);

@@ -1,0 +1,58 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
+import { binaryParts, mayBeLong } from "../binary-value/binaryParts.ts";
+import { encodeApart, liesApart, shownText } from "../result-cache/sqliteTypeEncoding.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+
+/** In bytes; the window shows no more of a binary value. */
+const shownBytes = 250;
+
+export interface ShownRow {
+    values: (string | null)[];
+    /** The whole lengths of the values that were cut. */
+    cut: [column: number, length: number][];
+}
+
+/** Selects rows as the window shows them: of files that lie in a table only the first bytes leave the server. */
+export class ShownColumns {
+    /** Columns and lengths, in the order in which `read` expects them. */
+    public readonly select: readonly string[];
+    private readonly count: number;
+    private readonly long: readonly number[];
+
+    /** All of what `isWhole` names comes whole. */
+    public constructor(engine: EngineId, columns: readonly ResultColumn[], isWhole: (column: ResultColumn) => boolean) {
+        const { part, length } = binaryParts[engine];
+        const names = columns.map(({ name }) => nameInSql(engine, name));
+        this.count = columns.length;
+        this.long = columns.flatMap((column, at) => (mayBeLong(column.type) && !isWhole(column) ? [at] : []));
+        const beginning = (name: string): string => {
+            const bytes = part(name, 1, shownBytes);
+            // There a column may hold anything, and a number isn't cut.
+            return engine === "sqlite" ? `CASE typeof(${name}) WHEN 'blob' THEN ${bytes} ELSE ${name} END` : bytes;
+        };
+        this.select = [
+            ...names.map((name, at) => (this.long.includes(at) ? beginning(name) : name)),
+            ...this.long.map((at) => length(names[at]!)),
+        ];
+    }
+
+    public read(row: readonly Cell[]): ShownRow {
+        const cut: ShownRow["cut"] = [];
+        const values = row.slice(0, this.count).map((value, column) => {
+            const place = this.long.indexOf(column);
+            const length = place >= 0 && value instanceof Uint8Array ? Number(row[this.count + place]) : 0;
+            if (length > shownBytes) {
+                cut.push([column, length]);
+                return shownText(value);
+            }
+            if (value === null || !liesApart(value)) {
+                return shownText(value);
+            }
+            const { shown, whole } = encodeApart(value);
+            cut.push([column, whole.length]);
+            return shownText(shown);
+        });
+        return { values, cut };
+    }
+}

@@ -1,0 +1,70 @@
+// Binary values that come from files and go into files. Their bytes never pass the window.
+import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
+import { chooseFile } from "../files/chooseFile.ts";
+import { downloadPath } from "../files/fileRequests.ts";
+import { fill } from "../grid/editing.ts";
+import { pictureType } from "../grid/viewer/valueForms.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { tell, tellWork } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+import type { SavedValue } from "./tableRows.ts";
+
+const otherEndings: [start: RegExp, ending: string][] = [
+    [/^25504446/, "pdf"],
+    [/^504b0304/, "zip"],
+    [/^1f8b/, "gz"],
+];
+
+/** By the first bytes, given as digits. */
+function endingOf(digits: string): string {
+    const bytes = Uint8Array.from(digits.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
+    return pictureType(bytes)?.replace("image/", "") ?? otherEndings.find(([start]) => start.test(digits))?.[1] ?? "bin";
+}
+
+async function takeFile(model: TableModel): Promise<void> {
+    const { active } = model.selection;
+    const { name } = model.shape.columns[model.columns.order[active.column]!]!;
+    const chosen = await chooseFile({ title: `Put a file into ${name}`, verb: "Take its bytes" });
+    if (chosen) {
+        model.choose(active, "cell", "new");
+        await fill(model, `${FILE_VALUE}${chosen.path}`);
+    }
+}
+
+async function saveInFile(tab: string, { place, shape }: TableModel, column: number, { key, value, length }: SavedValue): Promise<void> {
+    try {
+        const file = await downloadPath([place.name, ...key, shape.columns[column]!.name].join(" "), endingOf(value!));
+        const writing = tableRequests.valueToFile(tab, place, key, column, file);
+        const shown = tellWork(`Writing ${file}`, () => writing.cancel());
+        try {
+            const bytes = await writing.onPart((written) => shown.update(`Writing ${file}`, written / length));
+            tell(`${counted(bytes, "byte")} in ${file}`, {
+                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+            });
+        } finally {
+            shown.end();
+        }
+    } catch (error) {
+        if ((error as Error).message !== "This was cancelled.") {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}
+
+/** What the menu of a binary value offers. */
+export function fileEntries(tab: string, model: TableModel): MenuEntries {
+    const { row, column: place } = model.selection.active;
+    const column = model.columns.order[place]!;
+    const isBinary = model.shape.columns[column]?.kind === "binary";
+    if (!isBinary || model.shape.key.length === 0) {
+        return [];
+    }
+    const saved = row < model.savedRowCount ? model.tableRows.savedAt(row, column) : undefined;
+    return [
+        model.source.key && { label: "Put a file here…", icon: "file", run: () => void takeFile(model) },
+        saved && saved.value !== null && { label: "Save in a file", icon: "export", run: () => void saveInFile(tab, model, column, saved) },
+        null,
+    ];
+}
