@@ -1,5 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
+import { mysqlTableDdl } from "./mysqlTableDdl.ts";
 import { pgsqlTableDdl } from "./pgsqlTableDdl.ts";
+import { sqliteTableDdl } from "./sqliteTableDdl.ts";
 import type { TableDdl } from "./tableDdl.ts";
 
-export const tableDdl = { pgsql: pgsqlTableDdl } as Record<EngineId, TableDdl>;
+export const tableDdl = { mysql: mysqlTableDdl, pgsql: pgsqlTableDdl, sqlite: sqliteTableDdl } as Record<EngineId, TableDdl>;

@@ -76,7 +76,16 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         return wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!);
     }
     if (old.base !== wanted.base) {
+        // A longer list keeps the numbers of the old values.
+        return engine === "mysql" && /^(?:enum|set)\(/i.test(from) && to.startsWith(`${from.slice(0, -1)},`);
+    }
+    if (engine === "mysql" && old.base === "varchar" && old.sizes[0]! <= 63 && wanted.sizes[0]! > 63) {
+        // From 256 bytes on a text's length takes two; a character may take four.
         return false;
+    }
+    if (Object.hasOwn(integerBytes, old.base.split(" ")[0]!)) {
+        // What stands behind them is only how wide they are shown.
+        return true;
     }
     if (/^(?:numeric|decimal|number)$/.test(old.base) && old.sizes.length > 0) {
         const unlimited = wanted.sizes.length === 0;
@@ -85,14 +94,65 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
     return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
 }
 
-/** How each engine turns a value into another type and back, for a look at what changes on the way. */
-const casts: Partial<Record<EngineId, (column: string, from: string, to: string) => string>> = {
-    pgsql: (column, from, to) => `(${column}::${to}::${from})::text IS DISTINCT FROM ${column}::text`,
-};
+/** How many there are for whole numbers of a size, in bytes. */
+const integerBytes: Record<string, number> = { tinyint: 1, smallint: 2, mediumint: 3, int: 4, integer: 4, bigint: 8 };
 
 const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char)\b/i;
 
-/** Values that another type can't hold as they are. Too long texts are refused by the server, digits and times are cut. */
+interface Misfit {
+    /** Fits the values that the other type can't hold as they are. */
+    condition: string;
+    /** Whether the server refuses them, rather than to cut them. */
+    isRefused: boolean;
+}
+
+function mysqlMisfit(column: string, from: string, to: string): Misfit | undefined {
+    const { base, sizes } = sizeOf(to);
+    const [first = 0, second = 0] = sizes;
+    const [kind = "", unsigned] = base.split(" ");
+    const isNumber = /int|decimal|numeric|float|double|bit|year/.test(sizeOf(from).base);
+    const isTime = /date|time/.test(sizeOf(from).base);
+    if (/^(?:var)?char$/.test(kind)) {
+        return { condition: `CHAR_LENGTH(${column}) > ${first}`, isRefused: true };
+    }
+    if (isNumber && kind in integerBytes) {
+        const bits = BigInt(integerBytes[kind]! * 8);
+        const [least, most] = unsigned === "unsigned" ? [0n, 2n ** bits - 1n] : [-(2n ** (bits - 1n)), 2n ** (bits - 1n) - 1n];
+        return { condition: `ROUND(${column}) <> ${column} OR ${column} < ${least} OR ${column} > ${most}`, isRefused: false };
+    }
+    if (isNumber && /^(?:decimal|numeric)$/.test(kind)) {
+        return { condition: `CAST(${column} AS DECIMAL(${first || 10}, ${second})) <> ${column}`, isRefused: false };
+    }
+    if (isTime && /^(?:date|datetime|time)$/.test(kind)) {
+        return { condition: `CAST(${column} AS ${kind}${first ? `(${first})` : ""}) <> ${column}`, isRefused: false };
+    }
+    return undefined;
+}
+
+/** Texts that look like numbers become numbers when the column does: "007" is 7 then. */
+const sqliteMisfit = (column: string, _: string, to: string): Misfit => ({
+    condition: /int|real|floa|doub|num|dec|date|bool/i.test(to)
+        ? `typeof(${column}) = 'text' AND ${column} GLOB '*[0-9]*' AND NOT ${column} GLOB '*[^0-9.eE+-]*' AND CAST(CAST(${column} AS NUMERIC) AS TEXT) <> ${column}`
+        : "0",
+    isRefused: false,
+});
+
+const misfits: Record<EngineId, (column: string, from: string, to: string) => Misfit | undefined> = {
+    pgsql: (column, from, to) => ({
+        condition: `(${column}::${to}::${from})::text IS DISTINCT FROM ${column}::text`,
+        isRefused: textTypes.test(to),
+    }),
+    mysql: mysqlMisfit,
+    sqlite: sqliteMisfit,
+    mssql: (column, from, to) => ({
+        condition: `${column} IS NOT NULL AND (TRY_CONVERT(${to}, ${column}) IS NULL OR TRY_CONVERT(${from}, TRY_CONVERT(${to}, ${column})) <> ${column})`,
+        isRefused: textTypes.test(to),
+    }),
+    // It changes a type only where there are no values.
+    oracle: (column) => ({ condition: `${column} IS NOT NULL`, isRefused: true }),
+};
+
+/** Values that another type can't hold as they are. */
 export async function typeChangeLoss(
     engine: EngineId,
     path: string,
@@ -101,21 +161,22 @@ export async function typeChangeLoss(
     to: string,
     count: PlanServer["count"],
 ): Promise<Told> {
-    const differs = casts[engine]?.(nameInSql(engine, column), from, to);
-    if (differs === undefined) {
-        return { loses: `Values of ${column} that don't fit into ${to} are cut or refused.` };
+    const misfit = misfits[engine](nameInSql(engine, column), from, to);
+    const unknown = { loses: `Values of ${column} that don't fit into ${to} are cut or refused.` };
+    if (!misfit) {
+        return unknown;
     }
     try {
-        const other = await count(`SELECT COUNT(*) FROM ${path} WHERE ${differs}`);
+        const other = await count(`SELECT COUNT(*) FROM ${path} WHERE ${misfit.condition}`);
+        if (other === undefined) {
+            return unknown;
+        }
+        const values = `${inEnglish(other)} ${other === 1 ? "value" : "values"} of ${column}`;
         if (other === 0) {
             return {};
         }
-        if (other === undefined) {
-            return { loses: `Values of ${column} that don't fit into ${to} are cut or refused.` };
-        }
-        const values = `${inEnglish(other)} ${other === 1 ? "value" : "values"} of ${column}`;
-        return textTypes.test(to)
-            ? { fails: `${values} ${other === 1 ? "is" : "are"} too long for ${to}.` }
+        return misfit.isRefused
+            ? { fails: `${values} ${other === 1 ? "doesn't" : "don't"} fit into ${to}.` }
             : { loses: `${values} ${other === 1 ? "changes" : "change"} in ${to}.` };
     } catch (error) {
         return { fails: `Not every value of ${column} can become ${to}: ${(error as Error).message}` };

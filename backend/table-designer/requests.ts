@@ -19,8 +19,11 @@ export type DesignSaved =
      * design it's gone.
      */
     | { is: "changed"; read: ReadDesign }
-    /** The server refused a statement. `done` of those before it stay; none where the save is one transaction. */
-    | { is: "refused"; step: DesignStep; why: string; code?: string; done: number; read: ReadDesign };
+    /**
+     * The server refused a statement; without one all had run, but something else in the database wouldn't work any more. `done` of
+     * those before it stay; none where the save is one transaction.
+     */
+    | { is: "refused"; step?: DesignStep; why: string; code?: string; done: number; read: ReadDesign };
 
 export interface TableDesignerRequests {
     /** Without a name in its place it tells what a new table can have. */

@@ -3,9 +3,11 @@ import { StatementError, type BackendSession } from "../sessions/backendSession.
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { isTransactional } from "./designerOffers.ts";
 import type { DesignStep } from "./designTypes.ts";
+import { sqliteFaults } from "./sqliteFaults.ts";
 
 export interface RefusedStep {
-    step: DesignStep;
+    /** Missing when all have run, but the database wouldn't work as before. */
+    step?: DesignStep;
     error: Error;
     /** Steps that stay done. */
     done: number;
@@ -25,6 +27,12 @@ export async function runSteps(
         // The catalog was read without it, but people write names as their sessions understand them.
         await session.query("RESET search_path");
     }
+    if (engine === "mysql") {
+        // Else values that don't fit would be cut without a word.
+        await session.query("SET SESSION sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')");
+    }
+    const faults = (): Promise<Set<string>> => sqliteFaults((statement) => session.rows(statement, { signal }));
+    const before = engine === "sqlite" ? await faults() : undefined;
     if (isOne && begin) {
         await session.query(begin);
     }
@@ -42,6 +50,11 @@ export async function runSteps(
             }
             return { step, error: isCancelled ? new Error("You cancelled it.") : (error as Error), done: isOne ? 0 : at };
         }
+    }
+    const fault = before && [...(await faults())].find((other) => !before.has(other));
+    if (fault !== undefined) {
+        await session.query(rollback);
+        return { error: new Error(fault), done: 0 };
     }
     if (isOne) {
         await session.query(commit);

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { isKey } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
 
@@ -150,6 +151,15 @@ const indexesWith = (indexes: readonly Index[], rename: (name: string) => string
         parts: index.parts.map((part) => (part.isExpression ? part : { ...part, column: rename(part.column) })),
     }));
 
+/** Not every server makes up the name of an index. */
+export const withIndexNames = (design: TableDesign): TableDesign => ({
+    ...design,
+    indexes: design.indexes.map((index) => {
+        const words = [design.name, ...index.parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
+        return index.name === "" && !isKey(index) ? { ...index, name: words.join("_").slice(0, 60), named: true } : index;
+    }),
+});
+
 /** `before` as the catalog has it. */
 export function tableChanges(before: Table, after: TableDesign): TableChanges {
     const newNames = new Map(after.columns.flatMap(({ was, name }) => (was === undefined ? [] : [[was, name]])));
@@ -168,7 +178,7 @@ export function tableChanges(before: Table, after: TableDesign): TableChanges {
         });
     const design: TableDesign = {
         ...after,
-        indexes: indexesWith(after.indexes, known),
+        indexes: indexesWith(withIndexNames(after).indexes, known),
         foreignKeys: keysWith(after.foreignKeys, before, known),
     };
     const byName = new Map(before.columns.map((column) => [column.name, column]));

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -11,10 +11,12 @@ import type { DesignColumn, DesignStep, TableDesign } from "./designTypes.ts";
 import type { DesignSaved, ReadDesign } from "./requests.ts";
 import { createTableDesigner } from "./tableDesigner.ts";
 
-const postgresql = await databaseServer("postgresql");
+const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 const connections: Record<string, Partial<Target["connection"]>> = {
+    mysql: { engine: "mysql", host: "127.0.0.1", port: mariadb?.port, user: "root", database: "designer" },
+    sqlite: { engine: "sqlite", file: join(folder, "designer.db") },
     pgsql: { engine: "pgsql", host: "127.0.0.1", port: postgresql?.port, user: "postgres", database: "postgres" },
 };
 let sessions: WatchedSessions;
@@ -64,6 +66,34 @@ const newColumn = (name: string, type: string, more: Partial<DesignColumn> = {})
     ...more,
 });
 
+/** Changes the design that the one before has left. The texts are as the server writes them. */
+type Change = [what: string, change: (design: TableDesign, column: (name: string) => DesignColumn) => void];
+
+/** Each time, what is read afterwards must be what was designed. */
+async function saveAll(connection: string, schema: string, table: string, changes: readonly Change[]): Promise<void> {
+    let name = table;
+    for (const [what, change] of changes) {
+        const { read, plan, save } = designerOf(connection, schema, name);
+        const { design: before } = await read();
+        const after = structuredClone(before!);
+        change(after, (column) => after.columns.find((other) => other.name === column)!);
+        const steps = JSON.stringify([what, await plan(before, after)], null, 4);
+        const { read: now, ...result } = await save(before, after);
+        expect(result, steps).toEqual({ is: "saved" });
+        expect(settled(now.design), steps).toEqual(settled(after));
+        ({ name } = after);
+    }
+}
+
+async function expectNoStatement(connection: string, schema: string, tables: string[]): Promise<void> {
+    for (const table of tables) {
+        const { read, plan } = designerOf(connection, schema, table);
+        const { design } = await read();
+        expect(design).toMatchObject({ name: table });
+        expect(await plan(design, design!)).toEqual([]);
+    }
+}
+
 describe.runIf(postgresql)("the design of a PostgreSQL table", () => {
     let server: BackendSession;
     beforeAll(async () => {
@@ -95,17 +125,12 @@ analyze app.orders`;
     afterAll(() => server.close());
 
     test("saving what was read gives no statement", async () => {
-        for (const table of ["orders", "parts", "parts_24", "base", "child", "fast", "customers"]) {
-            const { read, plan } = designerOf("pgsql", "app", table);
-            const { design } = await read();
-            expect(await plan(design, design!)).toEqual([]);
-        }
+        await expectNoStatement("pgsql", "app", ["orders", "parts", "parts_24", "base", "child", "fast", "customers"]);
         const { offers, rows } = await designerOf("pgsql", "app", "orders").read();
         expect(rows).toBe(3);
         expect(offers).toMatchObject({ engine: "pgsql", isTransactional: true, types: expect.arrayContaining(["integer", "app.mood"]) });
     });
-    /** Each changes the design that the one before has left. The texts are as the server writes them. */
-    const changes: [what: string, change: (design: TableDesign, column: (name: string) => DesignColumn) => void][] = [
+    const changes: Change[] = [
         [
             "columns: dropped, added, renamed in a circle",
             (design, column) => {
@@ -166,24 +191,171 @@ analyze app.orders`;
     ];
 
     test("after a save the table is what was designed", async () => {
-        let name = "orders";
-        for (const [what, change] of changes) {
-            const { read, plan, save } = designerOf("pgsql", "app", name);
-            const { design: before } = await read();
-            const after = structuredClone(before!);
-            change(after, (column) => after.columns.find((other) => other.name === column)!);
-            const steps = await plan(before, after);
-            const saved = await save(before, after);
-            const { read: now, ...result } = saved;
-            expect(result, JSON.stringify([what, steps], null, 4)).toEqual({ is: "saved" });
-            expect(settled(now.design), JSON.stringify([what, steps], null, 4)).toEqual(settled(after));
-            ({ name } = after);
-        }
+        await saveAll("pgsql", "app", "orders", changes);
         expect(await server.rows("select net, gross from app.purchases order by id")).toEqual([
             ["1.25", "1.625"],
             ["2.50", "3.250"],
             ["3.00", "3.900"],
         ]);
         expect(await server.rows("insert into app.purchases (customer, tags) values (1, 5) returning id")).toEqual([["4"]]);
+    });
+});
+
+describe.runIf(mariadb)("the design of a MySQL table", () => {
+    let server: BackendSession;
+    beforeAll(async () => {
+        const first = await sessions.open("mysql", "test");
+        await first.query("create database designer");
+        await first.close();
+        server = await sessions.open("mysql");
+        const script = `
+create table customers (id int primary key)
+create sequence free
+create table orders (id bigint not null default nextval(free) primary key, customer int, n int null, z varchar(10) not null default '', d datetime(6) default current_timestamp(6) on update current_timestamp(6), ts timestamp null, amount decimal(12,2) unsigned check (amount < 100), e enum('a','it''s') default 'it''s', bin varbinary(5) default x'00ff27', g int as (n + 1) virtual, p int generated always as (n * 2) stored unique, hidden int invisible default 5, geo point not null, txt text character set latin1 comment 'it''s \\\\ here', check (n > 0), constraint named check (z <> 'it''s'), key pre (txt(20), n desc), fulltext key ft (txt), spatial key sp (geo), key ign (n) ignored comment 'unused', constraint \`to customer\` foreign key (customer) references customers (id) on delete cascade) comment 'two\\nlines' row_format=compressed
+insert into customers values (1), (2)
+insert into orders (customer, n, z, amount, geo, txt) values (1, 1, 'a', 1.25, point(1, 2), 'x'), (2, 2, 'b', 2.5, point(3, 4), null)
+create table parts (id int, day date not null, primary key (id, day)) partition by hash (id) partitions 4
+create table versions (id int, x int without system versioning) with system versioning
+create table aria (id int auto_increment primary key) engine=Aria transactional=0`;
+        for (const text of script.trim().split("\n")) {
+            await server.query(text);
+        }
+    });
+    afterAll(() => server.close());
+
+    test("saving what was read gives no statement", () => expectNoStatement("mysql", "", ["orders", "parts", "versions", "aria"]));
+
+    const changes: Change[] = [
+        [
+            "columns: dropped, added, renamed in a circle, moved",
+            (design, column) => {
+                const [n, amount, txt, e, bin] = [column("n"), column("amount"), column("txt"), column("e"), column("bin")];
+                design.columns = design.columns.filter(({ name }) => name !== "ts" && name !== "hidden");
+                [e.name, bin.name] = ["bin", "e"];
+                design.columns.splice(design.columns.indexOf(txt), 1);
+                design.columns.splice(
+                    1,
+                    0,
+                    txt,
+                    newColumn("email", "varchar(200)", {
+                        comment: "it's new",
+                        nullable: false,
+                        value: { from: "default", expression: "'-'" },
+                    }),
+                );
+                design.columns.push(newColumn("last", "int(11)", { value: { from: "expression", expression: "`n` + 3", stored: true } }));
+                Object.assign(n, { nullable: false, comment: "a number" });
+                Object.assign(amount, { type: "decimal(14,2) unsigned" });
+            },
+        ],
+        [
+            "columns: what was made by an expression",
+            (_, column) => {
+                Object.assign(column("g"), { value: { from: "expression", expression: "`n` + 2", stored: true } });
+                Object.assign(column("last"), { value: { from: "default", expression: "7" } });
+                Object.assign(column("d"), { options: {}, comment: "no longer by itself" });
+                Object.assign(column("z"), { type: "varchar(100)", options: { "character set": "latin1", collate: "latin1_bin" } });
+            },
+        ],
+        [
+            "keys, indexes, checks, and the table itself",
+            (design) => {
+                design.foreignKeys[0]!.onDelete = "set null";
+                design.checks = [{ name: "named", named: true, expression: "`z` <> 'x'", options: {} }];
+                design.indexes = design.indexes.filter(({ name }) => name !== "ft");
+                design.indexes.find(({ name }) => name === "pre")!.name = "prefix";
+                design.indexes.sort((one, other) => (one.name.toLowerCase() < other.name.toLowerCase() ? -1 : 1));
+                design.comment = "";
+                design.options = { ...design.options, row_format: "DYNAMIC" };
+                design.name = "purchases";
+            },
+        ],
+    ];
+
+    test("after a save the table is what was designed", async () => {
+        await saveAll("mysql", "", "orders", changes);
+        expect(await server.rows("select n, g, last, amount, txt from purchases order by id")).toEqual([
+            ["1", "3", "4", "1.25", "x"],
+            ["2", "4", "5", "2.50", null],
+        ]);
+    });
+});
+
+describe("the design of a SQLite table", () => {
+    let server: BackendSession;
+    beforeAll(async () => {
+        writeFileSync(connections.sqlite!.file!, "");
+        server = await sessions.open("sqlite");
+        const script = `
+create table customers (id integer primary key)
+create table orders (id integer primary key autoincrement, n int not null on conflict replace default -5, m text default 'it''s, (ok)' check (m <> ')' /* , */), d datetime default current_timestamp, e default (abs(-1) + 2), g int as (n + 1), s text generated always as (m || 'x') stored, code text collate nocase unique on conflict ignore, customer integer references customers on delete cascade deferrable initially deferred, constraint "named one" check (n > 0 or n is null), unique (n, m collate nocase) on conflict ignore)
+create index by_m on orders (lower(m) desc, n) where n > 0
+create table lines (line integer primary key, "order" integer references orders (id), x text)
+create view totals as select id, n, code from orders
+create trigger touch after update of n on orders when new.n > 0 begin update lines set x = 'x;y' where "order" = new.id; end
+create trigger other after delete on lines begin update orders set n = 1 where id = old."order"; end
+insert into customers values (1), (2)
+insert into orders (n, m, code, customer) values (1, 'a', '007', 1), (2, 'b', null, 2), (3, 'c', 'x', 2)
+delete from orders where id = 3
+insert into lines values (1, 1, 'x')
+create table two (a int, b text collate rtrim, c real default 1e3, primary key (b, a desc)) without rowid
+create table typed (id int primary key, v any, w integer default true) strict
+create table descending (id integer primary key desc, x varchar(10) constraint nn not null)
+create table untyped (a, b, c)
+create virtual table found using fts5(body, title)`;
+        for (const text of script.trim().split("\n")) {
+            await server.query(text);
+        }
+    });
+    afterAll(() => server.close());
+    const tables = ["orders", "lines", "two", "typed", "descending", "untyped", "found"];
+
+    test("saving what was read gives no statement", () => expectNoStatement("sqlite", "", tables));
+
+    const changes: Change[] = [
+        [
+            "columns: dropped, added, renamed, as SQLite can do it",
+            (design, column) => {
+                column("customer").name = "buyer";
+                design.foreignKeys[0]!.columns = ["buyer"];
+                design.columns = design.columns.filter(({ name }) => name !== "d");
+                design.columns.push(newColumn("email", "TEXT", { nullable: false, value: { from: "default", expression: "'-'" } }));
+            },
+        ],
+        [
+            "the table made anew",
+            (design, column) => {
+                const [g, e, m, buyer] = [column("g"), column("e"), column("m"), column("buyer")];
+                m.name = "title";
+                buyer.name = "customer";
+                design.columns = [
+                    column("id"),
+                    e,
+                    newColumn("extra", "REAL", { value: { from: "default", expression: "random()" } }),
+                    ...design.columns.filter(({ name }) => !["id", "e", "s"].includes(name)),
+                ];
+                Object.assign(g, { value: { from: "expression", expression: "n + 2", stored: true } });
+                Object.assign(column("code"), { type: "TEXT", options: {} });
+                design.checks = [{ name: "filled", named: true, expression: "title <> ''", options: {} }];
+                design.indexes = design.indexes.filter(({ role, parts }) => role !== "unique key" || parts.length > 1);
+                design.indexes.find(({ name }) => name === "by_m")!.parts[0]!.column = "lower(title)";
+                design.indexes.find(({ role }) => role === "unique key")!.parts[1]!.column = "title";
+                design.foreignKeys[0] = { ...design.foreignKeys[0]!, columns: ["customer"], onDelete: "set null", options: {} };
+                design.name = "purchases";
+            },
+        ],
+    ];
+
+    test("after a save the table is what was designed, and all others work", async () => {
+        await saveAll("sqlite", "", "orders", changes);
+        await server.query("update purchases set n = n + 1 where id = 1");
+        expect(await server.rows("select id, n, g, title, customer, extra is null from purchases order by id")).toEqual([
+            ["1", "2", "4", "a", "1", "0"],
+            ["2", "2", "4", "b", "2", "0"],
+        ]);
+        expect(await server.rows("select x from lines")).toEqual([["x;y"]]);
+        expect(await server.rows("insert into purchases (title) values ('new') returning id, n")).toEqual([["4", "-5"]]);
+        expect(await server.rows("select * from totals")).toHaveLength(3);
+        await expect(server.query("insert into purchases (title) values ('')")).rejects.toThrow("filled");
     });
 });

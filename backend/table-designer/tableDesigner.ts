@@ -121,7 +121,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     const { code, detail } = error as Partial<StatementError>;
                     const why = [error.message, detail].filter(Boolean).join(" ");
                     const now = await readAnew(place.name);
-                    return { is: "refused", step, why, ...(code && { code }), done, read: now };
+                    return { is: "refused", ...(step && { step }), why, ...(code && { code }), done, read: now };
                 }),
         },
     };

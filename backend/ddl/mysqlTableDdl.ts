@@ -1,0 +1,84 @@
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
+import { constraintName, enclosed, foreignKeyText, indented, optionText, textInSql, type TableDdl, type TableName } from "./tableDdl.ts";
+
+const name = (text: string): string => nameInSql("mysql", text);
+const path = (table: TableName): string => pathInSql("mysql", table.schema, table.name);
+
+/** Defaults that stand without parentheses; any other is an expression. */
+const plainDefault = /^(?:'|[bx]'|[-+]?\.?\d|(?:null|true|false)$|(?:current_timestamp|now|localtime|localtimestamp)\b|\()/i;
+
+function valueText({ value, options }: Column): string {
+    switch (value.from) {
+        case "default": {
+            const { expression } = value;
+            return ` DEFAULT ${plainDefault.test(expression) ? expression : `(${expression})`}${optionText(options, "on update")}`;
+        }
+        case "identity":
+            return " AUTO_INCREMENT";
+        default:
+            return optionText(options, "on update");
+    }
+}
+
+function columnText(column: Column): string {
+    const { name: called, type, nullable, value, comment, options } = column;
+    const words = `${optionText(options, "character set")}${optionText(options, "collate")}`;
+    // NULL is written, too: a timestamp without it is NOT NULL on some servers.
+    const kind =
+        value.from === "expression"
+            ? ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`
+            : ` ${nullable ? "NULL" : "NOT NULL"}`;
+    const check = options.check === undefined ? "" : ` CHECK ${enclosed(options.check)}`;
+    return `${name(called)} ${type}${words}${kind}${optionText(options, "invisible")}${valueText(column)}${comment && ` COMMENT ${textInSql("mysql", comment)}`}${check}`;
+}
+
+function indexText({ name: called, role, parts, options }: Index): string {
+    const keys = parts.map(({ column, isExpression, descending, options: { length } }) => {
+        const part = isExpression ? enclosed(column) : name(column);
+        return `${part}${length ? `(${length})` : ""}${descending ? " DESC" : ""}`;
+    });
+    const { using = "", comment } = options;
+    const isSpecial = using === "FULLTEXT" || using === "SPATIAL";
+    const kind = { "primary key": "PRIMARY KEY", "unique key": "UNIQUE KEY", "unique index": "UNIQUE KEY", index: "KEY", exclusion: "KEY" }[
+        role
+    ];
+    const own = role === "primary key" || called === "" ? "" : ` ${name(called)}`;
+    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}`;
+    return `${isSpecial ? `${using} ` : ""}${kind}${own} (${keys.join(", ")})${behind}`;
+}
+
+/** The words of a table's options that are no settings. */
+const ownWords = new Set(["definition", "engine", "collate"]);
+
+export const tableSettings = ({ options, comment }: Pick<Table, "options" | "comment">): [word: string, value: string][] => [
+    ["ENGINE", options.engine ?? "InnoDB"],
+    ...(options.collate ? ([["COLLATE", options.collate]] as [string, string][]) : []),
+    ...Object.entries(options)
+        .filter(([word]) => !ownWords.has(word))
+        .map(([word, value]): [string, string] => [word.toUpperCase(), value]),
+    ["COMMENT", textInSql("mysql", comment)],
+];
+
+export const mysqlTableDdl: TableDdl = {
+    column: columnText,
+    key: indexText,
+    foreignKey: (key) => `${constraintName("mysql", key.name)}${foreignKeyText("mysql", key)}`,
+    check: ({ name: called, expression }) => `${constraintName("mysql", called)}CHECK ${enclosed(expression)}`,
+    createIndex: (table, index) => `ALTER TABLE ${path(table)} ADD ${indexText(index)}`,
+    createTable(table) {
+        const { options, columns, indexes, foreignKeys, checks } = table;
+        if (options.definition) {
+            return options.definition;
+        }
+        const inside = [
+            ...columns.map(columnText),
+            ...indexes.map(indexText),
+            ...foreignKeys.map(mysqlTableDdl.foreignKey),
+            ...checks.map(mysqlTableDdl.check),
+        ];
+        const settings = tableSettings(table).filter(([word]) => word !== "COMMENT" || table.comment !== "");
+        return `CREATE TABLE ${path(table)} (\n${indented(inside)}\n) ${settings.map((setting) => setting.join(" = ")).join(" ")}`;
+    },
+    afterTable: () => [],
+};

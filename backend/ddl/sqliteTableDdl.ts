@@ -1,0 +1,81 @@
+import { nameInSql } from "../../language/sqlNames.ts";
+import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
+import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, type TableDdl } from "./tableDdl.ts";
+
+const name = (text: string): string => nameInSql("sqlite", text);
+
+/** Defaults that stand without parentheses: texts, numbers, words. */
+const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|\w+)$/i;
+
+/** `key` is the key that stands in the column's own text. */
+function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
+    const conflict = optionText(options, "on conflict");
+    const isRowNumber = value.from === "identity";
+    let own = "";
+    if (isRowNumber || key?.role === "primary key") {
+        const order = key?.parts[0]!.descending ? " DESC" : "";
+        own = ` PRIMARY KEY${order}${nullable ? conflict : ""}${isRowNumber ? optionText(value.options, "autoincrement") : ""}`;
+    } else if (key) {
+        own = ` UNIQUE${conflict}`;
+    }
+    let given = "";
+    if (value.from === "default") {
+        given = ` DEFAULT ${plainDefault.test(value.expression) ? value.expression : enclosed(value.expression)}`;
+    } else if (value.from === "expression") {
+        given = ` GENERATED ALWAYS AS ${enclosed(value.expression)} ${value.stored ? "STORED" : "VIRTUAL"}`;
+    }
+    return `${name(called)}${type && ` ${type}`}${own}${nullable ? "" : ` NOT NULL${conflict}`}${given}${optionText(options, "collate")}`;
+}
+
+const partsText = ({ parts }: Index): string =>
+    parts
+        .map(({ column, isExpression, descending, options }) => {
+            const part = isExpression ? column : name(column);
+            return `${part}${optionText(options, "collate")}${descending ? " DESC" : ""}`;
+        })
+        .join(", ");
+
+/** Keys that mean something else as a constraint of the table, by their column. */
+function ownKeys({ columns, indexes }: Table): Map<string, Index> {
+    const byName = new Map(columns.map((column) => [column.name, column]));
+    return new Map(
+        indexes.flatMap((index) => {
+            const [part, ...more] = index.parts;
+            const column = part && more.length === 0 ? byName.get(part.column) : undefined;
+            if (!isKey(index) || !column) {
+                return [];
+            }
+            // A descending one has an index of its own there, and is the row's number here.
+            const isDescending = index.role === "primary key" && part!.descending;
+            const hasConflict = column.nullable && "on conflict" in column.options;
+            return column.value.from === "identity" || isDescending || hasConflict ? [[column.name, index] as const] : [];
+        }),
+    );
+}
+
+export const sqliteTableDdl: TableDdl = {
+    column: (column) => columnText(column),
+    key: (index) =>
+        `${constraintName("sqlite", index.name)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"} (${partsText(index)})${optionText(index.options, "on conflict")}`,
+    foreignKey: (key) => `${constraintName("sqlite", key.name)}${foreignKeyText("sqlite", key)}${optionText(key.options, "deferrable")}`,
+    check: ({ name: called, expression }) => `${constraintName("sqlite", called)}CHECK ${enclosed(expression)}`,
+    createIndex: (table, index) =>
+        `CREATE ${index.role === "unique index" ? "UNIQUE " : ""}INDEX ${name(index.name)} ON ${name(table.name)} (${partsText(index)})${optionText(index.options, "where")}`,
+    createTable(table) {
+        const { options, columns, indexes, foreignKeys, checks } = table;
+        if (options.definition) {
+            return options.definition;
+        }
+        const own = ownKeys(table);
+        const inColumns = new Set(own.values());
+        const inside = [
+            ...columns.map((column) => columnText(column, own.get(column.name))),
+            ...indexes.filter((index) => isKey(index) && !inColumns.has(index)).map(sqliteTableDdl.key),
+            ...checks.map(sqliteTableDdl.check),
+            ...foreignKeys.map(sqliteTableDdl.foreignKey),
+        ];
+        const kinds = ["without rowid", "strict"].filter((word) => word in options).map((word) => word.toUpperCase());
+        return `CREATE TABLE ${name(table.name)} (\n${indented(inside)}\n)${kinds.length > 0 ? ` ${kinds.join(", ")}` : ""}`;
+    },
+    afterTable: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => sqliteTableDdl.createIndex(table, index)),
+};

@@ -1,0 +1,162 @@
+import { isDeepStrictEqual } from "node:util";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
+import type { Column, Index } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, DesignStep } from "./designTypes.ts";
+import { droppedColumnLoss, keepsRows, missingValues, typeChangeLoss } from "./planSentences.ts";
+import type { PlanServer } from "./planServer.ts";
+import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+
+const name = (text: string): string => nameInSql("mysql", text);
+
+const isVirtual = ({ value }: Column): boolean => value.from === "expression" && !value.stored;
+
+/** A virtual column can't become another kind, nor another one virtual. */
+const mustBeMadeAnew = ({ before, after }: ColumnChange): boolean => isVirtual(before) !== isVirtual(after);
+
+const copies = "All rows are written anew, and nobody can change them meanwhile.";
+
+const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
+
+/** The columns that stay where they are: the longest row of them that is in order already. */
+export function settledColumns(positions: readonly number[]): ReadonlySet<number> {
+    /** For each column the longest row that ends with it: how long it is, and who stands before. */
+    const rows: { length: number; before: number }[] = [];
+    for (const [at, position] of positions.entries()) {
+        let row = { length: 1, before: -1 };
+        for (let other = 0; other < at; other++) {
+            if (positions[other]! < position && rows[other]!.length >= row.length) {
+                row = { length: rows[other]!.length + 1, before: other };
+            }
+        }
+        rows.push(row);
+    }
+    const longest = Math.max(0, ...rows.map(({ length }) => length));
+    const settled = new Set<number>();
+    for (let at = rows.findIndex(({ length }) => length === longest); at >= 0; at = rows[at]!.before) {
+        settled.add(positions[at]!);
+    }
+    return settled;
+}
+
+interface Clause extends DesignStep {
+    copies?: boolean;
+}
+
+const withoutWas = ({ was: _was, ...column }: DesignColumn): Column => column;
+
+const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
+
+/** One ALTER TABLE for all, since the server commits each: so all of it happens or nothing. */
+export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Promise<DesignStep[]> {
+    const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
+    const { before, after, indexes, checks, foreignKeys } = changes;
+    const path = pathInSql("mysql", before.schema, before.name);
+    const clauses: Clause[] = [];
+
+    for (const { name: called } of [...checks.dropped, ...checks.renamed.map(({ from }) => ({ name: from }))]) {
+        clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called });
+    }
+    for (const index of indexes.dropped) {
+        clauses.push({ sql: dropIndex(index), does: "drop", about: index.name });
+    }
+    for (const column of changes.droppedColumns) {
+        const told = await droppedColumnLoss("mysql", path, column, count);
+        clauses.push({ sql: `DROP COLUMN ${name(column.name)}`, does: "drop", about: column.name, ...told });
+    }
+
+    const kept = new Map(changes.keptColumns.map((change) => [change.after.name, change]));
+    const positions = new Map(before.columns.map((column, at) => [column.name, at]));
+    const positionOf = ({ name: called }: DesignColumn): number => positions.get(kept.get(called)?.after.was ?? "") ?? -1;
+    const settled = settledColumns(after.columns.map(positionOf).filter((position) => position >= 0));
+    const lastSettled = after.columns.findLastIndex((column) => settled.has(positionOf(column)));
+    const isOtherCollation = before.options.collate !== after.options.collate;
+    for (const [at, column] of after.columns.entries()) {
+        const change = kept.get(column.name);
+        const place = at === 0 ? " FIRST" : ` AFTER ${name(after.columns[at - 1]!.name)}`;
+        const text = mysqlTableDdl.column(column);
+        if (!change) {
+            const isGiven = column.nullable || column.value.from !== "nothing";
+            clauses.push({
+                sql: `ADD COLUMN ${text}${at > lastSettled ? "" : place}`,
+                does: "add",
+                about: column.name,
+                copies: column.value.from === "expression" && column.value.stored,
+                ...(!isGiven && { costs: `The rows that are there get an empty value or 0 for ${column.name}.` }),
+            });
+            continue;
+        }
+        const was = column.was!;
+        const isMoved = !settled.has(positionOf(column));
+        const isFollowing = isOtherCollation && isText(column.type) && column.options.collate === undefined;
+        if (isMoved || isFollowing || !isDeepStrictEqual(change.before, withoutWas(column))) {
+            const words = was === column.name ? "MODIFY COLUMN" : `CHANGE COLUMN ${name(was)}`;
+            const isOtherType = !keepsRows("mysql", change.before.type, column.type);
+            clauses.push({
+                sql: `${words} ${text}${isMoved ? place : ""}`,
+                does: "change",
+                about: was,
+                copies: isOtherType || isFollowing,
+                ...(isOtherType && (await typeChangeLoss("mysql", path, was, change.before.type, column.type, count))),
+                ...(change.before.nullable && !column.nullable && (await missingValues("mysql", path, was, count))),
+            });
+        } else if (was !== column.name) {
+            clauses.push({ sql: `RENAME COLUMN ${name(was)} TO ${name(column.name)}`, does: "change", about: was });
+        }
+    }
+    for (const { from, part } of indexes.renamed) {
+        clauses.push({ sql: `RENAME INDEX ${name(from)} TO ${name(part.name)}`, does: "change", about: from });
+    }
+    for (const index of indexes.added) {
+        clauses.push({ sql: `ADD ${mysqlTableDdl.key(index)}`, does: "add", about: index.name || index.role });
+    }
+    for (const check of [...checks.added, ...checks.renamed.map(({ part }) => part)]) {
+        clauses.push({ sql: `ADD ${mysqlTableDdl.check(check)}`, does: "add", about: check.name || check.expression, copies: true });
+    }
+    const newKeys = [...foreignKeys.added, ...foreignKeys.renamed.map(({ part }) => part)];
+    for (const key of newKeys) {
+        clauses.push({ sql: `ADD ${mysqlTableDdl.foreignKey(key)}`, does: "add", about: key.name || key.targetTable, copies: true });
+    }
+    const old = new Map(tableSettings(before));
+    const wanted = tableSettings(after);
+    if (
+        before.options.definition !== after.options.definition
+        || [...old.keys()].some((word) => !wanted.some(([other]) => other === word))
+    ) {
+        throw new Error("An option of the table can't be taken away. Give it another value.");
+    }
+    for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
+        clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });
+    }
+    if (before.name !== after.name) {
+        clauses.push({ sql: `RENAME TO ${pathInSql("mysql", after.schema, after.name)}`, does: "change", about: before.name });
+    }
+
+    const oldKeys = [...foreignKeys.dropped.map((key) => key.name), ...foreignKeys.renamed.map(({ from }) => from)];
+    const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
+    // The server can't always drop and add them at once.
+    const rounds = newKeys.length > 0 ? [drops, clauses] : [[...drops, ...clauses]];
+    return rounds.filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
+}
+
+function joined(path: string, table: string, clauses: readonly Clause[]): DesignStep {
+    const [first, ...more] = clauses;
+    const all = (word: "loses" | "fails" | "costs"): string | undefined =>
+        clauses
+            .map((clause) => clause[word])
+            .filter(Boolean)
+            .join(" ") || undefined;
+    const [loses, fails] = [all("loses"), all("fails")];
+    const costs = [clauses.some((clause) => clause.copies) && copies, all("costs")].filter(Boolean).join(" ");
+    return {
+        sql:
+            more.length > 0
+                ? `ALTER TABLE ${path}\n${clauses.map(({ sql }) => `    ${sql}`).join(",\n")}`
+                : `ALTER TABLE ${path} ${first!.sql}`,
+        does: clauses.every(({ does }) => does === first!.does) ? first!.does : "change",
+        about: clauses.every(({ about }) => about === first!.about) ? first!.about : table,
+        ...(loses && { loses }),
+        ...(fails && { fails }),
+        ...(costs && { costs }),
+    };
+}

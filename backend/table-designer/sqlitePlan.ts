@@ -1,0 +1,162 @@
+import { isDeepStrictEqual } from "node:util";
+import { nameInSql } from "../../language/sqlNames.ts";
+import { sqliteTableDdl } from "../ddl/sqliteTableDdl.ts";
+import { isKey, textInSql } from "../ddl/tableDdl.ts";
+import type { Column } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, DesignStep } from "./designTypes.ts";
+import { changedOptions, droppedColumnLoss, missingValues, typeChangeLoss } from "./planSentences.ts";
+import type { PlanServer } from "./planServer.ts";
+import type { PartChanges, TableChanges } from "./tableChanges.ts";
+
+const name = (text: string): string => nameInSql("sqlite", text);
+const text = (value: string): string => textInSql("sqlite", value);
+
+const isChanged = <Part>({ dropped, renamed, added }: PartChanges<Part>): boolean => dropped.length + renamed.length + added.length > 0;
+
+/** Whether ALTER TABLE can add it: the rows that are there get a constant. */
+function canBeAdded({ nullable, value }: DesignColumn): boolean {
+    switch (value.from) {
+        case "nothing":
+            return nullable;
+        case "default":
+            return /^(?:x?'(?:[^']|'')*'|[-+]?[\d.]+)$/i.test(value.expression);
+        case "identity":
+            return false;
+        case "expression":
+            return !value.stored;
+    }
+}
+
+const isComputed = ({ value }: Column): boolean => value.from === "expression";
+
+const counts = ({ value }: Column): boolean => value.from === "identity" && "autoincrement" in value.options;
+
+/** Whether the table must be made anew, since ALTER TABLE can do so little. */
+function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, foreignKeys, checks }: TableChanges): boolean {
+    const keys = { dropped: indexes.dropped.filter(isKey), renamed: [], added: indexes.added.filter(isKey) };
+    const kept = before.columns.map(({ name: was }) => was).filter((was) => keptColumns.some(({ after: column }) => column.was === was));
+    const order = after.columns.map(({ was }) => was);
+    return (
+        isChanged(keys)
+        || isChanged(foreignKeys)
+        || isChanged(checks)
+        || changedOptions(before.options, after.options).length > 0
+        || keptColumns.some(({ before: column, after: { was: _was, ...wanted } }) => !isDeepStrictEqual(column, wanted))
+        || kept.some((was, at) => order[at] !== was)
+        || !addedColumns.every(canBeAdded)
+    );
+}
+
+/** The triggers of the table, as they will be once the renaming has been done. */
+async function triggersAfter(table: string, renames: readonly DesignStep[], { ask }: PlanServer): Promise<string[]> {
+    const question = {
+        text: "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE ORDER BY rowid",
+        parameters: [table],
+    };
+    if (renames.length === 0) {
+        return (await ask(question)).map(([sql]) => String(sql));
+    }
+    // Only SQLite itself can rename in their texts. Others may read meanwhile, and it's taken back at once.
+    await ask({ text: "BEGIN IMMEDIATE" });
+    try {
+        for (const { sql } of renames) {
+            await ask({ text: sql });
+        }
+        return (await ask(question)).map(([sql]) => String(sql));
+    } finally {
+        await ask({ text: "ROLLBACK" });
+    }
+}
+
+export async function sqlitePlan(changes: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+    const { before, after, indexes } = changes;
+    const { count } = server;
+    const old = name(before.name);
+    const steps: DesignStep[] = [];
+    if (before.name !== after.name) {
+        steps.push({ sql: `ALTER TABLE ${old} RENAME TO ${name(after.name)}`, does: "change", about: before.name });
+    }
+    const alter = (clause: string): string => `ALTER TABLE ${name(after.name)} ${clause}`;
+    for (const { from, to } of changes.columnNames) {
+        steps.push({ sql: alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`), does: "change", about: from });
+    }
+    const renames = [...steps];
+    const isAnew = mustBeMadeAnew(changes);
+    if (isAnew && before.options.definition) {
+        throw new Error("SQLite can't change a virtual table. Make a new one.");
+    }
+    // An index has no other way to get a new name.
+    const oldIndexes = [...indexes.dropped, ...indexes.renamed.map(({ from, part }) => ({ ...part, name: from }))].filter(
+        (index) => !isKey(index),
+    );
+    const newIndexes = [...indexes.added, ...indexes.renamed.map(({ part }) => part)].filter((index) => !isKey(index));
+    if (!isAnew) {
+        for (const index of oldIndexes) {
+            steps.push({ sql: `DROP INDEX ${name(index.name)}`, does: "drop", about: index.name });
+        }
+        for (const column of changes.droppedColumns) {
+            const told = await droppedColumnLoss("sqlite", old, column, count);
+            steps.push({ sql: alter(`DROP COLUMN ${name(column.name)}`), does: "drop", about: column.name, ...told });
+        }
+        for (const column of changes.addedColumns) {
+            steps.push({ sql: alter(`ADD COLUMN ${sqliteTableDdl.column(column)}`), does: "add", about: column.name });
+        }
+        for (const index of newIndexes) {
+            steps.push({ sql: sqliteTableDdl.createIndex(after, index), does: "add", about: index.name });
+        }
+        return steps;
+    }
+
+    const told: Pick<DesignStep, "loses" | "fails">[] = [];
+    for (const column of changes.droppedColumns) {
+        told.push(await droppedColumnLoss("sqlite", old, column, count));
+    }
+    for (const { before: was, after: column } of changes.keptColumns.filter(({ after: column }) => !isComputed(column))) {
+        if (was.type !== column.type) {
+            told.push(await typeChangeLoss("sqlite", old, column.was!, was.type, column.type, count));
+        }
+        if (was.nullable && !column.nullable) {
+            told.push(await missingValues("sqlite", old, column.was!, count));
+        }
+    }
+    for (const column of changes.addedColumns) {
+        if (!column.nullable && column.value.from === "nothing") {
+            told.push(await missingValues("sqlite", old, undefined, count, column.name));
+        }
+    }
+    const [loses, fails] = (["loses", "fails"] as const).map((word) =>
+        told
+            .map((one) => one[word])
+            .filter(Boolean)
+            .join(" "),
+    );
+    const step = (sql: string, more: Partial<DesignStep> = {}): number => steps.push({ sql, does: "change", about: after.name, ...more });
+
+    let between = `${after.name}_new`;
+    const taken = new Set((await server.ask({ text: "SELECT name FROM sqlite_schema" })).map(([other]) => String(other).toLowerCase()));
+    while (taken.has(between.toLowerCase())) {
+        between += "_";
+    }
+    const triggers = await triggersAfter(after.name, renames, server);
+    const copied = changes.keptColumns.filter((change) => !isComputed(change.after)).map((change) => name(change.after.name));
+    step(sqliteTableDdl.createTable({ ...after, name: between }));
+    step(`INSERT INTO ${name(between)} (${copied.join(", ")}) SELECT ${copied.join(", ")} FROM ${name(after.name)}`, {
+        ...(loses && { loses }),
+        ...(fails && { fails }),
+        costs: "All rows are written anew, and nobody can change the database meanwhile.",
+    });
+    if (before.columns.some(counts) && after.columns.some(counts)) {
+        // The numbers of rows that are gone must not come again.
+        step(`DELETE FROM sqlite_sequence WHERE name = ${text(between)}`);
+        step(`INSERT INTO sqlite_sequence (name, seq) SELECT ${text(between)}, seq FROM sqlite_sequence WHERE name = ${text(after.name)}`);
+    }
+    step(`DROP TABLE ${name(after.name)}`);
+    // Views and other tables' triggers that name the table must keep its name.
+    step("PRAGMA legacy_alter_table = ON");
+    step(`ALTER TABLE ${name(between)} RENAME TO ${name(after.name)}`);
+    step("PRAGMA legacy_alter_table = OFF");
+    for (const sql of [...sqliteTableDdl.afterTable(after), ...triggers]) {
+        step(sql);
+    }
+    return steps;
+}
