@@ -1,12 +1,13 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { Table } from "../metaInfo/schemaModel.ts";
+import type { Column, Table } from "../metaInfo/schemaModel.ts";
+import { isKey } from "../ddl/tableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
 import type { DesignStep, TableDesign } from "./designTypes.ts";
 import { mysqlPlan } from "./mysqlPlan.ts";
 import { pgsqlPlan } from "./pgsqlPlan.ts";
 import type { PlanServer } from "./planServer.ts";
 import { sqlitePlan } from "./sqlitePlan.ts";
-import { tableChanges, verify, withIndexNames, type TableChanges } from "./tableChanges.ts";
+import { tableChanges, verify, type TableChanges } from "./tableChanges.ts";
 
 const planners: Partial<Record<EngineId, (changes: TableChanges, server: PlanServer) => Promise<DesignStep[]>>> = {
     mysql: mysqlPlan,
@@ -17,9 +18,23 @@ const planners: Partial<Record<EngineId, (changes: TableChanges, server: PlanSer
 /** The table without what only the designer knows. */
 const tableOf = (design: TableDesign): Table => ({ ...design, columns: design.columns.map(({ was: _was, ...column }) => column) });
 
+/** What servers decide where the user has left it open, and wouldn't all do by themselves. */
+function completed(engine: EngineId, design: TableDesign): TableDesign {
+    const key = design.indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
+    const isRequired = ({ name, value }: Column): boolean => engine !== "sqlite" && (value.from === "identity" || key.includes(name));
+    return {
+        ...design,
+        columns: design.columns.map((column) => (isRequired(column) ? { ...column, nullable: false } : column)),
+        indexes: design.indexes.map((index) => {
+            const words = [design.name, ...index.parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
+            return index.name === "" && !isKey(index) ? { ...index, name: words.join("_").slice(0, 60), named: true } : index;
+        }),
+    };
+}
+
 function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
     verify(design, []);
-    const table = tableOf(withIndexNames(design));
+    const table = tableOf(design);
     const ddl = tableDdl[engine];
     return [ddl.createTable(table), ...ddl.afterTable(table)].map((sql) => ({ sql, does: "add", about: design.name }));
 }
@@ -32,11 +47,11 @@ export async function planDesignerSave(
     server: PlanServer,
 ): Promise<DesignStep[]> {
     if (!before) {
-        return planNewTable(engine, after);
+        return planNewTable(engine, completed(engine, after));
     }
     const planner = planners[engine];
     if (!planner) {
         throw new Error("Tables of this engine can't be changed here yet.");
     }
-    return planner(tableChanges(tableOf(before), after), server);
+    return planner(tableChanges(tableOf(before), completed(engine, after)), server);
 }

@@ -1,7 +1,6 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import {
     columnComment,
-    columnText,
     identityText,
     indexRoles,
     pgsqlTableDdl,
@@ -10,9 +9,10 @@ import {
     tableComment,
 } from "../ddl/pgsqlTableDdl.ts";
 import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
-import type { Column, ColumnValue, Index, Options } from "../metaInfo/schemaModel.ts";
+import type { Column, ColumnValue, Options } from "../metaInfo/schemaModel.ts";
+import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { changedOptions, droppedColumnLoss, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
@@ -84,150 +84,7 @@ function valueClauses({ before, after }: ColumnChange, isOtherType: boolean): { 
     return { first, last };
 }
 
-export async function pgsqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
-    const steps: DesignStep[] = [];
-    const old = pathInSql("pgsql", found.before.schema, found.before.name);
-    const path = pathInSql("pgsql", found.before.schema, found.after.name);
-    const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
-    const isAnew = found.keptColumns.some(mustBeMadeAnew(0));
-    const [[version] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
-    const changes = withColumnsMadeAnew(found, mustBeMadeAnew(Number(version)));
-    const { before, after, indexes, checks, foreignKeys } = changes;
-
-    const touched = changes.droppedColumns.length > 0 || changes.keptColumns.some((change) => change.before.type !== change.after.type);
-    const views = touched ? await ask({ text: dependentViews, parameters: [old] }) : [];
-    const viewsOn = (column: string): { fails?: string } => {
-        const names = views.filter(([of]) => of === column).map(([, schema, view]) => pathInSql("pgsql", String(schema), String(view)));
-        const [first, ...more] = names;
-        return first === undefined
-            ? {}
-            : {
-                  fails: `The ${more.length > 0 ? "views" : "view"} ${names.join(", ")} ${more.length > 0 ? "use" : "uses"} ${column}. Drop ${more.length > 0 ? "them" : "it"} first, and make ${more.length > 0 ? "them" : "it"} again afterwards.`,
-              };
-    };
-
-    if (before.name !== after.name) {
-        steps.push({ sql: `ALTER TABLE ${old} RENAME TO ${name(after.name)}`, does: "change", about: before.name });
-    }
-    for (const part of [...foreignKeys.dropped, ...checks.dropped, ...indexes.dropped.filter(isKey)]) {
-        steps.push({ sql: alter(`DROP CONSTRAINT ${name(part.name)}`), does: "drop", about: part.name });
-    }
-    for (const index of indexes.dropped.filter((index) => !isKey(index))) {
-        steps.push({ sql: `DROP INDEX ${pathInSql("pgsql", before.schema, index.name)}`, does: "drop", about: index.name });
-    }
-    for (const { from, part } of [...foreignKeys.renamed, ...checks.renamed, ...indexes.renamed]) {
-        const isIndex = "parts" in part && !isKey(part as Index);
-        const sql = isIndex
-            ? `ALTER INDEX ${pathInSql("pgsql", before.schema, from)} RENAME TO ${name(part.name)}`
-            : alter(`RENAME CONSTRAINT ${name(from)} TO ${name(part.name)}`);
-        steps.push({ sql, does: "change", about: from });
-    }
-    for (const column of changes.droppedColumns) {
-        steps.push({
-            sql: alter(`DROP COLUMN ${name(column.name)}`),
-            does: "drop",
-            about: column.name,
-            ...viewsOn(column.name),
-            ...(await droppedColumnLoss("pgsql", old, column, count)),
-        });
-    }
-    for (const { from, to } of changes.columnNames) {
-        steps.push({ sql: alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`), does: "change", about: from });
-    }
-
-    for (const change of changes.keptColumns) {
-        const was = change.after.was!;
-        const { type, nullable, options } = change.after;
-        const isOtherType = change.before.type !== type || change.before.options.collate !== options.collate;
-        const { first, last } = valueClauses(change, isOtherType);
-        if (change.before.value.from === "default" && change.after.value.from === "identity") {
-            // Numbers have come from a sequence of the column's own, whose place the identity's takes.
-            const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
-            if (typeof sequence === "string") {
-                steps.push({ sql: alter(`ALTER COLUMN ${name(change.after.name)} ${first.pop()}`), does: "change", about: was });
-                steps.push({ sql: `DROP SEQUENCE ${sequence}`, does: "change", about: was });
-            }
-        }
-        const clauses = [...first];
-        const about: Partial<DesignStep> = {};
-        if (isOtherType) {
-            const [[isAssignable] = []] =
-                change.before.type === type ? [["true"]] : await ask({ text: assignable, parameters: [change.before.type, type] });
-            const using = isAssignable === "true" || isAssignable === "t" ? "" : ` USING ${name(change.after.name)}::${type}`;
-            clauses.push(`TYPE ${type}${optionText(options, "collate")}${using}`);
-            Object.assign(about, viewsOn(was));
-            if (!keepsRows("pgsql", change.before.type, type)) {
-                Object.assign(about, await typeChangeLoss("pgsql", old, was, change.before.type, type, count));
-                about.costs = rewriteCost;
-            }
-        }
-        if (change.before.nullable && !nullable) {
-            clauses.push("SET NOT NULL");
-            Object.assign(about, await missingValues("pgsql", old, was, count));
-            about.costs ??= "All rows are read to see whether each has a value.";
-        }
-        clauses.push(...last);
-        if (!change.before.nullable && nullable) {
-            clauses.push("DROP NOT NULL");
-        }
-        if (change.before.options.compression !== options.compression) {
-            clauses.push(`SET COMPRESSION ${options.compression ?? "default"}`);
-        }
-        if (clauses.length > 0) {
-            const column = name(change.after.name);
-            const [only, ...more] = clauses.map((clause) => `ALTER COLUMN ${column} ${clause}`);
-            const sql = more.length > 0 ? `ALTER TABLE ${path}\n    ${[only, ...more].join(",\n    ")}` : alter(only!);
-            steps.push({ sql, does: "change", about: was, ...about });
-        }
-        if (change.before.value.from !== "identity" && change.after.value.from === "identity") {
-            const place = `pg_get_serial_sequence(${textInSql("pgsql", path)}, ${textInSql("pgsql", change.after.name)})`;
-            steps.push({ sql: `SELECT setval(${place}, max(${name(change.after.name)})) FROM ${path}`, does: "change", about: was });
-        }
-    }
-    for (const column of changes.addedColumns) {
-        const isFilled = column.value.from !== "nothing" || column.nullable;
-        const isWritten = column.value.from === "identity" || (column.value.from === "expression" && column.value.stored);
-        steps.push({
-            sql: alter(`ADD COLUMN ${columnText(column)}`),
-            does: "add",
-            about: column.name,
-            ...(!isFilled && (await missingValues("pgsql", old, undefined, count, column.name))),
-            ...(isWritten && { costs: rewriteCost }),
-        });
-    }
-    for (const index of indexes.added) {
-        const sql = isKey(index)
-            ? alter(`ADD ${pgsqlTableDdl.key(index)}`)
-            : pgsqlTableDdl.createIndex({ ...before, name: after.name }, index);
-        const costs = "Nobody can change rows until the index is built.";
-        steps.push({ sql, does: "add", about: index.name || index.role, costs });
-        steps.push(
-            ...indexRoles({ ...before, name: after.name }, index).map((sql): DesignStep => ({ sql, does: "change", about: index.name })),
-        );
-    }
-    const reads = "All rows are read to see whether they keep to it.";
-    for (const check of checks.added) {
-        steps.push({ sql: alter(`ADD ${pgsqlTableDdl.check(check)}`), does: "add", about: check.name || check.expression, costs: reads });
-    }
-    for (const key of foreignKeys.added) {
-        steps.push({ sql: alter(`ADD ${pgsqlTableDdl.foreignKey(key)}`), does: "add", about: key.name || key.targetTable, costs: reads });
-    }
-    steps.push(...optionSteps(before.options, after.options, alter, after.name));
-    const table = { schema: before.schema, name: after.name };
-    if (before.comment !== after.comment) {
-        steps.push({ sql: tableComment(table, after.comment), does: "change", about: after.name });
-    }
-    const comments = [...changes.keptColumns, ...changes.addedColumns.map((column) => ({ before: { comment: "" }, after: column }))];
-    for (const change of comments) {
-        if (change.before.comment !== change.after.comment) {
-            const { name: column, comment, was = column } = change.after;
-            steps.push({ sql: columnComment(table, column, comment), does: "change", about: was });
-        }
-    }
-    return steps;
-}
-
-function optionSteps(before: Options, after: Options, alter: (clause: string) => string, about: string): DesignStep[] {
+function optionClauses(before: Options, after: Options): string[] {
     const clauses: string[] = [];
     const changed = changedOptions(before, after);
     const settings = new Set(storageSettings({ ...before, ...after }).map(([word]) => word));
@@ -253,5 +110,113 @@ function optionSteps(before: Options, after: Options, alter: (clause: string) =>
             throw new Error(`"${word}" can't be changed in a table that is there.`);
         }
     }
-    return clauses.map((clause) => ({ sql: alter(clause), does: "change", about }));
+    return clauses;
+}
+
+/** Types, defaults and whether there must be a value, in one statement for each column. */
+async function changeColumn(change: ColumnChange, path: string, old: string, { ask, count }: PlanServer): Promise<DesignStep[]> {
+    const was = change.after.was!;
+    const { type, nullable, options, value } = change.after;
+    const alter = `ALTER COLUMN ${name(change.after.name)} `;
+    const steps: DesignStep[] = [];
+    const isTyped = isOtherType(change) || change.before.options.collate !== options.collate;
+    const { first, last } = valueClauses(change, isTyped);
+    if (change.before.value.from === "default" && value.from === "identity") {
+        // Numbers have come from a sequence of the column's own, whose place the identity's takes.
+        const [[sequence] = []] = await ask({ text: "select pg_get_serial_sequence($1, $2)", parameters: [old, was] });
+        if (typeof sequence === "string") {
+            steps.push({ sql: `ALTER TABLE ${path} ${alter}${first.pop()}`, does: "change", about: was });
+            steps.push({ sql: `DROP SEQUENCE ${sequence}`, does: "change", about: was });
+        }
+    }
+    const clauses = [...first];
+    const told: Partial<DesignStep> = {};
+    if (isTyped) {
+        const [[isAssignable] = []] =
+            change.before.type === type ? [["true"]] : await ask({ text: assignable, parameters: [change.before.type, type] });
+        const using = isAssignable === "false" || isAssignable === "f" ? ` USING ${name(change.after.name)}::${type}` : "";
+        clauses.push(`TYPE ${type}${optionText(options, "collate")}${using}`);
+        if (!keepsRows("pgsql", change.before.type, type)) {
+            Object.assign(told, await typeChangeLoss("pgsql", old, was, change.before.type, type, count), { costs: rewriteCost });
+        }
+    }
+    if (change.before.nullable && !nullable) {
+        clauses.push("SET NOT NULL");
+        Object.assign(told, await missingValues("pgsql", old, was, count));
+        told.costs ??= "All rows are read to see whether each has a value.";
+    }
+    clauses.push(...last);
+    if (!change.before.nullable && nullable) {
+        clauses.push("DROP NOT NULL");
+    }
+    if (change.before.options.compression !== options.compression) {
+        clauses.push(`SET COMPRESSION ${options.compression ?? "default"}`);
+    }
+    if (clauses.length > 0) {
+        const separator = clauses.length > 1 ? "\n    " : " ";
+        const sql = `ALTER TABLE ${path}${separator}${clauses.map((clause) => alter + clause).join(`,${separator}`)}`;
+        steps.push({ sql, does: "change", about: was, ...told });
+    }
+    if (change.before.value.from !== "identity" && value.from === "identity") {
+        const place = `pg_get_serial_sequence(${textInSql("pgsql", path)}, ${textInSql("pgsql", change.after.name)})`;
+        steps.push({ sql: `SELECT setval(${place}, max(${name(change.after.name)})) FROM ${path}`, does: "change", about: was });
+    }
+    return steps;
+}
+
+const isOtherType = ({ before, after }: ColumnChange): boolean => before.type !== after.type;
+
+export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+    const { ask } = server;
+    const { before, after } = found;
+    const table = { schema: before.schema, name: after.name };
+    const old = pathInSql("pgsql", before.schema, before.name);
+    const path = pathInSql("pgsql", table.schema, table.name);
+    const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
+    const isAnew = found.keptColumns.some(mustBeMadeAnew(0));
+    const [[version] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
+    const changes = withColumnsMadeAnew(found, mustBeMadeAnew(Number(version)));
+
+    const isTouched = changes.droppedColumns.length > 0 || changes.keptColumns.some(isOtherType);
+    const views = isTouched ? await ask({ text: dependentViews, parameters: [old] }) : [];
+    const whyNot = (column: string): string | undefined => {
+        const names = views.filter(([of]) => of === column).map(([, schema, view]) => pathInSql("pgsql", String(schema), String(view)));
+        if (names.length === 0) {
+            return undefined;
+        }
+        return names.length === 1
+            ? `The view ${names[0]} uses ${column}. Drop it first, and make it again afterwards.`
+            : `The views ${names.join(", ")} use ${column}. Drop them first, and make them again afterwards.`;
+    };
+
+    return alterSteps(
+        "pgsql",
+        changes,
+        {
+            ddl: pgsqlTableDdl,
+            renameTable: (_, to) => `ALTER TABLE ${old} RENAME TO ${name(to)}`,
+            dropConstraint: (part) => alter(`DROP CONSTRAINT ${name(part.name)}`),
+            dropIndex: (index) => `DROP INDEX ${pathInSql("pgsql", table.schema, index.name)}`,
+            renamePart: (from, part) =>
+                "role" in part && !isKey(part)
+                    ? `ALTER INDEX ${pathInSql("pgsql", table.schema, from)} RENAME TO ${name(part.name)}`
+                    : alter(`RENAME CONSTRAINT ${name(from)} TO ${name(part.name)}`),
+            dropColumn: (column) => [alter(`DROP COLUMN ${name(column.name)}`)],
+            renameColumn: (from, to) => alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`),
+            async changeColumn(change) {
+                const steps = await changeColumn(change, path, old, server);
+                const fails = isOtherType(change) ? whyNot(change.after.was!) : undefined;
+                return fails === undefined ? steps : steps.map((step) => ({ ...step, fails }));
+            },
+            addColumn: (column) => alter(`ADD COLUMN ${pgsqlTableDdl.column(column)}`),
+            writesRows: ({ value }) => value.from === "identity" || (value.from === "expression" && value.stored),
+            addConstraint: (text, part) => [alter(`ADD ${text}`), ...("role" in part ? indexRoles(table, part) : [])],
+            createIndex: (index) => [pgsqlTableDdl.createIndex(table, index), ...indexRoles(table, index)],
+            changeOptions: (was, wanted) => optionClauses(was, wanted).map(alter),
+            commentTable: (_, comment) => tableComment(table, comment),
+            commentColumn: (column, _, comment) => columnComment(table, column, comment),
+            whyNot: (column, does) => (does === "drop" ? whyNot(column) : undefined),
+        },
+        server,
+    );
 }

@@ -1,5 +1,4 @@
 import { isDeepStrictEqual } from "node:util";
-import { isKey } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
 
@@ -145,20 +144,15 @@ export function verify({ name, columns, indexes, foreignKeys, checks }: TableDes
     }
 }
 
+/** The server's own name for a part may change with it, the user's may not. */
+const ownNames = <Part extends { name: string; named: boolean }>(before: readonly Part[], after: readonly Part[]): Part[] =>
+    after.map((part) => (before.some(({ name }) => name === part.name) ? part : { ...part, named: part.name !== "" }));
+
 const indexesWith = (indexes: readonly Index[], rename: (name: string) => string): Index[] =>
     indexes.map((index) => ({
         ...index,
         parts: index.parts.map((part) => (part.isExpression ? part : { ...part, column: rename(part.column) })),
     }));
-
-/** Not every server makes up the name of an index. */
-export const withIndexNames = (design: TableDesign): TableDesign => ({
-    ...design,
-    indexes: design.indexes.map((index) => {
-        const words = [design.name, ...index.parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
-        return index.name === "" && !isKey(index) ? { ...index, name: words.join("_").slice(0, 60), named: true } : index;
-    }),
-});
 
 /** `before` as the catalog has it. */
 export function tableChanges(before: Table, after: TableDesign): TableChanges {
@@ -178,8 +172,9 @@ export function tableChanges(before: Table, after: TableDesign): TableChanges {
         });
     const design: TableDesign = {
         ...after,
-        indexes: indexesWith(withIndexNames(after).indexes, known),
-        foreignKeys: keysWith(after.foreignKeys, before, known),
+        indexes: indexesWith(ownNames(before.indexes, after.indexes), known),
+        foreignKeys: keysWith(ownNames(before.foreignKeys, after.foreignKeys), before, known),
+        checks: ownNames(before.checks, after.checks),
     };
     const byName = new Map(before.columns.map((column) => [column.name, column]));
     const droppedColumns = before.columns.filter(({ name }) => !newNames.has(name));
@@ -213,7 +208,20 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
     if (anew.length === 0) {
         return changes;
     }
-    const names = anew.map(({ after }) => after.name);
+    return {
+        ...withPartsMadeAnew(
+            changes,
+            anew.map(({ after }) => after.name),
+        ),
+        keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
+        droppedColumns: [...changes.droppedColumns, ...anew.map(({ before, after }) => ({ ...before, name: after.was! }))],
+        columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
+        addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
+    };
+}
+
+/** Has everything dropped and made again that uses one of the columns, by their new names. */
+export function withPartsMadeAnew(changes: TableChanges, names: readonly string[]): TableChanges {
     const again = <Part extends object>(parts: PartChanges<Part>, all: readonly Part[], uses: (part: Part, column: string) => boolean) => {
         const kept = all.filter((part) => !parts.added.includes(part) && names.some((name) => uses(part, name)));
         const renamed = parts.renamed.filter(({ part }) => !kept.includes(part));
@@ -225,10 +233,6 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
     };
     return {
         ...changes,
-        keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
-        droppedColumns: [...changes.droppedColumns, ...anew.map(({ before, after }) => ({ ...before, name: after.was! }))],
-        columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
-        addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
         indexes: again(changes.indexes, changes.after.indexes, usesColumn.index),
         foreignKeys: again(changes.foreignKeys, changes.after.foreignKeys, usesColumn.foreignKey),
         checks: again(changes.checks, changes.after.checks, usesColumn.check),

@@ -1,0 +1,113 @@
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
+import { isKey, type TableDdl, type TableName } from "../ddl/tableDdl.ts";
+import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, DesignStep } from "./designTypes.ts";
+import { droppedColumnLoss, missingValues, rewriteCost } from "./planSentences.ts";
+import type { PlanServer } from "./planServer.ts";
+import type { ColumnChange, TableChanges } from "./tableChanges.ts";
+
+/** Something of a table that has a name of its own. */
+export type NamedPart = Index | ForeignKey | Check;
+
+/** How an engine changes a table piece by piece. The table has its new name already, unless something else is said. */
+export interface AlterWords {
+    ddl: TableDdl;
+    renameTable(from: TableName, to: string): string;
+    dropConstraint(part: NamedPart): string;
+    dropIndex(index: Index): string;
+    renamePart(from: string, part: NamedPart): string;
+    dropColumn(column: Column): string[] | Promise<string[]>;
+    renameColumn(from: string, to: string): string;
+    /** In as many statements as it takes; none when only the name or the comment differs. */
+    changeColumn(change: ColumnChange): Promise<DesignStep[]>;
+    addColumn(column: DesignColumn): string;
+    /** The server writes all rows when it adds such a column. */
+    writesRows(column: Column): boolean;
+    addConstraint(text: string, part: NamedPart): string[];
+    createIndex(index: Index): string[];
+    changeOptions(before: Options, after: Options): string[];
+    commentTable(before: string, after: string): string;
+    commentColumn(column: string, before: string, after: string): string;
+    /** Why a column can't be dropped, renamed or changed just now, by its old name. */
+    whyNot?(column: string, does: "drop" | "rename"): string | undefined;
+}
+
+const costOfIndex = "Nobody can change rows until the index is built.";
+const costOfCheck = "All rows are read to see whether they keep to it.";
+
+/** A statement for each change, in an order that runs: what is in the way goes first, what needs others comes last. */
+export async function alterSteps(engine: EngineId, changes: TableChanges, words: AlterWords, { count }: PlanServer): Promise<DesignStep[]> {
+    const { before, after, indexes, checks, foreignKeys } = changes;
+    const old = pathInSql(engine, before.schema, before.name);
+    const steps: DesignStep[] = [];
+    const add = (texts: string | readonly string[], does: DesignStep["does"], about: string, more: Partial<DesignStep> = {}): void => {
+        const all = typeof texts === "string" ? [texts] : texts;
+        // What is told of a change belongs to the statement that makes it, the last one.
+        steps.push(...all.map((sql, at): DesignStep => ({ sql, does, about, ...(at === all.length - 1 && more) })));
+    };
+    const whyNot = (column: string, does: "drop" | "rename"): Pick<DesignStep, "fails"> => {
+        const fails = words.whyNot?.(column, does);
+        return fails === undefined ? {} : { fails };
+    };
+
+    if (before.name !== after.name) {
+        add(words.renameTable(before, after.name), "change", before.name);
+    }
+    for (const part of [...foreignKeys.dropped, ...checks.dropped, ...indexes.dropped.filter(isKey)]) {
+        add(words.dropConstraint(part), "drop", part.name);
+    }
+    for (const index of indexes.dropped.filter((index) => !isKey(index))) {
+        add(words.dropIndex(index), "drop", index.name);
+    }
+    for (const { from, part } of [...foreignKeys.renamed, ...checks.renamed, ...indexes.renamed]) {
+        add(words.renamePart(from, part), "change", from);
+    }
+    const dropColumns = async (): Promise<void> => {
+        for (const column of changes.droppedColumns) {
+            const told = { ...(await droppedColumnLoss(engine, old, column, count)), ...whyNot(column.name, "drop") };
+            add(await words.dropColumn(column), "drop", column.name, told);
+        }
+    };
+    const addColumns = async (): Promise<void> => {
+        for (const column of changes.addedColumns) {
+            const isGiven = column.nullable || column.value.from !== "nothing";
+            add(words.addColumn(column), "add", column.name, {
+                ...(!isGiven && (await missingValues(engine, old, undefined, count, column.name))),
+                ...(words.writesRows(column) && { costs: rewriteCost }),
+            });
+        }
+    };
+    // Most servers want a table to have a column at any time.
+    const isReplaced = changes.keptColumns.length === 0;
+    await (isReplaced ? addColumns() : dropColumns());
+    for (const { from, to } of changes.columnNames) {
+        add(words.renameColumn(from, to), "change", from, whyNot(from, "rename"));
+    }
+    for (const change of changes.keptColumns) {
+        steps.push(...(await words.changeColumn(change)));
+    }
+    await (isReplaced ? dropColumns() : addColumns());
+    for (const index of indexes.added) {
+        const sql = isKey(index) ? words.addConstraint(words.ddl.key(index), index) : words.createIndex(index);
+        add(sql, "add", index.name || index.role, { costs: costOfIndex });
+    }
+    for (const check of checks.added) {
+        add(words.addConstraint(words.ddl.check(check), check), "add", check.name || check.expression, { costs: costOfCheck });
+    }
+    for (const key of foreignKeys.added) {
+        add(words.addConstraint(words.ddl.foreignKey(key), key), "add", key.name || key.targetTable, { costs: costOfCheck });
+    }
+    add(words.changeOptions(before.options, after.options), "change", before.name);
+    if (before.comment !== after.comment) {
+        add(words.commentTable(before.comment, after.comment), "change", before.name);
+    }
+    const comments = [
+        ...changes.keptColumns.map((change) => ({ column: change.after, comment: change.before.comment })),
+        ...changes.addedColumns.map((column) => ({ column, comment: "" })),
+    ];
+    for (const { column, comment } of comments.filter(({ column, comment }) => column.comment !== comment)) {
+        add(words.commentColumn(column.name, comment, column.comment), "change", column.was ?? column.name);
+    }
+    return steps;
+}
