@@ -3,17 +3,21 @@ import type { Column, Table } from "../metaInfo/schemaModel.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
 import type { DesignStep, TableDesign } from "./designTypes.ts";
+import { mssqlPlan } from "./mssqlPlan.ts";
 import { mysqlPlan } from "./mysqlPlan.ts";
+import { oraclePlan } from "./oraclePlan.ts";
 import { pgsqlPlan } from "./pgsqlPlan.ts";
 import type { PlanServer } from "./planServer.ts";
 import { sqlitePlan } from "./sqlitePlan.ts";
 import { tableChanges, verify, type TableChanges } from "./tableChanges.ts";
 
-const planners: Partial<Record<EngineId, (changes: TableChanges, server: PlanServer) => Promise<DesignStep[]>>> = {
+const planners = {
+    mssql: mssqlPlan,
     mysql: mysqlPlan,
+    oracle: oraclePlan,
     pgsql: pgsqlPlan,
     sqlite: sqlitePlan,
-};
+} as const satisfies Record<EngineId, (changes: TableChanges, server: PlanServer) => Promise<DesignStep[]>>;
 
 /** The table without what only the designer knows. */
 const tableOf = (design: TableDesign): Table => ({ ...design, columns: design.columns.map(({ was: _was, ...column }) => column) });
@@ -49,9 +53,5 @@ export async function planDesignerSave(
     if (!before) {
         return planNewTable(engine, completed(engine, after));
     }
-    const planner = planners[engine];
-    if (!planner) {
-        throw new Error("Tables of this engine can't be changed here yet.");
-    }
-    return planner(tableChanges(tableOf(before), completed(engine, after)), server);
+    return planners[engine](tableChanges(tableOf(before), completed(engine, after)), server);
 }

@@ -54,13 +54,16 @@ interface Size {
 }
 
 function sizeOf(type: string): Size {
-    const [, before = "", sizes = "", behind = ""] = /^([^(]*)(?:\(([\d, ]+)\))?(.*)$/s.exec(type.toLowerCase()) ?? [];
+    const [, before = "", sizes = "", behind = ""] = /^([^(]*)(?:\(([\d, ]+)(?: byte| char)?\))?(.*)$/s.exec(type.toLowerCase()) ?? [];
     return { base: `${before.trim()}${behind && ` ${behind.trim()}`}`.trim(), sizes: sizes ? sizes.split(",").map(Number) : [] };
 }
 
 /** Types whose length only limits what comes in. */
 const growing =
     /^(?:n?varchar2?|character varying|bit varying|varbit|varbinary|timestamp|time|interval|datetime2|datetimeoffset|n?varchar)\b/;
+
+/** What a number of so many digits takes in SQL Server. */
+const decimalBytes = (digits = 18): number => [9, 19, 28, 38].findIndex((most) => digits <= most) * 4 + 5;
 
 /** Whether a type takes all values of another one as they lie there. */
 export function keepsRows(engine: EngineId, from: string, to: string): boolean {
@@ -88,6 +91,9 @@ export function keepsRows(engine: EngineId, from: string, to: string): boolean {
         return true;
     }
     if (/^(?:numeric|decimal|number)$/.test(old.base) && old.sizes.length > 0) {
+        if (engine === "mysql" || (engine === "mssql" && decimalBytes(old.sizes[0]!) !== decimalBytes(wanted.sizes[0]!))) {
+            return false;
+        }
         const unlimited = wanted.sizes.length === 0;
         return unlimited || (wanted.sizes[0]! >= old.sizes[0]! && (wanted.sizes[1] ?? 0) === (old.sizes[1] ?? 0));
     }
@@ -148,8 +154,14 @@ const misfits: Record<EngineId, (column: string, from: string, to: string) => Mi
         condition: `${column} IS NOT NULL AND (TRY_CONVERT(${to}, ${column}) IS NULL OR TRY_CONVERT(${from}, TRY_CONVERT(${to}, ${column})) <> ${column})`,
         isRefused: textTypes.test(to),
     }),
-    // It changes a type only where there are no values.
-    oracle: (column) => ({ condition: `${column} IS NOT NULL`, isRefused: true }),
+    // It changes a type only where there are no values, but for the length of texts.
+    oracle: (column, from, to) => ({
+        condition:
+            sizeOf(from).base.split(" ")[0] === sizeOf(to).base.split(" ")[0] && textTypes.test(to)
+                ? `LENGTH(${column}) > ${/\d+/.exec(to)?.[0] ?? 1}`
+                : `${column} IS NOT NULL`,
+        isRefused: true,
+    }),
 };
 
 /** Values that another type can't hold as they are. */

@@ -1,0 +1,227 @@
+import { expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { scriptMakers } from "../../language/scripts.ts";
+import { describe as described, noOptions, type Index, type Table } from "../metaInfo/schemaModel.ts";
+import { planDesignerSave } from "./designerSavePlan.ts";
+import type { DesignColumn, TableDesign } from "./designTypes.ts";
+import type { PlanServer } from "./planServer.ts";
+import { designOf } from "./readDesign.ts";
+
+const column = (name: string, type: string, more: Partial<DesignColumn> = {}): DesignColumn => ({
+    name,
+    type,
+    nullable: true,
+    value: { from: "nothing" },
+    comment: "",
+    options: noOptions,
+    ...more,
+});
+
+const index = (name: string, role: Index["role"], columns: string[], more: Partial<Index> = {}): Index => ({
+    name,
+    named: true,
+    role,
+    parts: columns.map((part) => ({ column: part, isExpression: false, descending: false, options: noOptions })),
+    options: noOptions,
+    ...more,
+});
+
+const foreignKey = { named: true, onDelete: "cascade", onUpdate: "", options: noOptions };
+
+const tables: Record<"mssql" | "oracle", Table> = {
+    mssql: {
+        ...described("table", "dbo", "Customer", { comment: "who buys", options: { data_compression: "PAGE" } }),
+        columns: [
+            column("Id", "int", { nullable: false, value: { from: "identity", always: true, options: { seed: "10" } } }),
+            column("Phone", "nvarchar(40)", { comment: "it's private" }),
+            column("Fax", "nvarchar(40)", { value: { from: "default", expression: "('-')" } }),
+            column("Limit", "decimal(9,2)", {
+                nullable: false,
+                value: { from: "default", expression: "((0))" },
+                options: { "default constraint": "DF_Limit" },
+            }),
+            column("Twice", "decimal(10,2)", { value: { from: "expression", expression: "([Limit]*(2))", stored: true } }),
+            column("Group", "tinyint"),
+            column("Secret", "varchar(20)", { options: { "masked with": "default()", sparse: "", collate: "Latin1_General_BIN2" } }),
+        ],
+        indexes: [
+            index("PK_Customer", "primary key", ["Id"]),
+            index("UQ_Phone", "unique key", ["Phone"], { options: { fillfactor: "80" } }),
+            index("IX_Group", "index", ["Group"], { options: { where: "([Group]>(1))" } }),
+        ],
+        foreignKeys: [
+            { ...foreignKey, name: "FK_Group", columns: ["Group"], targetSchema: "dbo", targetTable: "PriceGroup", targetColumns: ["Id"] },
+        ],
+        checks: [{ name: "CK_Limit", named: true, expression: "([Limit]>=(0))", options: noOptions }],
+    },
+    oracle: {
+        ...described("table", "SHOP", "CUSTOMER", { comment: "who buys" }),
+        columns: [
+            column("ID", "NUMBER(10)", { nullable: false, value: { from: "identity", always: true, options: noOptions } }),
+            column("PHONE", "VARCHAR2(40 CHAR)", { comment: "it's private" }),
+            column("Fax", "VARCHAR2(40 CHAR)", { value: { from: "default", expression: "'-'" } }),
+            column("CREDIT", "NUMBER(9,2)", { nullable: false, value: { from: "default", expression: "0" } }),
+            column("TWICE", "NUMBER", { value: { from: "expression", expression: '"CREDIT"*2', stored: false } }),
+            column("PRICE_GROUP", "NUMBER(3)"),
+            column("SECRET", "VARCHAR2(20 CHAR)", { options: { invisible: "" } }),
+        ],
+        indexes: [
+            index("PK_CUSTOMER", "primary key", ["ID"]),
+            index("UQ_PHONE", "unique key", ["PHONE"]),
+            index("IX_GROUP", "index", ["PRICE_GROUP"], { options: { invisible: "" } }),
+        ],
+        foreignKeys: [
+            {
+                ...foreignKey,
+                name: "FK_GROUP",
+                columns: ["PRICE_GROUP"],
+                targetSchema: "SHOP",
+                targetTable: "PRICE_GROUPS",
+                targetColumns: ["ID"],
+            },
+        ],
+        checks: [{ name: "CK_CREDIT", named: true, expression: "credit >= 0", options: { deferrable: "initially deferred" } }],
+    },
+};
+
+/** Of the questions of a plan only the name of a default's constraint matters here. */
+const server: PlanServer = { ask: async () => [["DF__Fax__1"]], count: async () => 318 };
+
+/** What the editor would mark. */
+async function marksIn(engine: EngineId, statements: readonly string[]): Promise<string[]> {
+    const script = statements.map((sql) => `${sql};`).join("\n");
+    const reading = (await scriptMakers[engine]())(script).check();
+    for (;;) {
+        const { done, value } = reading.next();
+        if (done) {
+            return value.errors.map(({ start, message }) => `${script.slice(start, start + 60)}: ${message}`);
+        }
+    }
+}
+
+type Case = [engine: "mssql" | "oracle", change: (design: TableDesign, column: (name: string) => DesignColumn) => void, statements: string];
+
+const cases: Case[] = [
+    ["mssql", () => {}, ""],
+    ["oracle", () => {}, ""],
+    [
+        "mssql",
+        (design, of) => {
+            of("Phone").name = "Telephone";
+            of("Limit").type = "decimal(12,2)";
+            design.columns = design.columns.filter(({ name }) => name !== "Fax");
+            design.columns.push(column("Email", "nvarchar(200)", { comment: "new" }));
+        },
+        `
+            ALTER TABLE dbo.Customer DROP CONSTRAINT CK_Limit
+            ALTER TABLE dbo.Customer DROP CONSTRAINT DF__Fax__1
+            ALTER TABLE dbo.Customer DROP COLUMN Fax -- loses: Fax has values in 318 rows.
+            ALTER TABLE dbo.Customer DROP COLUMN Twice
+            EXEC sp_rename N'dbo.Customer.Phone', N'Telephone', N'COLUMN'
+            ALTER TABLE dbo.Customer ALTER COLUMN [Limit] decimal(12,2) NOT NULL -- loses: 318 values of Limit change in decimal(12,2).
+            ALTER TABLE dbo.Customer ADD Email nvarchar(200) NULL
+            ALTER TABLE dbo.Customer ADD Twice AS ([Limit]*(2)) PERSISTED
+            ALTER TABLE dbo.Customer ADD CONSTRAINT CK_Limit CHECK ([Limit]>=(0))
+            EXEC sp_addextendedproperty @name = N'MS_Description', @value = N'new', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Customer', @level2type = N'COLUMN', @level2name = N'Email'`,
+    ],
+    [
+        "mssql",
+        (design, of) => {
+            Object.assign(of("Twice"), { value: { from: "expression", expression: "([Limit]*(3))", stored: false } });
+            Object.assign(of("Phone"), { type: "nvarchar(80)", comment: "" });
+            Object.assign(of("Group"), { nullable: false });
+            Object.assign(of("Fax"), { value: { from: "nothing" }, comment: "old" });
+            Object.assign(of("Secret"), { options: { collate: "Latin1_General_BIN2" } });
+            design.name = "Client";
+            design.comment = "who pays";
+        },
+        `
+            EXEC sp_rename N'dbo.Customer', N'Client'
+            ALTER TABLE dbo.Client DROP CONSTRAINT FK_Group
+            DROP INDEX IX_Group ON dbo.Client
+            ALTER TABLE dbo.Client DROP COLUMN Twice
+            ALTER TABLE dbo.Client ALTER COLUMN Phone nvarchar(80) NULL
+            ALTER TABLE dbo.Client DROP CONSTRAINT DF__Fax__1
+            ALTER TABLE dbo.Client ALTER COLUMN [Group] tinyint NOT NULL -- fails: 318 rows have no value for Group. Give them one first, or allow NULL.
+            ALTER TABLE dbo.Client ALTER COLUMN Secret DROP SPARSE
+            ALTER TABLE dbo.Client ALTER COLUMN Secret DROP MASKED
+            ALTER TABLE dbo.Client ADD Twice AS ([Limit]*(3))
+            CREATE INDEX IX_Group ON dbo.Client ([Group]) WHERE ([Group]>(1))
+            ALTER TABLE dbo.Client ADD CONSTRAINT FK_Group FOREIGN KEY ([Group]) REFERENCES dbo.PriceGroup (Id) ON DELETE CASCADE
+            EXEC sp_updateextendedproperty @name = N'MS_Description', @value = N'who pays', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Client'
+            EXEC sp_dropextendedproperty @name = N'MS_Description', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Client', @level2type = N'COLUMN', @level2name = N'Phone'
+            EXEC sp_addextendedproperty @name = N'MS_Description', @value = N'old', @level0type = N'SCHEMA', @level0name = N'dbo', @level1type = N'TABLE', @level1name = N'Client', @level2type = N'COLUMN', @level2name = N'Fax'`,
+    ],
+    [
+        "oracle",
+        (design, of) => {
+            of("PHONE").name = "Telephone";
+            of("CREDIT").type = "NUMBER(12,2)";
+            design.columns = design.columns.filter(({ name }) => name !== "Fax");
+            design.columns.push(
+                column("EMAIL", "VARCHAR2(200 CHAR)", { comment: "new", nullable: false, value: { from: "default", expression: "'-'" } }),
+            );
+            Object.assign(of("TWICE"), { value: { from: "expression", expression: '"CREDIT"*3', stored: false } });
+            Object.assign(of("PRICE_GROUP"), { nullable: false, value: { from: "default", expression: "1" } });
+            Object.assign(of("SECRET"), { options: {} });
+            Object.assign(of("ID"), { value: { from: "identity", always: false, options: { "on null": "" } } });
+        },
+        `
+            ALTER TABLE SHOP.CUSTOMER DROP COLUMN "Fax" -- loses: Fax has values in 318 rows.
+            ALTER TABLE SHOP.CUSTOMER RENAME COLUMN PHONE TO "Telephone"
+            ALTER TABLE SHOP.CUSTOMER MODIFY ID GENERATED BY DEFAULT ON NULL AS IDENTITY
+            ALTER TABLE SHOP.CUSTOMER MODIFY CREDIT NUMBER(12,2)
+            ALTER TABLE SHOP.CUSTOMER MODIFY TWICE GENERATED ALWAYS AS ("CREDIT"*3) VIRTUAL
+            ALTER TABLE SHOP.CUSTOMER MODIFY PRICE_GROUP DEFAULT 1 NOT NULL -- fails: 318 rows have no value for PRICE_GROUP. Give them one first, or allow NULL.
+            ALTER TABLE SHOP.CUSTOMER MODIFY SECRET VISIBLE
+            ALTER TABLE SHOP.CUSTOMER ADD EMAIL VARCHAR2(200 CHAR) DEFAULT '-' NOT NULL
+            COMMENT ON COLUMN SHOP.CUSTOMER.EMAIL IS 'new'`,
+    ],
+    [
+        "oracle",
+        (design) => {
+            design.name = "CLIENT";
+            design.comment = "";
+            design.indexes[1]!.name = "UQ_TELEPHONE";
+            design.indexes[2] = index("IX_BOTH", "unique index", ["PRICE_GROUP", "PHONE"]);
+            design.foreignKeys[0]!.onDelete = "set null";
+            design.checks = [];
+        },
+        `
+            ALTER TABLE SHOP.CUSTOMER RENAME TO CLIENT
+            ALTER TABLE SHOP.CLIENT DROP CONSTRAINT FK_GROUP
+            ALTER TABLE SHOP.CLIENT DROP CONSTRAINT CK_CREDIT
+            DROP INDEX SHOP.IX_GROUP
+            ALTER TABLE SHOP.CLIENT RENAME CONSTRAINT UQ_PHONE TO UQ_TELEPHONE
+            CREATE UNIQUE INDEX SHOP.IX_BOTH ON SHOP.CLIENT (PRICE_GROUP, PHONE)
+            ALTER TABLE SHOP.CLIENT ADD CONSTRAINT FK_GROUP FOREIGN KEY (PRICE_GROUP) REFERENCES SHOP.PRICE_GROUPS (ID) ON DELETE SET NULL
+            COMMENT ON TABLE SHOP.CLIENT IS ''`,
+    ],
+];
+
+test("the statements for SQL Server and Oracle", async () => {
+    for (const [engine, change, statements] of cases) {
+        const before = designOf(tables[engine]);
+        const after = structuredClone(before);
+        change(after, (name) => after.columns.find((other) => other.name === name)!);
+        const steps = await planDesignerSave(engine, before, after, server);
+        const written = steps.map(({ sql, loses, fails }) => [sql, loses && `loses: ${loses}`, fails && `fails: ${fails}`]);
+        expect(written.map((step) => step.filter(Boolean).join(" -- ")).join("\n")).toBe(statements.trim().replaceAll(/^ +/gm, ""));
+        expect(
+            await marksIn(
+                engine,
+                steps.map(({ sql }) => sql),
+            ),
+        ).toEqual([]);
+    }
+    for (const engine of ["mssql", "oracle"] as const) {
+        const steps = await planDesignerSave(engine, undefined, designOf(tables[engine]), server);
+        expect(steps[0]!.sql).toContain("CREATE TABLE");
+        expect(
+            await marksIn(
+                engine,
+                steps.map(({ sql }) => sql),
+            ),
+        ).toEqual([]);
+    }
+});

@@ -1,0 +1,109 @@
+import { isDeepStrictEqual } from "node:util";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
+import { enclosed, isKey } from "../ddl/tableDdl.ts";
+import { alterSteps } from "./alterSteps.ts";
+import type { DesignStep } from "./designTypes.ts";
+import { changedOptions, keepsRows, missingValues, typeChangeLoss } from "./planSentences.ts";
+import type { PlanServer } from "./planServer.ts";
+import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+
+const name = (text: string): string => nameInSql("oracle", text);
+
+/** A column with values of its own and a virtual one can't become each other. */
+const mustBeMadeAnew = ({ before, after }: ColumnChange): boolean =>
+    (before.value.from === "expression") !== (after.value.from === "expression");
+
+function valueWords({ before, after }: ColumnChange): string {
+    const { value } = after;
+    if (isDeepStrictEqual(before.value, value)) {
+        return "";
+    }
+    switch (value.from) {
+        case "nothing":
+            // A default can't be taken away, only be nothing.
+            return before.value.from === "identity" ? " DROP IDENTITY" : " DEFAULT NULL";
+        case "default":
+            return ` DEFAULT ${value.expression}`;
+        case "expression":
+            return ` GENERATED ALWAYS AS ${enclosed(value.expression)} VIRTUAL`;
+        case "identity":
+            if (before.value.from !== "identity") {
+                throw new Error(`Oracle can't let ${after.was} count afterwards. Add a new column that does.`);
+            }
+            return ` ${identityText(value)}`;
+    }
+}
+
+export function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+    const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
+    const { before, after } = changes;
+    const table = { schema: before.schema, name: after.name };
+    const old = pathInSql("oracle", before.schema, before.name);
+    const path = pathInSql("oracle", table.schema, table.name);
+    const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
+
+    async function changeColumn(change: ColumnChange): Promise<DesignStep[]> {
+        const { before: column, after: wanted } = change;
+        const was = wanted.was!;
+        const isOtherType = column.type !== wanted.type;
+        const steps: DesignStep[] = [];
+        if (column.value.from === "identity" && wanted.value.from === "default") {
+            steps.push({ sql: alter(`MODIFY ${name(wanted.name)} DROP IDENTITY`), does: "change", about: was });
+        }
+        // Only what differs: the server refuses to be told again that a column is NOT NULL.
+        const words = [
+            isOtherType ? ` ${wanted.type}` : "",
+            valueWords(change),
+            column.nullable === wanted.nullable ? "" : wanted.nullable ? " NULL" : " NOT NULL",
+        ].join("");
+        if (words) {
+            steps.push({
+                sql: alter(`MODIFY ${name(wanted.name)}${words}`),
+                does: "change",
+                about: was,
+                ...(isOtherType
+                    && !keepsRows("oracle", column.type, wanted.type)
+                    && (await typeChangeLoss("oracle", old, was, column.type, wanted.type, server.count))),
+                ...(column.nullable && !wanted.nullable && (await missingValues("oracle", old, was, server.count))),
+            });
+        }
+        if ("invisible" in column.options !== "invisible" in wanted.options) {
+            const sight = "invisible" in wanted.options ? "INVISIBLE" : "VISIBLE";
+            steps.push({ sql: alter(`MODIFY ${name(wanted.name)} ${sight}`), does: "change", about: was });
+        }
+        return steps;
+    }
+
+    return alterSteps(
+        "oracle",
+        changes,
+        {
+            ddl: oracleTableDdl,
+            renameTable: (_, to) => `ALTER TABLE ${old} RENAME TO ${name(to)}`,
+            dropConstraint: (part) => alter(`DROP CONSTRAINT ${name(part.name)}`),
+            dropIndex: (index) => `DROP INDEX ${pathInSql("oracle", table.schema, index.name)}`,
+            renamePart: (from, part) =>
+                "role" in part && !isKey(part)
+                    ? `ALTER INDEX ${pathInSql("oracle", table.schema, from)} RENAME TO ${name(part.name)}`
+                    : alter(`RENAME CONSTRAINT ${name(from)} TO ${name(part.name)}`),
+            dropColumn: (column) => [alter(`DROP COLUMN ${name(column.name)}`)],
+            renameColumn: (from, to) => alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`),
+            changeColumn,
+            addColumn: (column) => alter(`ADD ${oracleTableDdl.column(column)}`),
+            writesRows: ({ value }) => value.from === "identity",
+            addConstraint: (text) => [alter(`ADD ${text}`)],
+            createIndex: (index) => [oracleTableDdl.createIndex(table, index)],
+            changeOptions: (was, wanted) =>
+                changedOptions(was, wanted).map((word) => {
+                    if (word !== "read only") {
+                        throw new Error(`"${word}" can't be changed in a table that is there.`);
+                    }
+                    return alter(word in wanted ? "READ ONLY" : "READ WRITE");
+                }),
+            commentTable: (_, comment) => commentText(table, undefined, comment),
+            commentColumn: (column, _, comment) => commentText(table, column, comment),
+        },
+        server,
+    );
+}
