@@ -15,6 +15,7 @@ import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
+import { registerDependencyIpcHandlers } from "./dependencies/ipcHandlers.ts";
 import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
@@ -82,6 +83,7 @@ async function main(): Promise<void> {
     });
     registerSessionIpcHandlers(ipc, sessions);
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
+    registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));

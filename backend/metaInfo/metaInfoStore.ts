@@ -25,6 +25,8 @@ export interface MetaInfoStore {
     objects(connection: string, database: string | undefined, names: ObjectName[]): SchemaObject[];
     /** Of all objects that are known. */
     columnValues(connection: string, database: string | undefined, table: ObjectName, column: string): string[] | undefined;
+    /** Where the whole structure is kept once it has been read. */
+    fileOf(connection: string, database: string | undefined): string;
     /** Forgets what belongs to other connections than these. */
     keepOnly(connections: string[]): Promise<void>;
 }
@@ -59,7 +61,7 @@ export function createMetaInfoStore(
         return known;
     }
 
-    const fileOf = ({ connection, database = "" }: Known): string => {
+    const fileOf = (connection: string, database = ""): string => {
         const hash = createHash("sha256").update(database).digest("hex").slice(0, 16);
         return join(folder, `${connection}.${hash}.json.gz`);
     };
@@ -88,7 +90,7 @@ export function createMetaInfoStore(
             // Without a server no password is needed, and nobody is asked for one.
             const target = mayConnect ? inDatabase(await targetOf(known.connection), known.database) : undefined;
             known.engine = target?.connection.engine ?? known.engine;
-            const order = { target, file: fileOf(known), withLast: known.provenance === undefined };
+            const order = { target, file: fileOf(known.connection, known.database), withLast: known.provenance === undefined };
             await doJob(processes, "metaInfo", order, reading.signal, (part) => {
                 if (known.reading !== reading) {
                     return;
@@ -121,6 +123,7 @@ export function createMetaInfoStore(
     }
 
     return {
+        fileOf,
         watch(connection, database, mayConnect, listener) {
             const known = entryOf(connection, database);
             known.listeners.add(listener);

@@ -1,15 +1,12 @@
 // Reads the structure of a database, in a process of its own: building the whole of a large one takes a second.
-import { readFile } from "node:fs/promises";
-import { promisify } from "node:util";
-import { gunzip, gzip } from "node:zlib";
-import { replaceFile } from "../../desktop/safeFiles.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { askSession } from "./askSession.ts";
-import type { DatabaseSchema, ObjectName, SchemaObject } from "./schemaModel.ts";
+import type { ObjectName, SchemaObject } from "./schemaModel.ts";
 import { readSchemaNames } from "./schemaNames.ts";
 import { schemaReaders } from "./schemaReaders.ts";
+import { keepStructure, readStructure } from "./structureFile.ts";
 
 export interface MetaInfoOrder {
     /** Absent when only what the last start left is wanted. */
@@ -27,25 +24,8 @@ export type MetaInfoPart =
     /** Some of the objects of a whole structure: either the last time's or the one that is now read. */
     | { is: "objects"; objects: SchemaObject[] };
 
-/** The form of the files. Others are passed over. */
-const form = 1;
-interface Kept {
-    form: number;
-    at: number;
-    schema: DatabaseSchema;
-}
-
 /** The back end takes them apart again, and must not be busy with that for long. */
 const objectsAtOnce = 250;
-
-async function readLast(file: string): Promise<Kept | undefined> {
-    try {
-        const kept = JSON.parse((await promisify(gunzip)(await readFile(file))).toString()) as Kept;
-        return kept.form === form ? kept : undefined;
-    } catch {
-        return undefined;
-    }
-}
 
 export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part: MetaInfoPart) => Promise<void>, signal) => {
     const sendObjects = async (objects: SchemaObject[]): Promise<void> => {
@@ -53,7 +33,7 @@ export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part
             await send({ is: "objects", objects: objects.slice(at, at + objectsAtOnce) });
         }
     };
-    const last = withLast ? await readLast(file) : undefined;
+    const last = withLast ? await readStructure(file) : undefined;
     if (last) {
         await sendObjects(last.schema.objects);
         await send({ is: "last", at: last.at });
@@ -71,7 +51,6 @@ export default job(async ({ target, file, withLast }: MetaInfoOrder, send: (part
     const schema = await schemaReaders[engine](ask);
     await session.close();
     await sendObjects(schema.objects);
-    const kept: Kept = { form, at: Date.now(), schema };
-    await replaceFile(file, await promisify(gzip)(JSON.stringify(kept)));
+    await keepStructure(file, schema);
     return { version: schema.version, options: schema.options };
 });

@@ -12,6 +12,7 @@ export const tasks = {
     export: () => import("../results-export/exportTask.ts"),
     importLook: () => import("../data-import/lookTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
+    dependencies: () => import("../dependencies/dependenciesTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     valueFile: () => import("../binary-value/valueFileTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),

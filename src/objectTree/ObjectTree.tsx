@@ -4,6 +4,7 @@ import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
@@ -55,6 +56,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                       ]
                     : []),
                 object.kind !== "table" && { label: "Show its text", icon: "script", run: () => void openDefinition(meant, object) },
+                { label: "Dependencies", icon: "dependencies", run: () => openDependencies(connection, meant.database, object) },
                 { label: "Copy its name", icon: "copy", run: () => void navigator.clipboard.writeText(path) },
             ];
         }

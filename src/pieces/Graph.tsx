@@ -21,6 +21,8 @@ export interface GraphLine {
     path: string;
     /** 1 unless given. */
     width?: number;
+    /** One that stands out from the others. */
+    isOdd?: boolean;
 }
 
 export interface PlacedGraph<Node extends GraphNode = GraphNode> {
@@ -42,6 +44,8 @@ interface Props<Node extends GraphNode> {
     draw: (node: Node, isChosen: boolean) => ReactNode;
     /** What a right click on a node offers in front of the drawing's own. */
     menu?: (id: string) => MenuEntries;
+    /** Stands in the drawing besides its nodes, as SVG. */
+    more?: ReactNode;
 }
 
 interface View {
@@ -108,8 +112,8 @@ const Drawn = memo(function Drawn<Node extends GraphNode>({ node, elementId, isC
 const Lines = memo(function Lines({ lines, head }: { lines: GraphLine[]; head: string }): ReactNode {
     return (
         <g className="graph-lines">
-            {lines.map(({ path, width = 1 }, index) => (
-                <path key={index} d={path} strokeWidth={width} markerEnd={`url(#${head})`} />
+            {lines.map(({ path, width = 1, isOdd }, index) => (
+                <path key={index} d={path} strokeWidth={width} markerEnd={`url(#${head})`} data-odd={isOdd || undefined} />
             ))}
         </g>
     );
@@ -119,7 +123,7 @@ const nodeAt = (event: MouseEvent): string | undefined => (event.target as Eleme
 const failed = (error: Error): unknown => tell(`The picture could not be made: ${error.message}`, { failed: true });
 
 /** A drawing of boxes and lines that moves by pointer, wheel and keys. Moving it changes one style and draws nothing anew. */
-export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, open, draw, menu }: Props<Node>): ReactNode {
+export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, open, draw, menu, more }: Props<Node>): ReactNode {
     const box = useRef<HTMLDivElement>(null);
     const drawing = useRef<SVGSVGElement>(null);
     const prefix = useId();
@@ -307,6 +311,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
                             <path className="graph-head" d="M0 0L7 6L0 12z" />
                         </marker>
                     </defs>
+                    {more}
                     <Lines lines={lines} head={`${prefix}head`} />
                     {nodes.map((node) => (
                         <Drawn key={node.id} node={node} elementId={`${prefix}${node.id}`} isChosen={node.id === chosen} draw={draw} />

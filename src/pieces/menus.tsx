@@ -1,5 +1,5 @@
 import { DropdownMenu } from "radix-ui";
-import { Fragment, useRef, type ReactNode } from "react";
+import { Fragment, useRef, type ReactElement, type ReactNode } from "react";
 import { create } from "zustand";
 import { Icon, type IconName } from "./Icon.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
@@ -19,8 +19,14 @@ export interface MenuItem {
     items?: MenuEntries;
 }
 
+/** An item that an area draws itself. A click on it calls what it gets. */
+export interface OwnItem {
+    draw: (click: () => void) => ReactElement;
+    run: () => void;
+}
+
 /** Null is a line between groups, a text the heading of one. */
-export type MenuEntries = (MenuItem | string | null | false | undefined)[];
+export type MenuEntries = (MenuItem | OwnItem | string | null | false | undefined)[];
 
 function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () => void) => void }): ReactNode {
     return entries.map((entry, at) => {
@@ -36,6 +42,13 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
         }
         if (!entry) {
             return null;
+        }
+        if ("draw" in entry) {
+            return (
+                <DropdownMenu.Item key={at} asChild>
+                    {entry.draw(() => choose(entry.run))}
+                </DropdownMenu.Item>
+            );
         }
         const { label, icon, keys, why, isChosen, run, items } = entry;
         const content = (

@@ -1,4 +1,5 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
+import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
@@ -11,6 +12,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     plan: planTab,
     connection: connectionTab,
     table: tableTab,
+    dependencies: dependencyTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -8,7 +8,8 @@ export function NoTabs(): ReactNode {
             {newTabEntries().map(
                 (entry, at) =>
                     entry
-                    && typeof entry === "object" && (
+                    && typeof entry === "object"
+                    && "label" in entry && (
                         <button key={at} type="button" className="choice" autoFocus={at === 0} onClick={entry.run}>
                             {entry.icon && <Icon name={entry.icon} />}
                             {entry.label}

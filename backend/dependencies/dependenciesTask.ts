@@ -1,0 +1,18 @@
+// Reads all views and routines of a database, which takes seconds for a large one.
+import { readStructure } from "../metaInfo/structureFile.ts";
+import { job } from "../processes/job.ts";
+import type { DependencyGraph } from "./dependencyTypes.ts";
+import { findDependencies } from "./findDependencies.ts";
+
+export default job(async (file: string): Promise<DependencyGraph> => {
+    const structure = await readStructure(file);
+    if (!structure) {
+        throw new Error("The database's structure isn't known yet. Read it anew.");
+    }
+    const { engine, objects } = structure.schema;
+    return {
+        objects: objects.map(({ kind, schema, name, signature }) => ({ kind, schema, name, signature })),
+        dependencies: findDependencies(engine, objects),
+        at: structure.at,
+    };
+});

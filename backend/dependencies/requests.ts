@@ -1,0 +1,9 @@
+import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { DependencyGraph } from "./dependencyTypes.ts";
+
+export interface DependencyRequests {
+    /** From the structure as it was read last. */
+    read: (connection: string, database: string | undefined) => Lasting<never, DependencyGraph>;
+}
+
+export const DEPENDENCY_CHANNELS = { read: "dependencies:read" } as const satisfies Channels<DependencyRequests>;

@@ -1,0 +1,98 @@
+import type { EngineId } from "../../language/engines.ts";
+import { wordsIn, type Word } from "../../language/reader/index.ts";
+
+export type UseKind = "Reads" | "Changes" | "Calls" | "Uses";
+
+/** An object that a text names. Its parts are written as they stand there, without quotes. */
+export interface Use {
+    path: string[];
+    does: UseKind;
+}
+
+const behind: Record<string, UseKind> = {
+    FROM: "Reads",
+    JOIN: "Reads",
+    APPLY: "Reads",
+    STRAIGHT_JOIN: "Reads",
+    USING: "Reads",
+    REFERENCES: "Reads",
+    INTO: "Changes",
+    UPDATE: "Changes",
+    MERGE: "Changes",
+    DELETE: "Changes",
+    TABLE: "Changes",
+    EXEC: "Calls",
+    EXECUTE: "Calls",
+    CALL: "Calls",
+    PERFORM: "Calls",
+};
+/** They may stand between one of those and the name. */
+const passedOver = new Set(["ONLY", "LATERAL", "IGNORE", "LOW_PRIORITY", "IF", "EXISTS"]);
+/** Behind these a comma parts no sources any more. */
+const endsSources = new Set(["WHERE", "SET", "GROUP", "ORDER", "HAVING", "VALUES", "SELECT", "LIMIT", "ON", "UNION"]);
+
+const isName = ({ kind, key }: Word): boolean => kind === "name" || (kind === "word" && !/^[\d@:]/.test(key));
+
+/**
+ * What a view's or a routine's text reads, changes and calls, as its words tell it: whoever knows the database's names sees
+ * which of them are objects. Text that is put together while it runs can't be seen.
+ */
+export function usesIn(text: string, engine: EngineId): Use[] {
+    const words = wordsIn(text, engine);
+    const uses: Use[] = [];
+    const written = ({ kind, start, end }: Word): string => {
+        const quote = text.charAt(end - 1);
+        return kind === "name" ? text.slice(start + 1, end - 1).replaceAll(quote + quote, quote) : text.slice(start, end);
+    };
+    /** For each depth of brackets, whether a comma leads to another source. */
+    const inSources: boolean[] = [];
+    let before = "";
+    for (let at = 0; at < words.length; at++) {
+        const word = words[at]!;
+        if (words[at - 1]?.key === "(" && /^(?:NEXTVAL|CURRVAL|LASTVAL|SETVAL)$/.test(words[at - 2]?.key ?? "")) {
+            const end = words.findIndex(({ key }, place) => place > at && /^[,):]$/.test(key));
+            const name = text.slice(word.start, end < 0 ? word.end : words[end]!.start);
+            uses.push({ path: name.replaceAll(/['"`\s]/g, "").split("."), does: "Uses" });
+        } else if (word.kind === "string" && engine === "pgsql") {
+            // A routine's body stands there as a text.
+            const [, , dollars, quoted] = /^(?:(\$\w*\$)([^]*)\1|'([^]*)')$/.exec(written(word)) ?? [];
+            const body = dollars ?? (words[at - 1]?.key === "AS" ? quoted?.replaceAll("''", "'") : undefined);
+            uses.push(...usesIn(body ?? "", engine));
+        }
+        if (!isName(word)) {
+            before = word.key;
+            continue;
+        }
+        const beforeThat = words[at - 2]?.key;
+        const path = [written(word)];
+        while (words[at + 1]?.key === "." && words[at + 2] && isName(words[at + 2]!)) {
+            at += 2;
+            path.push(written(words[at]!));
+        }
+        const next = words[at + 1]?.key;
+        const isBare = path.length === 1 && word.kind === "word";
+        if (isBare && (passedOver.has(word.key) || (word.key === "FROM" && before === "DELETE"))) {
+            continue;
+        }
+        if (isBare && word.key === "TOP" && next === "(") {
+            at = words.findIndex(({ key, kind, depth }, place) => place > at && kind === "sign" && key === ")" && depth === word.depth);
+            continue;
+        }
+        const leads: UseKind | undefined = before === "," && inSources[word.depth] ? "Reads" : behind[before];
+        if (leads && !(isBare && behind[word.key])) {
+            // A source with arguments is a function.
+            uses.push({ path, does: next === "(" && leads === "Reads" ? "Calls" : leads });
+        } else if (next === "(") {
+            uses.push({ path, does: "Calls" });
+        } else if (before === "FOR" && beforeThat === "VALUE") {
+            uses.push({ path, does: "Uses" });
+        } else if (path.length > 1 && /^(?:NEXTVAL|CURRVAL)$/i.test(path.at(-1)!)) {
+            uses.push({ path: path.slice(0, -1), does: "Uses" });
+        }
+        if (isBare) {
+            inSources[word.depth] = word.key === "FROM" || (inSources[word.depth] === true && !endsSources.has(word.key));
+        }
+        before = isBare ? word.key : "";
+    }
+    return uses;
+}

@@ -1,0 +1,54 @@
+import { useEffect } from "react";
+import { create } from "zustand";
+import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
+import { DEPENDENCY_CHANNELS, type DependencyRequests } from "../../backend/dependencies/requests.ts";
+import { backend } from "../backend/index.ts";
+import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+
+const requests = backend.client<DependencyRequests>(DEPENDENCY_CHANNELS);
+
+interface Read {
+    /** The stamp of the structure that it was made from. */
+    stamp: number;
+    graph?: DependencyGraph;
+    failure?: string;
+}
+
+const useGraphs = create<{ graphs: ReadonlyMap<string, Read> }>(() => ({ graphs: new Map() }));
+
+const put = (key: string, read: Read): void => useGraphs.setState(({ graphs }) => ({ graphs: new Map(graphs).set(key, read) }));
+
+async function read(key: string, connection: string, database: string | undefined, stamp: number): Promise<void> {
+    const before = useGraphs.getState().graphs.get(key);
+    if (before?.stamp === stamp) {
+        return;
+    }
+    // What was known stays in sight until the new one is there.
+    put(key, { stamp, graph: before?.graph });
+    const isNewest = (): boolean => useGraphs.getState().graphs.get(key)?.stamp === stamp;
+    try {
+        const graph = await requests.read(connection, database);
+        if (isNewest()) {
+            put(key, { stamp, graph });
+        }
+    } catch (error) {
+        if (isNewest()) {
+            put(key, { stamp, failure: (error as Error).message });
+        }
+    }
+}
+
+/** Who needs whom in a database, as its structure was read last. Both are missing while it is being read for the first time. */
+export function useDependencies(connection: string, database: string | undefined): Pick<Read, "graph" | "failure"> {
+    const key = JSON.stringify([connection, database]);
+    const { provenance, failure } = useMetaInfoStore(() => databaseOf(connection, database));
+    const known = useGraphs(({ graphs }) => graphs.get(key));
+    const stamp = provenance && provenance.source !== "names" ? provenance.stamp : undefined;
+    useEffect(() => followDatabase(connection, database, true), [connection, database]);
+    useEffect(() => {
+        if (stamp !== undefined) {
+            void read(key, connection, database, stamp);
+        }
+    }, [key, connection, database, stamp]);
+    return known ?? { failure: stamp === undefined ? failure?.message : undefined };
+}

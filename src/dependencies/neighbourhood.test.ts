@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
+import { around, listed, mostShown } from "./neighbourhood.ts";
+
+/** "a b" says that a needs b. */
+const graphOf = (...pairs: string[]): DependencyGraph & { at: number } => {
+    const names = [...new Set(pairs.flatMap((pair) => pair.split(" ")))];
+    return {
+        objects: names.map((name) => ({ kind: "table", schema: "", name, signature: "" })),
+        dependencies: pairs.map((pair) => {
+            const [from, to] = pair.split(" ").map((name) => names.indexOf(name)) as [number, number];
+            return { from, to, because: "", namesIt: false };
+        }),
+        at: 0,
+    };
+};
+
+test("what needs an object stands at its right, what it needs at its left, and circles once", () => {
+    const graph = graphOf(
+        "line invoice",
+        "invoice customer",
+        "customer invoice",
+        "view line",
+        "far view",
+        "customer city",
+        "invoice invoice",
+    );
+    const named = around(graph, 1, 2).neighbours.map(
+        ({ object, step, isCircle }) => `${graph.objects[object]!.name} ${step}${isCircle ? " circle" : ""}`,
+    );
+    expect(named).toEqual(["invoice 0", "line 1", "customer 1 circle", "view 2", "city -2"]);
+    const lines = listed(graph, 1, "needs it", 3).map(({ object, level, isKnown }) => `${level} ${graph.objects[object]!.name} ${isKnown}`);
+    expect(lines).toEqual(["0 line false", "1 view false", "2 far false", "0 customer false", "1 invoice true", "0 invoice true"]);
+});
+
+test("of a thousand only the nearest are shown, and none is forgotten in the number", () => {
+    const graph = graphOf(...Array.from({ length: 1000 }, (_, at) => `user${at} log`), "far user0");
+    const { neighbours, total } = around(graph, 1, 2);
+    expect([neighbours.length, total]).toEqual([mostShown + 1, 1002]);
+    expect(neighbours.every(({ step }) => step < 2)).toBe(true);
+});

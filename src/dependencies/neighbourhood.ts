@@ -1,0 +1,104 @@
+import type { Dependency, DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
+import { groupBy } from "../utils/groupBy.ts";
+
+/** More can't be read in one picture. */
+export const mostShown = 60;
+
+export interface Neighbour {
+    /** Its place among the graph's objects. */
+    object: number;
+    /** Steps from the object in the middle: below zero for what that needs, above for what needs it. */
+    step: number;
+    /** Whether both need each other, over whatever steps. */
+    isCircle: boolean;
+}
+
+/** What lies around one object, the nearest first. */
+export interface Neighbourhood {
+    /** The one in the middle first. */
+    neighbours: Neighbour[];
+    /** All that lie within the steps, those that aren't shown among them. */
+    total: number;
+    /** What leads from one shown object to another. */
+    dependencies: Dependency[];
+}
+
+/** Who leads on from each object, in one direction. */
+function nextOf(dependencies: readonly Dependency[], from: "from" | "to", to: "from" | "to"): Map<number, number[]> {
+    const next = new Map<number, number[]>();
+    for (const dependency of dependencies) {
+        const known = next.get(dependency[from]);
+        if (known) {
+            known.push(dependency[to]);
+        } else {
+            next.set(dependency[from], [dependency[to]]);
+        }
+    }
+    return next;
+}
+
+/** The steps to all that can be reached. */
+function reached(centre: number, next: ReadonlyMap<number, number[]>, most: number): Map<number, number> {
+    const steps = new Map([[centre, 0]]);
+    // A map goes on to what is added while it is walked.
+    for (const [object, step] of steps) {
+        for (const other of step < most ? (next.get(object) ?? []) : []) {
+            if (!steps.has(other)) {
+                steps.set(other, step + 1);
+            }
+        }
+    }
+    steps.delete(centre);
+    return steps;
+}
+
+export function around({ dependencies }: DependencyGraph, centre: number, steps: number): Neighbourhood {
+    const needed = reached(centre, nextOf(dependencies, "from", "to"), steps);
+    const needing = reached(centre, nextOf(dependencies, "to", "from"), steps);
+    const all = [
+        ...[...needing].map(([object, step]): Neighbour => ({ object, step, isCircle: needed.has(object) })),
+        ...[...needed].flatMap(([object, step]): Neighbour[] => (needing.has(object) ? [] : [{ object, step: -step, isCircle: false }])),
+    ].toSorted((one, other) => Math.abs(one.step) - Math.abs(other.step));
+    const neighbours = [{ object: centre, step: 0, isCircle: false }, ...all.slice(0, mostShown)];
+    const shown = new Set(neighbours.map(({ object }) => object));
+    return {
+        neighbours,
+        total: all.length + 1,
+        dependencies: dependencies.filter(({ from, to }) => shown.has(from) && shown.has(to)),
+    };
+}
+
+/** One line of the list: an object below the one that led to it. */
+export interface ListedDependency {
+    object: number;
+    level: number;
+    dependency: Dependency;
+    /** It stands further up already, so what follows from it isn't told again. */
+    isKnown: boolean;
+}
+
+/** What needs an object, or what it needs, each followed by what needs that in turn. */
+export function listed(
+    { dependencies }: DependencyGraph,
+    centre: number,
+    direction: "needs it" | "is needed",
+    steps: number,
+): ListedDependency[] {
+    const [at, to] = direction === "needs it" ? (["to", "from"] as const) : (["from", "to"] as const);
+    const byObject = groupBy(dependencies, (dependency) => dependency[at]);
+    const lines: ListedDependency[] = [];
+    const known = new Set([centre]);
+    const follow = (object: number, level: number): void => {
+        for (const dependency of byObject.get(object) ?? []) {
+            const next = dependency[to];
+            const isKnown = known.has(next);
+            known.add(next);
+            lines.push({ object: next, level, dependency, isKnown });
+            if (!isKnown && level + 1 < steps) {
+                follow(next, level + 1);
+            }
+        }
+    };
+    follow(centre, 0);
+    return lines;
+}
