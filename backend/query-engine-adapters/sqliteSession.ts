@@ -2,6 +2,7 @@ import { existsSync, statSync } from "node:fs";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
+import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
@@ -51,6 +52,9 @@ const cellOf = (value: Value): Cell =>
           ? textOfNumber(value)
           : String(value);
 
+/** What columns of shapes are declared as in the two forms that SQLite has for them. */
+const shapeType = /^(?:geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection|geomcollection)$/i;
+
 /** A column's declared type is a hint only, and an expression has none: then the first value tells. */
 function kindOf(type: string, first: Value | undefined): ValueKind {
     if (typeof first === "string") {
@@ -59,10 +63,13 @@ function kindOf(type: string, first: Value | undefined): ValueKind {
         return kind ? named[kind.toLowerCase() as keyof typeof named] : "text";
     }
     if (first instanceof Uint8Array) {
-        return "binary";
+        return isSqliteGeometry(first) ? "spatial" : "binary";
     }
     if (typeof first === "number" || typeof first === "bigint") {
         return "number";
+    }
+    if (shapeType.test(type)) {
+        return "spatial";
     }
     return /blob/i.test(type) ? "binary" : /int|real|floa|doub|num|dec/i.test(type) ? "number" : "text";
 }

@@ -71,7 +71,6 @@ export function createOwnedSession(
     let whenFree: (() => void)[] = [];
     /** Tells an attempt to connect that has been overtaken from the latest one. */
     let attempts = 0;
-    let engine: Target["connection"]["engine"] = "sqlite";
     let freed = Promise.resolve();
     let isRestructuring = false;
     let explaining: { resolve: (explained: Explained) => void; reject: (why: Error) => void } | undefined;
@@ -149,7 +148,7 @@ export function createOwnedSession(
             entries.push({ statement: entry.statement, kind: "message", severity: "warning", text });
         }
         if (entry.kind === "result") {
-            results.add(entry.id, engine, entry.columns);
+            results.add(entry.id, entry.engine, entry.columns);
         }
         changed(entries.length - 1, false);
     }
@@ -223,7 +222,6 @@ export function createOwnedSession(
         if (attempt !== attempts) {
             throw connectingCancelled;
         }
-        ({ engine } = target.connection);
         await new Promise<void>((resolve, reject) => {
             settleOpening = { resolve, reject };
             const started = processes.start("session", (report) => {

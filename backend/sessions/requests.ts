@@ -1,4 +1,5 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
 
 /** A statement of a script. The place of an error is counted from its start, since the script changes while a run lasts. */
@@ -16,6 +17,7 @@ export type Entry = { statement: number } & (
     | {
           kind: "result";
           id: string;
+          engine: EngineId;
           columns: ResultColumn[];
           rows: number;
           state: "arriving" | "complete" | "cut off";
@@ -118,6 +120,8 @@ export interface SessionRequests {
     rows: (result: string, first: number, count: number, firstColumn: number, lastColumn: number) => RowWindow;
     /** The whole value; bytes for a binary one. */
     value: (result: string, row: number, column: number) => string | Uint8Array | null;
+    /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one if there is one. */
+    column: (result: string, column: number, first: number, count: number) => (string | Uint8Array | null)[];
     /**
      * Orders and filters all rows that have arrived. Wherever a result's id is taken, the answer's `id` gives the rows so
      * arranged, until the result is arranged anew.
@@ -137,6 +141,7 @@ export const SESSION_CHANNELS = {
     end: "sessions:end",
     rows: "sessions:rows",
     value: "sessions:value",
+    column: "sessions:column",
     arrange: "sessions:arrange",
     find: "sessions:find",
     text: "sessions:text",

@@ -120,7 +120,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 const succeeded = await runStatement(statement, {
                     result(columns) {
                         const id = `${run}-${results++}`;
-                        tell({ statement: index, kind: "result", id, columns, rows: 0, state: "arriving", ms: 0 });
+                        tell({ statement: index, kind: "result", id, engine, columns, rows: 0, state: "arriving", ms: 0 });
                         const result = keepResult({ id, folder, columns, since }, report, (error) => {
                             tell({
                                 statement: index,

@@ -6,6 +6,7 @@ import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
 import { createOwnedSession, inDatabase, type Explained, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
+import type { Cell } from "./engineSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 
 /** How long a change may wait for others (ms) before the window is told. */
@@ -13,6 +14,8 @@ const gathering = 40;
 
 /** The most that the window gets at once. */
 const mostCells = 100_000;
+/** In UTF-16 units or bytes. */
+const mostAtOnce = 2_000_000;
 
 export interface Sessions {
     handlers: Handlers<SessionRequests>;
@@ -179,6 +182,18 @@ export function createSessions({
                 return source.window(first, Math.min(count, most), firstColumn, last);
             },
             value: (result, row, column) => results.get(result).source.value(row, column),
+            column(result, column, first, count) {
+                const values: Cell[] = [];
+                let length = 0;
+                for (const [value = null] of results.get(result).source.rows(first, first + count, [column])) {
+                    values.push(value);
+                    length += value?.length ?? 0;
+                    if (length > mostAtOnce) {
+                        break;
+                    }
+                }
+                return values;
+            },
             arrange: { lasting: ({ signal }, result, order, filters) => results.arrange(result, order, filters, signal) },
             find: { lasting: ({ signal }, result, text, from, backwards) => results.find(result, text, from, backwards, signal) },
             text: {

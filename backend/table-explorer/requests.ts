@@ -110,6 +110,10 @@ export interface TableExplorerRequests {
     value: (tab: string, place: TablePlace, key: (string | null)[], column: number) => Lasting<never, string | Uint8Array | null>;
     /** Writes a binary value into a new file. Tells and answers how many bytes it has. */
     valueToFile: (tab: string, place: TablePlace, key: (string | null)[], column: number, file: string) => Lasting<number, number>;
+    /** Those of several rows at once, in the order of their keys; null for a row that is gone. */
+    values: (tab: string, place: TablePlace, keys: (string | null)[][], column: number) => Lasting<never, (string | Uint8Array | null)[]>;
+    /** The reference systems that the database declares for columns of shapes. */
+    srids: (tab: string, place: TablePlace) => Lasting<never, [column: string, srid: number][]>;
     /** All rows, for a session that writes them into a file. */
     wholeQuery: (tab: string, place: TablePlace, query: TableQuery) => Lasting<never, Statement>;
     /** The telling values of the rows that the values of a reference name. */
@@ -138,6 +142,8 @@ export const TABLE_EXPLORER_CHANNELS = {
     count: "table-explorer:count",
     value: "table-explorer:value",
     valueToFile: "table-explorer:valueToFile",
+    values: "table-explorer:values",
+    srids: "table-explorer:srids",
     wholeQuery: "table-explorer:wholeQuery",
     labels: "table-explorer:labels",
     choices: "table-explorer:choices",

@@ -18,6 +18,7 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
 import { writtenEdits } from "./changeGenerator/index.ts";
+import { declaredSrids } from "./declaredSrids.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { TableQueries } from "./pageQuery.ts";
 import { readPage } from "./readPage.ts";
@@ -26,6 +27,7 @@ import type { TableExplorerRequests, TablePlace, TableShape } from "./requests.t
 import { ChangeRun } from "./saveChanges.ts";
 import { tableScript } from "./tableScripts.ts";
 import { tableShape } from "./tableShape.ts";
+import { wholeValues } from "./wholeValues.ts";
 
 /** A session that nobody has asked anything for so long (ms) is closed. */
 const idleTime = 5 * 60_000;
@@ -209,16 +211,28 @@ export function createTableExplorer({
         value: {
             async lasting({ signal }, tab, place, key, column) {
                 const { engine, shape } = await tableOf(tab, place, signal);
-                const table = changedTable(engine, place, shape);
-                const values = { parameters: [] };
-                const where = keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values));
-                const select = pathInSql(engine, shape.columns[column]!.name);
-                const statement = { text: `SELECT ${select} FROM ${table.path} WHERE ${where}`, ...values };
-                const rows = await within(tab, place, "rows", (session) => session.rows(statement, { signal }));
-                if (rows.length !== 1) {
+                const [value] = await within(tab, place, "rows", (session) =>
+                    wholeValues(session, engine, place, shape, [key], column, signal),
+                );
+                if (value === undefined) {
                     throw new Error("This row isn't there any more. Read the table anew.");
                 }
-                return rows[0]![0]!;
+                return value;
+            },
+        },
+        values: {
+            async lasting({ signal }, tab, place, keys, column) {
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const values = await within(tab, place, "rows", (session) =>
+                    wholeValues(session, engine, place, shape, keys, column, signal),
+                );
+                return values.map((value) => value ?? null);
+            },
+        },
+        srids: {
+            async lasting({ signal }, tab, place) {
+                const { engine } = await tableOf(tab, place, signal);
+                return within(tab, place, "counts", (session) => declaredSrids(session, engine, place, signal));
             },
         },
         valueToFile: {

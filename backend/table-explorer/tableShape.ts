@@ -3,6 +3,7 @@ import type { Column, Index, ObjectName, SchemaObject, Table, View } from "../me
 import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import type { ExplorerColumn, ExplorerRelation, TableShape } from "./requests.ts";
+import { tellingName } from "./tellingName.ts";
 
 type Named = Pick<ObjectName, "schema" | "name">;
 
@@ -51,7 +52,6 @@ function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: st
 }
 
 const isText = ({ type }: Column): boolean => /char|text|string|clob/i.test(type);
-const tellingNames = [/^(?:full_?|display_?)?name$/i, /name$|title$|label$/i, /e?mail$|code$|description$/i];
 
 /** The column by which people know a row, if there is one: its name, or a text that no other row has. */
 function tellingColumn(table: Table): string | undefined {
@@ -62,9 +62,7 @@ function tellingColumn(table: Table): string | undefined {
     const own = table.indexes.find(
         ({ role, parts }) => role.startsWith("unique") && parts.length === 1 && texts.includes(parts[0]!.column),
     );
-    return (
-        tellingNames.map((pattern) => texts.find((name) => pattern.test(name))).find((name) => name !== undefined) ?? own?.parts[0]!.column
-    );
+    return tellingName(texts) ?? own?.parts[0]!.column;
 }
 
 /** All relations between the tables of a database, those that it declares first. */

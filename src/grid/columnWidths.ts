@@ -1,6 +1,7 @@
 import type { ValueKind } from "../../backend/sessions/engineSession.ts";
 import { shownText } from "./cellText.ts";
 import type { GridModel } from "./gridModel.ts";
+import { shapeText } from "./shapeText.ts";
 
 /** Numbers of 38 digits have room. */
 const widestNumber = 360;
@@ -37,7 +38,7 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
     const end = wanted.reduce((one, other) => Math.max(one, other), 0) + 1;
     const most = Math.max(10, Math.min(mostRows, Math.floor(cellsMeasured / (end - from))));
     const count = firstRow === null ? 0 : Math.min(most, savedRowCount - firstRow);
-    const { rows } = count > 0 ? await shownRows.rows(firstRow!, count, from, end) : { rows: [] };
+    const { rows, cut } = count > 0 ? await shownRows.rows(firstRow!, count, from, end) : { rows: [], cut: [] };
     const context = document.createElement("canvas").getContext("2d")!;
     const longest = Math.max(3, Math.floor(textsMeasured / places.length));
     const measure = (text: string): number => context.measureText(text).width;
@@ -47,7 +48,12 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
     context.font = font;
     const widths = wanted.map((column, at) => {
         const isNumber = isNumeric(source.columns[column]!.kind);
-        const texts = rows.map((row) => shownText(row[column - from]!, model.widest, false));
+        const lengths = new Map(cut.flatMap(([row, of, length]) => (of === column - from ? [[row, length]] : [])));
+        const texts = rows.map((row, at) => {
+            const value = row[column - from]!;
+            const shape = value === null ? undefined : shapeText(source, column, value, lengths.get(at));
+            return shape ? `${shape.name}  ${shape.size}` : shownText(value, model.widest, false);
+        });
         const longestTexts = texts.toSorted((one, other) => other.length - one.length).slice(0, longest);
         // All digits are drawn as wide as a 0.
         const content = Math.max(measure(isNumber ? leastNumber : ""), ...longestTexts.map((text) => measure(text.replaceAll(/\d/g, "0"))));

@@ -55,6 +55,8 @@ export class GridModel {
     public ownEntries: () => MenuEntries = () => [];
     /** Counts everything but arriving values. */
     public version = 0;
+    /** Grows when the rows are others than before, or stand in another order. */
+    public edition = 0;
 
     private blocks: RowBlocks;
     private rows: GridRows;
@@ -146,7 +148,12 @@ export class GridModel {
 
     /** Whether `savedValue` has only the beginning. */
     public isCut(row: number, column: number): boolean {
-        return this.blocks.cutFrom(row, column) !== undefined;
+        return this.cutFrom(row, column) !== undefined;
+    }
+
+    /** The length of the whole value where `savedValue` has only the beginning. */
+    public cutFrom(row: number, column: number): number | undefined {
+        return this.blocks.cutFrom(row, column);
     }
 
     /** The whole of a value, with what the user has made of it. */
@@ -289,6 +296,7 @@ export class GridModel {
 
     /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */
     private blocksOf(rows: GridRows, rowCount: number): RowBlocks {
+        this.edition += 1;
         const blocks: RowBlocks = new RowBlocks(rows, this.source.columns.length, rowCount, {
             arrived: (from, to) => {
                 if (blocks === this.blocks) {

@@ -1,4 +1,5 @@
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { Filter, FoundRow, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
 
 /** Rows in one order. They and their columns count from 0. */
@@ -9,6 +10,8 @@ export interface GridRows {
     rows(first: number, count: number, firstColumn: number, endColumn: number): Promise<RowWindow>;
     /** The whole of a value that `rows` may have cut; bytes for a binary one. */
     value(row: number, column: number): Promise<string | Uint8Array | null>;
+    /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one. Maps need it. */
+    column?(column: number, first: number, count: number): Promise<(string | Uint8Array | null)[]>;
     /** Cells as the text that spreadsheets exchange, in parts. Without it the grid puts it together from `rows`. */
     text?(selection: Selection, withNames: boolean, onPart: (part: string) => void, signal: AbortSignal): Promise<unknown>;
     /** The nearest row with a text, from a row on or back from it; that row counts. Without it the grid reads the rows. */
@@ -23,12 +26,16 @@ export interface ArrangedRows {
 /** Where a grid's rows come from, in the order in which they came. */
 export interface GridSource extends GridRows {
     columns: readonly ResultColumn[];
+    /** Whose values they are, as far as it matters how they are read. */
+    engine?: EngineId;
     /** Sorts and filters all rows that have arrived; what it answered before may end with that. Without it the grid offers neither. */
     arrange?(order: Order[], filters: Filter[], signal: AbortSignal): Promise<ArrangedRows>;
     /** The columns that tell each row from all others. With them the grid lets its cells be changed. */
     key?: readonly number[];
     /** Why a column's values can't be changed, where they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
+    /** The reference system that the database declares for a column of shapes. */
+    sridOf?(column: number): Promise<number | undefined>;
     /** Columns whose values name something. They have room for its name from the start. */
     naming?: readonly number[];
     /** What such a value names, as far as it is known by now. */

@@ -7,6 +7,7 @@ import type { Value } from "./copiedText.ts";
 import { FILTER_HINT } from "./filterText.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { RowChange } from "./rowChanges.ts";
+import { shapeText } from "./shapeText.ts";
 import { TallScroll } from "./tallScroll.ts";
 
 export const ROW_HEIGHT = 24;
@@ -26,8 +27,8 @@ interface Cell {
     text: Text;
     /** The old value in front of a changed one. */
     old?: HTMLElement;
-    /** What the value names, behind it. */
-    named?: HTMLElement;
+    /** What the value names, or how large its shape is, behind it. */
+    behind?: HTMLElement;
 }
 
 interface Line {
@@ -607,7 +608,12 @@ export class GridView {
         let text = "";
         const isNaming = model.source.naming?.includes(column) ?? false;
         let look = isNumeric(kind) && !isNaming ? "grid-cell number" : "grid-cell";
-        if (value !== undefined) {
+        const shape =
+            typeof value === "string" && !isChanged ? shapeText(model.source, column, value, model.cutFrom(row, column)) : undefined;
+        if (shape) {
+            text = shape.name;
+            look += shape.isBroken ? " broken" : "";
+        } else if (value !== undefined) {
             text = shownText(value, width, !isChanged && model.isCut(row, column));
             look += value === null ? " null" : "";
             if (value !== null && isNumeric(kind) && value.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
@@ -619,7 +625,7 @@ export class GridView {
         }
         // Each cell that may have to be clipped costs the frame time, so those that surely fit are left out.
         const widestLetter = kind === "text" || kind === "json" || kind === "xml" ? 13 : 9;
-        if (isChanged || isNaming || text.length * widestLetter + 16 > width) {
+        if (isChanged || isNaming || (text.length + (shape?.size.length ?? 0)) * widestLetter + 16 > width) {
             look += " long";
         }
         const isChosen = chosen.some(([left, right]) => place >= left && place <= right);
@@ -637,8 +643,14 @@ export class GridView {
             cell.old.remove();
             delete cell.old;
         }
-        if (isNaming || cell.named) {
-            this.writeNamed(cell, typeof value === "string" && isNaming ? (model.source.named?.(column, value) ?? "") : undefined);
+        if (shape) {
+            this.writeBehind(cell, shape.size, "grid-size");
+        } else if (isNaming || cell.behind) {
+            this.writeBehind(
+                cell,
+                typeof value === "string" && isNaming ? (model.source.named?.(column, value) ?? "") : undefined,
+                "grid-named",
+            );
         }
         if (cell.text.data !== text) {
             cell.text.data = text;
@@ -650,20 +662,22 @@ export class GridView {
         }
     }
 
-    /** Nothing where there is nothing to go to; an empty name where it isn't known. */
-    private writeNamed(cell: Cell, name: string | undefined): void {
-        if (name === undefined) {
-            cell.named?.remove();
-            delete cell.named;
+    /** Nothing takes away what stands there, an empty text keeps its place: what a value names may not be known yet. */
+    private writeBehind(cell: Cell, text: string | undefined, look: "grid-named" | "grid-size"): void {
+        if (text === undefined) {
+            cell.behind?.remove();
+            delete cell.behind;
             return;
         }
-        if (!cell.named) {
-            cell.named = document.createElement("span");
-            cell.named.className = "grid-named";
-            cell.element.append(cell.named);
+        if (!cell.behind) {
+            cell.behind = document.createElement("span");
+            cell.element.append(cell.behind);
         }
-        if (cell.named.textContent !== name) {
-            cell.named.textContent = name;
+        if (cell.behind.className !== look) {
+            cell.behind.className = look;
+        }
+        if (cell.behind.textContent !== text) {
+            cell.behind.textContent = text;
         }
     }
 

@@ -1,5 +1,6 @@
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
 import { SESSION_CHANNELS, type SessionRequests } from "../../backend/sessions/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { Pending } from "../../desktop/requests.ts";
 import { backend } from "../backend/index.ts";
 import type { GridRows, GridSource } from "./gridSource.ts";
@@ -23,12 +24,14 @@ const rowsOf = (id: string): GridRows => ({
         return { rows, cut: cut.map(([row, column, length]) => [row - first, column - firstColumn, length]) };
     },
     value: (row, column) => requests.value(id, row, column),
+    column: (column, first, count) => requests.column(id, column, first, count),
     find: (text, from, backwards, signal) => until(signal, requests.find(id, text, from, backwards)),
     text: (selection, withNames, onPart, signal) => until(signal, requests.text(id, selection, "tabs", withNames).onPart(onPart)),
 });
 
 /** The rows of a result that a session has left, by the id that it was given. */
-export const resultSource = (id: string, columns: readonly ResultColumn[]): GridSource => ({
+export const resultSource = (id: string, engine: EngineId, columns: readonly ResultColumn[]): GridSource => ({
+    engine,
     columns,
     ...rowsOf(id),
     async arrange(order, filters, signal) {

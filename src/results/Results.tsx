@@ -1,7 +1,8 @@
 import { memo, useEffect, useRef, useState, type ReactNode } from "react";
 import type { Entry } from "../../backend/sessions/requests.ts";
-import { Grid } from "../grid/Grid.tsx";
 import { useGrid } from "../grid/useGrid.ts";
+import { GridWithMap, MapButton, MapStatus } from "../map/GridWithMap.tsx";
+import { useMap } from "../map/useMap.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
@@ -43,14 +44,15 @@ function Place({ statement, lineOf, goTo }: Places & { statement: number }): Rea
 function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     const [isNear, setNear] = useState(isAlone);
+    const { isOpen } = useMap(resultModel(entry));
     useEffect(() => {
         const observer = new IntersectionObserver((seen) => setNear(seen.at(-1)!.isIntersecting), { rootMargin: "400px" });
         observer.observe(host.current!);
         return () => observer.disconnect();
     }, []);
     return (
-        <div className="result-rows" style={{ "--rows": Math.max(1, entry.rows) } as object} ref={host}>
-            {isNear && <Grid model={resultModel(entry)} label={`Result with ${counted(entry.rows)}`} />}
+        <div className="result-rows" data-map={isOpen || undefined} style={{ "--rows": Math.max(1, entry.rows) } as object} ref={host}>
+            {isNear && <GridWithMap model={resultModel(entry)} label={`Result with ${counted(entry.rows)}`} />}
         </div>
     );
 }
@@ -69,6 +71,8 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
                     {state === "cut off" && ", and there may be more"}
                 </small>
                 <span className="push" />
+                <MapStatus model={model} />
+                <MapButton model={model} />
                 {columns.length > 0 && (
                     <IconButton
                         icon="filter"

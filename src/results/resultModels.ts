@@ -8,10 +8,10 @@ export type ResultEntry = Entry & { kind: "result" };
 /** How each result is shown: its place, its selection, its order. They live as long as the result does. */
 const models = new Map<string, GridModel>();
 
-export function resultModel({ id, columns, rows, state }: ResultEntry): GridModel {
+export function resultModel({ id, engine, columns, rows, state }: ResultEntry): GridModel {
     let model = models.get(id);
     if (!model) {
-        model = new GridModel(resultSource(id, columns));
+        model = new GridModel(resultSource(id, engine, columns));
         models.set(id, model);
         model.setRowCount(rows, state !== "arriving");
     }

@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode } from "react";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { useConnection } from "../connections/connectionStore.ts";
+import { MapButton } from "../map/GridWithMap.tsx";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
@@ -99,6 +100,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
             <span className="gap" />
             <Way id={id} state={state} />
             <span className="push" />
+            {model && <MapButton model={model} />}
             <CommandButton command="refreshRows" icon="refresh" />
             <CommandButton command="whereRows" icon="filter" />
             {model && connection && (

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
-import { Grid } from "../grid/Grid.tsx";
 import { useGrid } from "../grid/useGrid.ts";
+import { GridWithMap, MapStatus } from "../map/GridWithMap.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
@@ -65,7 +65,7 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                     }
                 }}
             >
-                <Grid model={model} label={`Rows of ${model.place.name}`} />
+                <GridWithMap model={model} label={`Rows of ${model.place.name}`} />
                 {!hasBegun && !busy && (
                     <div className="not-begun nothing">
                         <p>No rows have been read yet. Say above which you want.</p>
@@ -112,6 +112,7 @@ function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 <span className="waiting-elsewhere">{counted(waitingElsewhere)} not saved in other tables of this tab</span>
             )}
             <span>{shape.whyNoKey ?? (isReadOnly ? "This connection only reads" : `Found by the key ${key}`)}</span>
+            <MapStatus model={model} />
         </footer>
     );
 }

@@ -1,6 +1,8 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import type { PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import type { GridSource } from "../grid/gridSource.ts";
 import { rowName } from "../grid/rowChanges.ts";
 import { tableRequests, until } from "./tableRequests.ts";
@@ -10,6 +12,11 @@ const pageRows = 200;
 const firstRowsWithoutKey = 1000;
 /** More would fill the window's memory, and nobody scrolls so far. */
 export const MOST_ROWS = 200_000;
+
+/** Of values that have to be asked for, in bytes; one more may come. */
+const mostAtOnce = 4_000_000;
+/** Servers take their time for longer conditions. */
+const keysAtOnce = 100;
 
 interface Row {
     values: (string | null)[];
@@ -27,6 +34,7 @@ export interface SavedValue {
 
 /** The rows of a table that have been read so far, page by page. */
 export class TableRows implements GridSource {
+    public readonly engine: EngineId | undefined;
     public readonly columns: TableShape["columns"];
     public readonly key?: readonly number[];
     public readonly naming: readonly number[];
@@ -50,6 +58,7 @@ export class TableRows implements GridSource {
         this.tab = tab;
         this.place = place;
         this.shape = shape;
+        this.engine = connectionOf(place.connection)?.engine;
         this.columns = shape.columns;
         this.naming = shape.references.flatMap(({ columns }) => (columns.length === 1 ? this.numberOf(columns[0]!) : []));
         if (shape.key.length > 0 && mayChange) {
@@ -99,6 +108,33 @@ export class TableRows implements GridSource {
         const { values, cut } = this.loaded[row]!;
         const value = values[column]!;
         return { key: this.keyOf(values), value, length: cut?.get(column) ?? (value?.length ?? 0) / 2 };
+    }
+
+    /** Those that the rows have only the beginnings of are asked for together. */
+    public async column(column: number, first: number, count: number): Promise<(string | Uint8Array | null)[]> {
+        const rows: Row[] = [];
+        let length = 0;
+        for (const row of this.loaded.slice(first, first + count)) {
+            rows.push(row);
+            length += row.cut?.get(column) ?? 0;
+            if (length > mostAtOnce) {
+                break;
+            }
+        }
+        const cut = rows.filter((row) => row.cut?.has(column));
+        const whole = new Map<Row, string | Uint8Array | null>();
+        for (let at = 0; at < cut.length; at += keysAtOnce) {
+            const asked = cut.slice(at, at + keysAtOnce);
+            const keys = asked.map(({ values }) => this.keyOf(values));
+            const values = await tableRequests.values(this.tab, this.place, keys, column);
+            asked.forEach((row, number) => whole.set(row, values[number]!));
+        }
+        return rows.map((row) => (whole.has(row) ? whole.get(row)! : row.values[column]!));
+    }
+
+    public async sridOf(column: number): Promise<number | undefined> {
+        const { name } = this.columns[column]!;
+        return (await tableRequests.srids(this.tab, this.place)).find(([declared]) => declared.toLowerCase() === name.toLowerCase())?.[1];
     }
 
     /** Asks for the first rows; the old ones stay until these have arrived. */

@@ -1,0 +1,41 @@
+import type { EngineId } from "../../language/engines.ts";
+import { valueSql } from "../sqlValues.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { TablePlace } from "./requests.ts";
+
+/**
+ * Where a catalog tells the reference systems of a table's columns, one question for each form that it may have; `name` is the
+ * table's as a literal. The other engines write the number into each value.
+ */
+const questions: Partial<Record<EngineId, (name: string) => string[]>> = {
+    // MariaDB's, then MySQL's.
+    mysql: (name) => [
+        `SELECT g_geometry_column, srid FROM information_schema.geometry_columns WHERE g_table_schema = DATABASE() AND g_table_name = ${name}`,
+        `SELECT column_name, srs_id FROM information_schema.st_geometry_columns WHERE table_schema = DATABASE() AND table_name = ${name}`,
+    ],
+    // GeoPackage's, then SpatiaLite's.
+    sqlite: (name) => [
+        `SELECT column_name, srs_id FROM gpkg_geometry_columns WHERE lower(table_name) = lower(${name})`,
+        `SELECT f_geometry_column, srid FROM geometry_columns WHERE lower(f_table_name) = lower(${name})`,
+    ],
+};
+
+export async function declaredSrids(
+    session: BackendSession,
+    engine: EngineId,
+    { name }: Pick<TablePlace, "name">,
+    signal: AbortSignal,
+): Promise<[column: string, srid: number][]> {
+    for (const question of questions[engine]?.(valueSql(engine, { kind: "text" }, name)) ?? []) {
+        try {
+            const rows = await session.rows(question, { signal });
+            return rows.flatMap(([column, srid]): [string, number][] => (Number(srid) > 0 ? [[String(column), Number(srid)]] : []));
+        } catch (error) {
+            // This server has the other form, or none.
+            if (!(error instanceof StatementError)) {
+                throw error;
+            }
+        }
+    }
+    return [];
+}

@@ -1,0 +1,31 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
+import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
+import { explorerProviders } from "./explorerProviders.ts";
+import type { TablePlace, TableShape } from "./requests.ts";
+
+/** What a column has in the rows with these keys, in their order; undefined for a row that isn't there any more. */
+export async function wholeValues(
+    session: BackendSession,
+    engine: EngineId,
+    place: TablePlace,
+    shape: TableShape,
+    keys: readonly (string | null)[][],
+    column: number,
+    signal: AbortSignal,
+): Promise<(Cell | undefined)[]> {
+    const table = changedTable(engine, place, shape);
+    const values = { parameters: [] };
+    const conditions = keys.map((key) => keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values)));
+    const select = [...table.key, shape.columns[column]!].map(({ name }) => nameInSql(engine, name)).join(", ");
+    const where = conditions.length === 1 ? conditions[0] : conditions.map((condition) => `(${condition})`).join(" OR ");
+    const rows = await session.rows({ text: `SELECT ${select} FROM ${table.path} WHERE ${where}`, ...values }, { signal });
+    if (keys.length === 1) {
+        return [rows.length === 1 ? rows[0]!.at(-1)! : undefined];
+    }
+    const found = new Map(rows.map((row) => [JSON.stringify(row.slice(0, -1).map(shownText)), row.at(-1)!]));
+    return keys.map((key) => found.get(JSON.stringify(key)));
+}

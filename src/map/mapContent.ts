@@ -1,0 +1,233 @@
+import { decodeShape } from "../../backend/exportTransforms/index.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { shapeValue } from "../grid/shapeText.ts";
+import { computePlanarTransform, resolveSrid, resolveSridMap, type Bounds, type Project, type ResolvedSrid } from "../sridLadder.ts";
+import { projectionOf } from "./projections.ts";
+import type { ReferenceSystems } from "./referenceSystems.ts";
+import { noBounds, projected, shapesOf, widen, type Shape } from "./shapes.ts";
+
+/** The column whose shapes are drawn. */
+export interface ShapeSource {
+    engine: EngineId;
+    type: string;
+    kind: string;
+    /** The reference system that the database declares for it. */
+    srid?: number;
+    /** The one that the user reads it as, where nobody says better. */
+    choice?: number;
+}
+
+/** Rows that have something in common; the first of them stands for all. */
+export interface SomeRows {
+    count: number;
+    row: number;
+    label?: string;
+}
+
+/** `from` is where most of its rows have it from. */
+export interface UsedSystem extends ResolvedSrid {
+    name: string;
+    rows: number;
+}
+
+/** What became of the rows that have arrived. */
+export interface MapStanding {
+    rows: number;
+    /** Rows that are on the map. */
+    shown: number;
+    /** Whether the shapes lie on a plane of their own, not on the earth. */
+    isPlane: boolean;
+    /** The systems that are in use, the one of most rows first. */
+    systems: UsedSystem[];
+    /** Rows without a system that is known, by what they name. On a plane the first of these are shown. */
+    unresolved: (SomeRows & { srid?: number })[];
+    /** Rows whose coordinates their system has no place for. */
+    outside?: SomeRows & { system: string };
+    unreadable?: SomeRows & { why: string };
+}
+
+/** Shapes that name the same system. */
+interface Group {
+    srid: number | undefined;
+    system: ResolvedSrid | undefined;
+    rows: SomeRows;
+    /** In their own coordinates, as long as the user may still say what these are. */
+    own: Shape[];
+    /** On the map of the earth. */
+    placed: Shape[];
+    /** Rows whose coordinates have no place there. */
+    outside: Set<number>;
+}
+
+/** All shapes of a map, by the systems that they name, and where they stand in the picture. */
+export class MapContent {
+    public readonly labels: (string | undefined)[] = [];
+    /** Counts changes of the shapes. */
+    public version = 0;
+    private readonly source: ShapeSource;
+    private readonly systems: ReferenceSystems;
+    private readonly groups = new Map<number | undefined, Group>();
+    private readonly projects = new Map<number, Project>();
+    private drawn: { version: number; shapes: Shape[] } = { version: 0, shapes: [] };
+    private rowCount = 0;
+    private unreadable: MapStanding["unreadable"];
+    /** The group whose coordinates the plane has. */
+    private plane: { group: Group; project: Project } | undefined;
+
+    public constructor(source: ShapeSource, systems: ReferenceSystems) {
+        this.source = { ...source };
+        this.systems = systems;
+    }
+
+    /** Takes the next rows. */
+    public add(values: readonly (string | Uint8Array | null)[], labels: readonly (string | null)[]): void {
+        for (const [at, value] of values.entries()) {
+            const row = this.rowCount + at;
+            this.labels[row] = labels[at] ?? undefined;
+            if (value !== null) {
+                this.addShape(row, value);
+            }
+        }
+        this.rowCount += values.length;
+        this.version += 1;
+    }
+
+    /** In the map's own units, in the order in which they are drawn. */
+    public get shapes(): readonly Shape[] {
+        if (this.drawn.version !== this.version) {
+            this.drawn = { version: this.version, shapes: this.arranged() };
+        }
+        return this.drawn.shapes;
+    }
+
+    public get isPlane(): boolean {
+        return this.groups.size > 0 && [...this.groups.values()].every(({ system }) => !system);
+    }
+
+    /** Reads the shapes as the user says, where neither they nor their column say it. */
+    public readAs(choice: number | undefined): void {
+        this.source.choice = choice;
+        const resolved = resolveSridMap(this.groups.keys(), { column: this.source.srid, choice }, this.isKnown);
+        for (const group of this.groups.values()) {
+            const system = resolved.get(group.srid);
+            if (system?.srid !== group.system?.srid) {
+                Object.assign(group, { system, placed: [], outside: new Set() });
+                group.own.forEach((shape) => this.place(group, shape));
+            }
+        }
+        this.version += 1;
+    }
+
+    public get bounds(): Bounds {
+        const bounds = noBounds();
+        this.shapes.forEach((shape) => widen(bounds, shape));
+        return bounds;
+    }
+
+    public get standing(): MapStanding {
+        const groups = [...this.groups.values()];
+        const systems = new Map<number, UsedSystem>();
+        for (const { system, rows } of groups.toSorted((one, other) => other.rows.count - one.rows.count)) {
+            if (system) {
+                const { name, from, rows: before } = systems.get(system.srid) ?? { ...system, name: this.nameOf(system.srid), rows: 0 };
+                systems.set(system.srid, { srid: system.srid, name, from, rows: before + rows.count });
+            }
+        }
+        const outside = groups.find((group) => group.outside.size > 0);
+        let shown = 0;
+        let last = -1;
+        for (const { row } of this.shapes) {
+            // The shapes of a row follow each other.
+            shown += row === last ? 0 : 1;
+            last = row;
+        }
+        return {
+            rows: this.rowCount,
+            shown,
+            isPlane: this.isPlane,
+            systems: [...systems.values()].toSorted((one, other) => other.rows - one.rows),
+            unresolved: groups
+                .filter(({ system }) => !system)
+                .toSorted((one, other) => other.rows.count - one.rows.count)
+                .map(({ srid, rows }) => ({ ...rows, ...(srid !== undefined && { srid }) })),
+            ...(outside && {
+                outside: { ...this.firstOf([...outside.outside]), system: this.nameOf(outside.system!.srid) },
+            }),
+            ...(this.unreadable && { unreadable: this.unreadable }),
+        };
+    }
+
+    private readonly isKnown = (srid: number): boolean => this.systems.has(srid);
+
+    private nameOf(srid: number): string {
+        return this.systems.get(srid)!.name;
+    }
+
+    private firstOf([row = 0, ...others]: readonly number[]): SomeRows {
+        const label = this.labels[row];
+        return { count: others.length + 1, row, ...(label !== undefined && { label }) };
+    }
+
+    private addShape(row: number, value: string | Uint8Array): void {
+        const { engine, type, kind } = this.source;
+        try {
+            const { geojson, srid } = decodeShape(engine, type, typeof value === "string" ? shapeValue({ kind }, value) : value);
+            const shapes = shapesOf(row, geojson);
+            if (shapes.length > 0) {
+                const group = this.groupOf(srid, row);
+                group.rows.count += 1;
+                if (!group.system || group.system.from === "choice") {
+                    group.own.push(...shapes);
+                }
+                shapes.forEach((shape) => this.place(group, shape));
+            }
+        } catch (error) {
+            this.unreadable ??= { ...this.firstOf([row]), count: 0, why: (error as Error).message };
+            this.unreadable.count += 1;
+        }
+    }
+
+    private groupOf(srid: number | undefined, row: number): Group {
+        let group = this.groups.get(srid);
+        if (!group) {
+            const { srid: column, choice } = this.source;
+            const system = resolveSrid({ value: srid, column, choice }, this.isKnown);
+            group = { srid, system, rows: { ...this.firstOf([row]), count: 0 }, own: [], placed: [], outside: new Set() };
+            this.groups.set(srid, group);
+        }
+        return group;
+    }
+
+    private place(group: Group, shape: Shape): void {
+        if (!group.system) {
+            return;
+        }
+        const { srid } = group.system;
+        const project = this.projects.get(srid) ?? projectionOf(this.systems.get(srid)!.definition);
+        this.projects.set(srid, project);
+        const placed = projected(shape, project);
+        if (placed) {
+            group.placed.push(placed);
+        } else {
+            group.outside.add(shape.row);
+        }
+    }
+
+    /** Shows what has a place on earth; where nothing has, the largest group on a plane. */
+    private arranged(): Shape[] {
+        const groups = [...this.groups.values()];
+        if (!this.isPlane) {
+            const placed = groups.flatMap((group) => (group.placed.length > 0 ? [group.placed] : []));
+            return placed.length === 1 ? placed[0]! : placed.flat().toSorted((one, other) => one.row - other.row);
+        }
+        const [largest] = groups.toSorted((one, other) => other.rows.count - one.rows.count);
+        if (this.plane?.group !== largest) {
+            const bounds = noBounds();
+            largest!.own.forEach((shape) => widen(bounds, shape));
+            // What comes later doesn't move what is there.
+            this.plane = { group: largest!, project: computePlanarTransform(bounds) };
+        }
+        const { project } = this.plane!;
+        return largest!.own.flatMap((shape) => projected(shape, project) ?? []);
+    }
+}

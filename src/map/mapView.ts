@@ -1,0 +1,371 @@
+// The map's picture, which a worker draws. While it is dragged or zoomed the last one moves along, and a new one takes its place
+// as soon as it is there.
+import type { GridModel } from "../grid/gridModel.ts";
+import type { View } from "./drawing.ts";
+import type { Drawing, FromMap, Look, ToMap } from "./mapMessages.ts";
+import type { ShapeMap } from "./shapeMap.ts";
+import { fitted, zoomed } from "./views.ts";
+
+/** More rows would take the window's memory, and nobody tells so many shapes apart. */
+export const MOST_ON_MAP = 200_000;
+const rowsAtOnce = 2000;
+/** While the keys go from row to row, no shape's text is asked for (ms). */
+const patience = 120;
+/** A click has moved less than this (pixels). */
+const still = 4;
+const keyStep = 80;
+export const ZOOM_STEP = 1.5;
+
+const arrows: Partial<Record<string, [right: number, down: number]>> = {
+    ArrowLeft: [-1, 0],
+    ArrowRight: [1, 0],
+    ArrowUp: [0, -1],
+    ArrowDown: [0, 1],
+};
+
+function lookNow(): Look {
+    const style = getComputedStyle(document.documentElement);
+    const colour = (name: string): string => style.getPropertyValue(`--${name}`).trim();
+    return {
+        background: colour("background"),
+        land: colour("chrome"),
+        coast: colour("edge"),
+        border: `${colour("edge")}66`,
+        accent: colour("accent"),
+        text: colour("text"),
+        font: `${12 * devicePixelRatio}px ${getComputedStyle(document.body).fontFamily}`,
+    };
+}
+
+/** Draws the map of a grid into an element, and ends with it. */
+export class MapView {
+    private readonly grid: GridModel;
+    private readonly map: ShapeMap;
+    private readonly host: HTMLElement;
+    /** That of an earlier view shows its last picture until there is a new one. */
+    private readonly canvas: HTMLCanvasElement;
+    private readonly worker = new Worker(new URL("./mapWorker.ts", import.meta.url), { type: "module", name: "map" });
+    private readonly ended = new AbortController();
+    private readonly watcher: ResizeObserver;
+    private size = { width: 0, height: 0 };
+    private readonly declared: Promise<number | undefined> | undefined;
+    /** What the picture shows. */
+    private drawn: View | undefined;
+    /** The view that the next picture was asked for. */
+    private asked: View | undefined;
+    private isDrawing = false;
+    /** Something has changed since the last drawing was asked for. */
+    private isStale = false;
+    private reveal: number | undefined;
+    /** The rows that the worker has, by the grid's edition. */
+    private edition = -1;
+    private given = 0;
+    /** Nothing is drawn before the worker has so many rows. */
+    private awaited: number;
+    private isFeeding = false;
+    private hasBegun = false;
+    private activeRow = -1;
+    private timer: ReturnType<typeof setTimeout> | undefined;
+
+    public constructor(host: HTMLElement, grid: GridModel, map: ShapeMap) {
+        this.host = host;
+        this.grid = grid;
+        this.map = map;
+        this.canvas = host.querySelector("canvas") ?? host.appendChild(document.createElement("canvas"));
+        this.awaited = map.standing?.rows ?? 1;
+        // A catalog that can't be read says nothing of the shapes themselves.
+        this.declared = grid.source.sridOf?.(map.column).catch(() => undefined);
+        this.worker.addEventListener("message", ({ data }: MessageEvent<FromMap>) => this.hear(data));
+        this.worker.addEventListener("error", ({ message }) =>
+            map.change({ problem: `The map has ended: ${message || "no memory left"}.` }),
+        );
+        this.watcher = new ResizeObserver(([entry]) => {
+            const { width, height } = entry!.contentRect;
+            this.size = { width: Math.round(width), height: Math.round(height) };
+            this.draw();
+        });
+        this.watcher.observe(host);
+        const { signal } = this.ended;
+        signal.addEventListener(
+            "abort",
+            grid.subscribe((_from, _to, isOnlyValues) => isOnlyValues || this.follow()),
+        );
+        host.addEventListener("pointerdown", (event) => this.drag(event), { signal });
+        host.addEventListener("keydown", (event) => this.press(event), { signal });
+        host.addEventListener(
+            "wheel",
+            (event) => {
+                event.preventDefault();
+                const { left, top } = host.getBoundingClientRect();
+                this.zoomAt(event.clientX - left, event.clientY - top, Math.exp(-event.deltaY / 400));
+            },
+            { passive: false, signal },
+        );
+        this.follow();
+    }
+
+    /** The last picture stays until another view takes its place. */
+    public remove(): void {
+        this.ended.abort();
+        this.watcher.disconnect();
+        clearTimeout(this.timer);
+        this.worker.terminate();
+    }
+
+    public readAs(choice: number | undefined): void {
+        this.tell({ is: "choice", choice });
+        this.showAll();
+    }
+
+    public showAll(): void {
+        this.map.view = undefined;
+        this.draw();
+    }
+
+    public zoomBy(factor: number): void {
+        this.zoomAt(this.size.width / 2, this.size.height / 2, factor);
+    }
+
+    /** Draws anew, with whatever has changed. */
+    public draw(): void {
+        const { width, height } = this.size;
+        this.isStale = true;
+        const hasRows = this.given >= Math.min(this.awaited, this.grid.savedRowCount);
+        if (this.isDrawing || !this.hasBegun || !hasRows || width === 0 || height === 0) {
+            return;
+        }
+        this.isDrawing = true;
+        this.isStale = false;
+        const { reveal } = this;
+        this.reveal = undefined;
+        this.asked = this.map.view;
+        const drawing: Drawing = {
+            width,
+            height,
+            ratio: devicePixelRatio,
+            look: lookNow(),
+            // Whole columns choose no rows.
+            chosen: this.grid.selection.meant.flatMap(({ top, bottom }) => (bottom === Infinity ? [] : [[top, bottom]])),
+            ...(this.map.view && { view: this.map.view }),
+            ...(reveal !== undefined && { reveal }),
+        };
+        this.tell({ is: "draw", drawing });
+    }
+
+    private tell(message: ToMap): void {
+        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+        this.worker.postMessage(message);
+    }
+
+    private hear(message: FromMap): void {
+        switch (message.is) {
+            case "drawn":
+                this.isDrawing = false;
+                this.put(message.picture, message.view);
+                if (this.isStale) {
+                    this.draw();
+                }
+                break;
+            case "standing":
+                this.map.change({ standing: message.standing });
+                this.draw();
+                break;
+            case "picked":
+                if (message.row !== undefined) {
+                    // It is in sight already.
+                    this.activeRow = message.row;
+                    this.grid.choose({ row: message.row, column: this.grid.selection.active.column }, "row", "new");
+                    this.learnText();
+                }
+                break;
+            case "wkt":
+                this.map.change({ wkt: message });
+                break;
+            case "failed":
+                this.isDrawing = false;
+                this.map.change({ problem: `The map could not be drawn: ${message.why}` });
+        }
+    }
+
+    private put(picture: ImageBitmap, view: View): void {
+        const { canvas, map } = this;
+        Object.assign(canvas, { width: picture.width, height: picture.height });
+        canvas.style.width = `${picture.width / devicePixelRatio}px`;
+        canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(picture);
+        // It may have moved to a row that was to be seen.
+        if (map.view && map.view === this.asked) {
+            map.view = view;
+        }
+        this.drawn = view;
+        this.move();
+    }
+
+    /** Moves and stretches the last picture to where the view is now. */
+    private move(): void {
+        const { drawn, map } = this;
+        const view = map.view ?? drawn;
+        if (view && drawn) {
+            const [left, top] = [(drawn.x - view.x) * view.scale, (drawn.y - view.y) * view.scale];
+            this.canvas.style.transform = `translate(${left}px, ${top}px) scale(${view.scale / drawn.scale})`;
+        }
+    }
+
+    private show(view: View): void {
+        this.map.view = view;
+        this.move();
+        this.draw();
+    }
+
+    private get viewNow(): View {
+        return this.map.view ?? this.drawn ?? fitted({ left: 0, right: -1, top: 0, bottom: -1 }, this.size.width, this.size.height);
+    }
+
+    private zoomAt(left: number, top: number, factor: number): void {
+        this.show(zoomed(this.viewNow, left, top, factor));
+    }
+
+    private drag(down: PointerEvent): void {
+        if (down.button !== 0) {
+            return;
+        }
+        const { host } = this;
+        const start = this.viewNow;
+        const ended = new AbortController();
+        const { signal } = ended;
+        let isClick = true;
+        host.setPointerCapture(down.pointerId);
+        host.addEventListener(
+            "pointermove",
+            ({ clientX, clientY }) => {
+                const [right, below] = [clientX - down.clientX, clientY - down.clientY];
+                isClick &&= Math.abs(right) + Math.abs(below) < still;
+                if (!isClick) {
+                    this.show({ ...start, x: start.x - right / start.scale, y: start.y - below / start.scale });
+                }
+            },
+            { signal },
+        );
+        host.addEventListener(
+            "lostpointercapture",
+            () => {
+                ended.abort();
+                if (isClick) {
+                    const { left, top } = host.getBoundingClientRect();
+                    const { x, y, scale } = start;
+                    this.tell({
+                        is: "pick",
+                        x: x + (down.clientX - left) / scale,
+                        y: y + (down.clientY - top) / scale,
+                        slack: 6 / scale,
+                    });
+                }
+            },
+            { signal },
+        );
+    }
+
+    private press(event: KeyboardEvent): void {
+        if (event.ctrlKey || event.altKey || event.metaKey) {
+            return;
+        }
+        const arrow = arrows[event.key];
+        const others: Partial<Record<string, () => void>> = {
+            "+": () => this.zoomBy(ZOOM_STEP),
+            "-": () => this.zoomBy(1 / ZOOM_STEP),
+            "0": () => this.showAll(),
+        };
+        if (arrow || others[event.key]) {
+            event.preventDefault();
+            others[event.key]?.();
+        }
+        if (arrow) {
+            const { x, y, scale } = this.viewNow;
+            this.show({ scale, x: x + (arrow[0] * keyStep) / scale, y: y + (arrow[1] * keyStep) / scale });
+        }
+    }
+
+    /** Takes over what has changed in the grid: its rows, their order, or what is chosen. */
+    private follow(): void {
+        const { row } = this.grid.selection.active;
+        if (row !== this.activeRow) {
+            this.reveal = this.activeRow === -1 ? undefined : row;
+            this.activeRow = row;
+            this.learnText();
+        }
+        this.draw();
+        void this.feed();
+    }
+
+    /** Gives the worker the rows that it lacks. */
+    private async feed(): Promise<void> {
+        if (this.isFeeding) {
+            return;
+        }
+        this.isFeeding = true;
+        const { grid, map } = this;
+        const { signal } = this.ended;
+        try {
+            while (!signal.aborted && (this.edition !== grid.edition || this.given < Math.min(grid.savedRowCount, MOST_ON_MAP))) {
+                if (this.edition !== grid.edition) {
+                    await this.begin();
+                }
+                const { edition, shownRows } = grid;
+                const count = Math.min(rowsAtOnce, grid.savedRowCount - this.given, MOST_ON_MAP - this.given);
+                if (count <= 0) {
+                    break;
+                }
+                const values = await shownRows.column!(map.column, this.given, count);
+                const labels =
+                    map.labels === undefined ? [] : (await shownRows.rows(this.given, values.length, map.labels, map.labels + 1)).rows;
+                if (values.length === 0) {
+                    break;
+                }
+                if (!signal.aborted && edition === grid.edition) {
+                    this.tell({ is: "rows", values, labels: labels.map(([label = null]) => label) });
+                    this.given += values.length;
+                }
+            }
+        } catch (error) {
+            if (!signal.aborted) {
+                map.change({ problem: `The shapes could not be read: ${(error as Error).message}` });
+            }
+        } finally {
+            this.isFeeding = false;
+            this.awaited = 1;
+        }
+    }
+
+    private async begin(): Promise<void> {
+        const { grid, map } = this;
+        const { engine, columns } = grid.source;
+        const { type, kind } = columns[map.column]!;
+        this.edition = grid.edition;
+        this.given = 0;
+        const srid = await this.declared;
+        this.tell({
+            is: "source",
+            source: { engine: engine!, type, kind, ...(srid && { srid }), ...(map.choice && { choice: map.choice }) },
+        });
+        this.hasBegun = true;
+        this.draw();
+        this.learnText();
+    }
+
+    /** Asks for the exact text of the shape in the active row. */
+    private learnText(): void {
+        clearTimeout(this.timer);
+        this.timer = setTimeout(async () => {
+            const { grid, map, activeRow } = this;
+            const [value = null] =
+                activeRow < grid.savedRowCount ? await grid.shownRows.column!(map.column, activeRow, 1).catch(() => []) : [];
+            if (activeRow !== this.activeRow || !this.hasBegun || this.ended.signal.aborted) {
+                return;
+            }
+            if (value === null) {
+                map.change({ wkt: undefined });
+            } else {
+                this.tell({ is: "wkt", value });
+            }
+        }, patience);
+    }
+}

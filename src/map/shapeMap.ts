@@ -1,0 +1,55 @@
+import { isShapeColumn } from "../../backend/exportTransforms/index.ts";
+import { tellingName } from "../../backend/table-explorer/tellingName.ts";
+import type { GridModel } from "../grid/gridModel.ts";
+import type { View } from "./drawing.ts";
+import type { MapStanding } from "./mapContent.ts";
+
+/** The map of a grid's rows, as it was left: it lives as long as they do, while its picture comes and goes with the tab. */
+export class ShapeMap {
+    /** The columns that it can show, by the source's numbers. */
+    public readonly columns: readonly number[];
+    /** The column that tells people which row a shape is. */
+    public readonly labels: number | undefined;
+    public isOpen = false;
+    public column: number;
+    /** The reference system that the user reads shapes in that name none. */
+    public choice: number | undefined;
+    /** Missing while everything is in sight. */
+    public view: View | undefined;
+    public standing: MapStanding | undefined;
+    /** Why there is no map. */
+    public problem: string | undefined;
+    /** The exact text of the chosen shape, or why it has none. */
+    public wkt: { text: string } | { why: string } | undefined;
+    public version = 0;
+    private readonly listeners = new Set<() => void>();
+
+    public constructor({ source }: GridModel) {
+        const { engine, columns } = source;
+        this.columns = source.column && engine ? [...columns.keys()].filter((at) => isShapeColumn(engine, columns[at]!)) : [];
+        this.column = this.columns[0] ?? -1;
+        const texts = columns.filter(({ kind }, at) => kind === "text" && !this.columns.includes(at)).map(({ name }) => name);
+        const label = tellingName(texts) ?? texts[0];
+        this.labels = label === undefined ? undefined : columns.findIndex(({ name }) => name === label);
+    }
+
+    public subscribe = (listener: () => void): (() => void) => {
+        this.listeners.add(listener);
+        return () => this.listeners.delete(listener);
+    };
+
+    public change(changes: Partial<Pick<ShapeMap, "isOpen" | "column" | "choice" | "standing" | "problem" | "wkt">>): void {
+        Object.assign(this, changes);
+        this.version += 1;
+        this.listeners.forEach((listener) => listener());
+    }
+}
+
+const maps = new WeakMap<GridModel, ShapeMap>();
+
+/** Without columns where the rows have no shapes. */
+export function mapOf(grid: GridModel): ShapeMap {
+    const map = maps.get(grid) ?? new ShapeMap(grid);
+    maps.set(grid, map);
+    return map;
+}

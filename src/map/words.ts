@@ -1,0 +1,46 @@
+import { counted } from "../results/shownTimes.ts";
+import type { MapStanding, SomeRows } from "./mapContent.ts";
+
+/** More of a row's name makes no sentence. */
+const longestName = 30;
+
+function named({ count, row, label = `Row ${(row + 1).toLocaleString("en")}` }: SomeRows): string {
+    const name = label.length > longestName ? `${label.slice(0, longestName)}…` : label;
+    return count > 1 ? counted(count) : name;
+}
+
+/** What isn't on the map, or not where it belongs, and why. */
+export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapStanding): string[] {
+    const sentences: string[] = [];
+    const left = [...unresolved];
+    if (isPlane) {
+        const { srid } = left.shift()!;
+        sentences.push(
+            srid === undefined
+                ? "These shapes name no reference system, so they lie on a plane."
+                : `Reference system ${srid} is unknown, so these shapes lie on a plane.`,
+        );
+    }
+    for (const { srid, ...rows } of left) {
+        const why = srid === undefined ? "no reference system is named" : `reference system ${srid} is unknown`;
+        sentences.push(`${named(rows)} ${rows.count > 1 ? "aren't" : "isn't"} shown: ${why}.`);
+    }
+    if (outside) {
+        sentences.push(`${named(outside)} ${outside.count > 1 ? "aren't" : "isn't"} shown: ${outside.system} has no such coordinates.`);
+    }
+    if (unreadable) {
+        sentences.push(`${named(unreadable)} can't be read: ${unreadable.why}.`);
+    }
+    return sentences;
+}
+
+const origins = { value: "from the values", column: "from the column", choice: "as you read it" };
+
+/** The reference system and where it is from, and how many of the rows are on the map where that isn't all. */
+export function mapStatus({ isPlane, systems, shown, rows }: MapStanding, isComplete: boolean): string {
+    const [system] = systems;
+    const reads = system && `${system.name}, EPSG ${system.srid}, ${origins[system.from]}`;
+    const place = isPlane ? "Plane coordinates" : systems.length > 1 ? `${reads}, and ${systems.length - 1} more` : reads;
+    const share = `${shown.toLocaleString("en")} of ${isComplete ? "" : "the first "}${counted(rows)} on the map`;
+    return [shown === rows && isComplete ? undefined : share, place].filter(Boolean).join(", ");
+}

@@ -1,0 +1,30 @@
+import type { Project } from "../sridLadder.ts";
+import { projected, shapesOf, type Shape } from "./shapes.ts";
+
+/** What `tools/makeMapData.mjs` has written: rings and lines as steps from point to point, in hundredths of a degree. */
+interface Steps {
+    land: number[][];
+    borders: number[][];
+}
+
+export interface World {
+    land: Shape[];
+    borders: Shape[];
+}
+
+function pointsOf(steps: number[]): [number, number][] {
+    let [x, y] = [0, 0];
+    return Array.from({ length: steps.length / 2 }, (_, at) => [(x += steps[at * 2]!) / 100, (y += steps[at * 2 + 1]!) / 100]);
+}
+
+/** The land of the earth and its borders. */
+export async function readWorld(project: Project): Promise<World> {
+    const answer = await fetch(new URL("./world.json", import.meta.url));
+    const { land, borders } = (await answer.json()) as Steps;
+    const placed = (shapes: Shape[]): Shape[] => shapes.flatMap((shape) => projected(shape, project) ?? []);
+    return {
+        // Seas within the land are rings of their own: one shape, so that they stay holes.
+        land: placed(shapesOf(0, { type: "Polygon", coordinates: land.map(pointsOf) })),
+        borders: placed(shapesOf(0, { type: "MultiLineString", coordinates: borders.map(pointsOf) })),
+    };
+}
