@@ -10,6 +10,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSessionStore } from "../sessions/sessionStore.ts";
+import { openDesigner, openNewTable } from "../table-designer/openDesigner.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
@@ -27,11 +28,13 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
             return [
                 ...connectionMenu(meant.connection),
                 null,
+                { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
             return [
                 { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
+                { label: "New table", icon: "design", run: () => openNewTable(meant) },
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];
@@ -43,6 +46,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     ? [
                           { label: "Show its rows", icon: "table" as const, keys: "Enter", run: () => openTableTab(meant, object) },
                           { label: "Filter its rows first", icon: "filter" as const, run: () => openTableTab(meant, object, true) },
+                          object.kind === "table" && { label: "Design", icon: "design" as const, run: () => openDesigner(meant, object) },
                           {
                               label: "Write a script",
                               icon: "script" as const,
@@ -68,6 +72,8 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     run: () => void navigator.clipboard.writeText(pathInSql(meant.connection.engine, meant.column.name)),
                 },
             ];
+        case "tables":
+            return [{ label: "New table", icon: "design", run: () => openNewTable(meant) }];
         case "group":
             return [];
     }

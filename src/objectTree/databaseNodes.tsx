@@ -24,6 +24,7 @@ export type Meant =
     | { is: "database"; connection: SavedConnection; database: string | undefined }
     | { is: "object"; connection: SavedConnection; database: string | undefined; object: ObjectName }
     | { is: "column"; connection: SavedConnection; database: string | undefined; object: ObjectName; column: Column }
+    | { is: "tables"; connection: SavedConnection; database: string | undefined }
     | { is: "group" };
 
 export interface DatabaseNode extends TreeNode {
@@ -166,7 +167,7 @@ function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseN
                 label,
                 sign: <Icon name="folder" />,
                 note: count(own.length),
-                meant: { is: "group" },
+                meant: kinds.includes("table") ? { is: "tables", ...place } : { is: "group" },
                 children: () =>
                     (children ??= own
                         .map((object) => objectNode(place, groupId, icon, object, labelOf(object)))

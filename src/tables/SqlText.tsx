@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 
 /** Texts, numbers and the words that the program itself writes into its statements; names stay plain. */
 const parts =
-    /(?<string>N?'(?:[^']|'')*')|(?<number>\b\d+(?:\.\d+)?\b)|(?<keyword>\b(?:INSERT|INTO|VALUES|DEFAULT|OVERRIDING|SYSTEM|VALUE|RETURNING|OUTPUT|DECLARE|TABLE|SELECT|FROM|UPDATE|SET|DELETE|WHERE|AND|NULL|AS|ON|OFF|BEGIN|END|OPEN|FOR)\b)/g;
+    /(?<string>N?'(?:[^']|'')*')|(?<number>\b\d+(?:\.\d+)?\b)|(?<keyword>\b(?:INSERT|INTO|VALUES|DEFAULT|OVERRIDING|SYSTEM|VALUE|RETURNING|OUTPUT|DECLARE|TABLE|SELECT|FROM|UPDATE|SET|DELETE|WHERE|AND|NULL|AS|ON|OFF|BEGIN|END|OPEN|FOR|CREATE|ALTER|DROP|ADD|COLUMN|MODIFY|CHANGE|RENAME|TO|TYPE|USING|CONSTRAINT|PRIMARY|FOREIGN|KEY|UNIQUE|CHECK|REFERENCES|INDEX|INCLUDE|NOT|COMMENT|IS|GENERATED|ALWAYS|BY|IDENTITY|STORED|COLLATE|CASCADE|RESTRICT|EXEC|COMMIT|TRANSACTION|PRAGMA)\b)/g;
 
 /** A statement of the program's own in the colours of the editor. */
 export function SqlText({ text }: { text: string }): ReactNode {

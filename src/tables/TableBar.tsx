@@ -7,6 +7,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import { exportEntries } from "../results/exportResult.ts";
+import { commandEntries } from "../workspace/commandEntries.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { withAllRows } from "./exportRows.ts";
 import { navigationOf } from "./navigation.ts";
@@ -80,6 +81,8 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
         ];
     };
     const moreEntries = (): MenuEntries => [
+        ...commandEntries(["designTable"]),
+        null,
         "Write a script",
         ...scriptEntries(connection!.engine, model!.place, model!.shape.key.length > 0 || !model!.shape.whyNoKey?.includes("view")),
         null,

@@ -1,8 +1,9 @@
 import { lazy } from "react";
-import { useConnection } from "../connections/connectionStore.ts";
+import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { openDesigner } from "../table-designer/openDesigner.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { navigationOf } from "./navigation.ts";
 import { modelInFront, refreshTable, useIsTabConnected, useTableMark, waitingRows } from "./openTables.ts";
@@ -36,6 +37,15 @@ async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
         ],
     });
     return choice === "close" || (choice === "save" && model !== undefined && saveChanges(id, model));
+}
+
+/** The table in front with its place; nothing for a view. */
+function designable(id: string, state: TableState): Parameters<typeof openDesigner> | undefined {
+    const model = modelInFront(id, state);
+    const connection = connectionOf(state.connection);
+    return model && connection && !model.shape.whyNoKey?.includes("view")
+        ? [{ connection, database: state.database }, model.place]
+        : undefined;
 }
 
 const TablePage = lazy(() => import("./TablePage.tsx"));
@@ -86,6 +96,11 @@ export const tableTab: TabKind<TableState> = {
             keys: ["Shift+F12"],
             applies: (id, state) => choosableReference(modelInFront(id, state)) !== undefined,
             run: (id, state) => useReferenceChoice.setState({ tab: id, model: modelInFront(id, state)! }),
+        },
+        designTable: {
+            label: "Design the table",
+            applies: (id, state) => designable(id, state) !== undefined,
+            run: (id, state) => openDesigner(...designable(id, state)!),
         },
         stepBack: {
             label: "Back to the table before",

@@ -3,6 +3,7 @@ import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
+import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
@@ -13,6 +14,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     connection: connectionTab,
     table: tableTab,
     dependencies: dependencyTab,
+    design: designerTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -1,6 +1,8 @@
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
+import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
 import { focusContent, stepRegion } from "./focus.ts";
@@ -43,6 +45,13 @@ function newScript(): void {
     openTab("script", script.name, restored?.kind === script ? script.next!(restored.state) : script.beginnings[0]!.state);
 }
 
+/** The connection of the tab in front, with its database. */
+function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
+    const { connection: id, database } = (tabInFront()?.state ?? {}) as { connection?: unknown; database?: string };
+    const connection = typeof id === "string" ? connectionOf(id) : undefined;
+    return connection && { connection, database };
+}
+
 /** Closes a tab unless it says that something would be lost and the user stays. */
 export async function closeWithQuestion(id: string): Promise<boolean> {
     const tab = useWorkspaceStore.getState().getTab(id);
@@ -80,6 +89,7 @@ const windowCommands = {
         keys: ["Ctrl+O"],
         run: () => void import("../tabs/script/scriptFiles.tsx").then(({ chooseAndOpen }) => chooseAndOpen()),
     },
+    newTable: { label: "New table", applies: () => placeInFront() !== undefined, run: () => openNewTable(placeInFront()!) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

@@ -1,0 +1,221 @@
+import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { createPortal } from "react-dom";
+import { fieldOpened } from "./openField.ts";
+import { splitOutside } from "./writtenNames.ts";
+
+/** More are found by typing (pixels). */
+const listHeight = 240;
+const mostChoices = 200;
+
+interface Props {
+    label: string;
+    /** What stands in it at first. */
+    text: string;
+    /** Whether that was just typed, and goes on at its end. */
+    isTyped: boolean;
+    choices: readonly string[];
+    /** Whether a choice takes the place of the last name of a list only. */
+    isList: boolean;
+    /** Takes the text into the design, or throws what is wrong with it. */
+    take: (text: string) => void;
+    /** Told when the field is done with, and where the keys go on from there. */
+    close: (step: "stay" | "down" | "right" | "left" | "elsewhere") => void;
+}
+
+/** Where the word begins that is typed now. */
+function wordStart(text: string, isList: boolean): number {
+    const last = isList ? (splitOutside(text, ",").at(-1) ?? "") : text;
+    return text.length - (text.endsWith(last) ? last.length : 0);
+}
+
+/** Those that begin with what was typed go first. */
+function fitting(choices: readonly string[], typed: string): string[] {
+    const wanted = typed.trim().toLowerCase();
+    const found = choices.filter((choice) => choice.toLowerCase().includes(wanted));
+    const begins = (choice: string): boolean => choice.toLowerCase().startsWith(wanted);
+    return [...found.filter(begins), ...found.filter((choice) => !begins(choice))].slice(0, mostChoices);
+}
+
+/** The field over the cell that is being changed, with what can be chosen below it. */
+export function CellField({ label, text, isTyped, choices, isList, take, close }: Props): ReactNode {
+    const [typed, setTyped] = useState(text);
+    const [isTouched, setTouched] = useState(isTyped);
+    const [chosen, setChosen] = useState(-1);
+    const [problem, setProblem] = useState<string>();
+    const [box, setBox] = useState<{ left: number; top?: number; bottom?: number; width: number }>();
+    const field = useRef<HTMLInputElement>(null);
+    const list = useRef<HTMLDivElement>(null);
+    const isClosed = useRef(false);
+    const id = useId();
+    const start = wordStart(typed, isList);
+    const offered = fitting(choices, isTouched ? typed.slice(start) : "").filter((choice) => !isTouched || choice !== typed);
+
+    /** Answers whether the cell is done with. */
+    const finish = (value = field.current!.value.trim()): boolean => {
+        if (isClosed.current) {
+            return true;
+        }
+        try {
+            if (value !== text || isTyped) {
+                take(value);
+            }
+            isClosed.current = true;
+            return true;
+        } catch (error) {
+            setProblem((error as Error).message);
+            return false;
+        }
+    };
+    const latest = useRef(finish);
+    useEffect(() => {
+        latest.current = finish;
+    });
+    useEffect(
+        () =>
+            fieldOpened(() => {
+                const isDone = latest.current();
+                if (isDone) {
+                    close("stay");
+                }
+                return isDone;
+            }),
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- one field is open from its first to its last letter
+        [],
+    );
+    useLayoutEffect(() => {
+        const input = field.current!;
+        input.focus();
+        if (isTyped) {
+            input.setSelectionRange(text.length, text.length);
+        } else {
+            input.select();
+        }
+        const follow = (): void => {
+            const { left, top, bottom, width } = input.getBoundingClientRect();
+            const isBelow = innerHeight - bottom > listHeight || top < innerHeight / 2;
+            setBox({ left, width, ...(isBelow ? { top: bottom } : { bottom: innerHeight - top }) });
+        };
+        follow();
+        const scroller = input.closest(".scroll")!;
+        scroller.addEventListener("scroll", follow);
+        addEventListener("resize", follow);
+        return () => {
+            scroller.removeEventListener("scroll", follow);
+            removeEventListener("resize", follow);
+        };
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- as above
+    }, []);
+    useLayoutEffect(() => {
+        void list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+    }, [chosen]);
+
+    function change(value: string, caret = value.length): void {
+        setTyped(value);
+        setTouched(true);
+        setChosen(-1);
+        setProblem(undefined);
+        requestAnimationFrame(() => field.current?.setSelectionRange(caret, caret));
+    }
+
+    function choose(choice: string): void {
+        const blank = choice.indexOf("as ()");
+        if (blank >= 0) {
+            // What is computed is still to be typed.
+            change(choice, blank + "as (".length);
+        } else if (isList) {
+            change(typed.slice(0, start) + choice);
+        } else if (finish(choice)) {
+            close("stay");
+        }
+        field.current?.focus();
+    }
+
+    function press(event: KeyboardEvent): void {
+        if (event.nativeEvent.isComposing) {
+            return;
+        }
+        const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+        if (step !== undefined && offered.length > 0 && !event.altKey) {
+            const places = offered.length + 1;
+            setChosen(((chosen + 1 + step + places) % places) - 1);
+        } else if (event.key === "Enter" && chosen >= 0) {
+            choose(offered[chosen]!);
+        } else if (event.key === "Enter") {
+            if (finish()) {
+                close("down");
+            }
+        } else if (event.key === "Tab") {
+            if (finish()) {
+                close(event.shiftKey ? "left" : "right");
+            }
+        } else if (event.key === "Escape") {
+            isClosed.current = true;
+            close("stay");
+        } else {
+            return;
+        }
+        event.preventDefault();
+    }
+
+    return (
+        <>
+            <input
+                ref={field}
+                className="cell-field"
+                role={choices.length > 0 ? "combobox" : undefined}
+                aria-label={label}
+                aria-expanded={choices.length > 0 ? offered.length > 0 : undefined}
+                aria-controls={choices.length > 0 ? id : undefined}
+                aria-activedescendant={chosen >= 0 ? `${id}-${chosen}` : undefined}
+                aria-invalid={problem !== undefined}
+                spellCheck={false}
+                autoComplete="off"
+                value={typed}
+                onChange={({ target }) => {
+                    setTyped(target.value);
+                    setTouched(true);
+                    setChosen(-1);
+                    setProblem(undefined);
+                }}
+                onKeyDown={press}
+                onBlur={() => {
+                    if (!isClosed.current && finish()) {
+                        close("elsewhere");
+                    }
+                }}
+            />
+            {box
+                && (problem !== undefined || offered.length > 0)
+                && createPortal(
+                    <div
+                        className="menu cell-choices"
+                        ref={list}
+                        style={{ left: box.left, top: box.top, bottom: box.bottom, minWidth: box.width, maxHeight: listHeight }}
+                        // The field keeps the focus.
+                        onPointerDown={(event) => event.preventDefault()}
+                        onMouseDown={(event) => event.preventDefault()}
+                    >
+                        {problem !== undefined && (
+                            <p className="failed" role="alert">
+                                {problem}
+                            </p>
+                        )}
+                        <div role="listbox" id={id} aria-label={label}>
+                            {offered.map((choice, at) => (
+                                <div
+                                    key={choice}
+                                    id={`${id}-${at}`}
+                                    role="option"
+                                    aria-selected={at === chosen}
+                                    onClick={() => choose(choice)}
+                                >
+                                    {choice}
+                                </div>
+                            ))}
+                        </div>
+                    </div>,
+                    document.body,
+                )}
+        </>
+    );
+}

@@ -1,0 +1,172 @@
+import type { ReactNode } from "react";
+import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { SqlText } from "../tables/SqlText.tsx";
+import { changeCount, changeOf, listNames, type Draft } from "./designDraft.ts";
+import type { Design, Refusal } from "./designStore.ts";
+import { undoEntry } from "./editing.ts";
+import { writtenSql } from "./saveDesign.tsx";
+import { missing, type Entry } from "./sections.ts";
+
+const kinds = { add: "new", change: "changed", drop: "deleted" } as const;
+const signs = { add: "+", change: "~", drop: "−" } as const;
+
+/** What of the design a statement is about, if it can be taken back by itself. */
+function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
+    return listNames
+        .flatMap((list) => draft[list].map((row): Entry => ({ list, row })))
+        .find(({ list, row }) => (row.before?.name === about || row.now.name === about) && changeOf(draft, list, row) !== undefined);
+}
+
+/** The server's own words. */
+const RefusalNote = ({ refusal: { why, code, done } }: { refusal: Refusal }): ReactNode => (
+    <p className="failed" role="alert">
+        {why.replace(/\.?$/, ".")} {code !== undefined && <small>{code}</small>}{" "}
+        {done === 0 ? "Nothing was changed." : `What ran before it stays: ${counted(done, "statement")}.`}
+    </p>
+);
+
+interface StepProps {
+    tab: string;
+    step: DesignStep;
+    entry: Entry | undefined;
+    refusal: Refusal | undefined;
+}
+
+function Step({ tab, step, entry, refusal }: StepProps): ReactNode {
+    return (
+        <li data-change={kinds[step.does]}>
+            <i role="img" aria-label={kinds[step.does]}>
+                {signs[step.does]}
+            </i>
+            <div>
+                <pre>
+                    <SqlText text={writtenSql(step)} />
+                </pre>
+                {refusal && <RefusalNote refusal={refusal} />}
+            </div>
+            {entry && <IconButton icon="undo" label="Undo this change" onClick={() => undoEntry(tab, entry)} />}
+        </li>
+    );
+}
+
+/** What will happen to the table, as the very statements, and the button that does it. */
+export function DesignPanel({ tab, design, connection }: { tab: string; design: Design; connection: string }): ReactNode {
+    const { draft, plan, refusal, news, saving, read } = design;
+    const isNew = !draft.before;
+    const name = draft.before?.name ?? draft.name;
+    const lacking = missing(draft, read.offers.engine);
+    const steps = plan?.steps ?? [];
+    const isReadOnly = connectionOf(connection)?.readOnly ?? false;
+    const refused = steps.findIndex(({ sql }) => sql === refusal?.step?.sql);
+    return (
+        <section className="panel design-panel" data-region="panel" aria-label="Waiting changes">
+            <div className="panel-head">
+                <h2>{isNew ? `New table ${name}` : `${counted(changeCount(draft), "change")} to ${name}`}</h2>
+                <small>
+                    {isReadOnly
+                        ? "This connection only reads, so nothing can be saved."
+                        : read.offers.isTransactional
+                          ? "One transaction"
+                          : "Each statement stays once it is done"}
+                </small>
+                <span className="push" />
+                {saving ? (
+                    <>
+                        <Ring />
+                        <span role="status">
+                            Statement {Math.min(saving.step + 1, saving.of)} of {saving.of}
+                        </span>
+                        <button type="button" className="plain-button" onClick={saving.cancel}>
+                            Cancel
+                        </button>
+                    </>
+                ) : (
+                    <>
+                        <CommandButton command="undoAll" icon="undo" kind="plain">
+                            Undo all
+                        </CommandButton>
+                        <CommandButton command="saveDesign" icon="save" kind="next">
+                            {`${isNew ? "Create" : "Change"} ${name || "the table"}…`}
+                        </CommandButton>
+                    </>
+                )}
+            </div>
+            <div className="scroll">
+                {news !== undefined && (
+                    <p className="warning" role="alert">
+                        <Icon name="warning" />
+                        <span>{news}</span>
+                    </p>
+                )}
+                {refusal && !refusal.step && (
+                    <div className="cost">
+                        <RefusalNote refusal={refusal} />
+                    </div>
+                )}
+                {plan?.problem !== undefined && lacking.length === 0 && (
+                    <p className="warning failed" role="alert">
+                        <Icon name="failed" />
+                        <span>{plan.problem}</span>
+                    </p>
+                )}
+                {steps.map((step) => {
+                    const entry = entryOf(draft, step);
+                    return (
+                        step.loses !== undefined && (
+                            <p key={step.sql} className="warning">
+                                <Icon name="warning" />
+                                <span>
+                                    Loses data: {step.loses}{" "}
+                                    {entry && (
+                                        <button type="button" className="link" onClick={() => undoEntry(tab, entry)}>
+                                            {step.does === "drop" ? `Keep ${step.about}` : `Leave ${step.about} as it is`}
+                                        </button>
+                                    )}
+                                </span>
+                            </p>
+                        )
+                    );
+                })}
+                {[...new Set(steps.flatMap(({ fails }) => fails ?? []))].map((fails) => (
+                    <p key={fails} className="warning failed">
+                        <Icon name="failed" />
+                        <span>{fails}</span>
+                    </p>
+                ))}
+                {[...new Set(steps.flatMap(({ costs }) => costs ?? []))].map((costs) => (
+                    <p key={costs} className="cost">
+                        {costs}
+                    </p>
+                ))}
+                {/* Whoever types just now knows it. */}
+                {(design.field ? [] : lacking).map(({ text }, at) => (
+                    <p key={at} className="cost">
+                        {text}
+                    </p>
+                ))}
+                {plan && plan.problem === undefined && steps.length === 0 && lacking.length === 0 && (
+                    <p className="cost">The database has all of this already, in other words.</p>
+                )}
+                <ul className="statements selectable">
+                    {refusal?.step && refused < 0 && (
+                        <Step tab={tab} step={refusal.step} entry={entryOf(draft, refusal.step)} refusal={refusal} />
+                    )}
+                    {steps.map((step, at) => (
+                        <Step
+                            key={at}
+                            tab={tab}
+                            step={step}
+                            entry={isNew ? undefined : entryOf(draft, step)}
+                            refusal={at === refused ? refusal : undefined}
+                        />
+                    ))}
+                </ul>
+            </div>
+        </section>
+    );
+}

@@ -1,0 +1,152 @@
+import { useEffect, useMemo, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton } from "../pieces/menus.tsx";
+import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { commandEntries } from "../workspace/commandEntries.ts";
+import { DesignGrid } from "./DesignGrid.tsx";
+import { DesignPanel } from "./DesignPanel.tsx";
+import { isRecommented, isRenamed } from "./designDraft.ts";
+import { isChanged, openDesign, useDesigns, type Design } from "./designStore.ts";
+import type { DesignerState } from "./designerState.ts";
+import { addEntry } from "./editing.ts";
+import { tablePath } from "./keyText.ts";
+import { sections, type Surroundings } from "./sections.ts";
+import { TableFields } from "./TableFields.tsx";
+import "./designer.css";
+
+interface BarProps extends TabProps<DesignerState> {
+    connection: SavedConnection | undefined;
+    design: Design | undefined;
+}
+
+function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
+    const { one } = sections[state.section];
+    return (
+        <div className="bar" data-region="bar">
+            {connection && (
+                <span className="connection">
+                    <EngineSign engine={connection.engine} isConnected={design !== undefined} />
+                    <span>{connection.name}</span>
+                    <small>{state.database ?? connection.database}</small>
+                </span>
+            )}
+            {connection?.production && <Badge kind="error">Production</Badge>}
+            {connection?.readOnly && <Badge icon="readOnly">Read only</Badge>}
+            <span className="gap" />
+            {design && (
+                <>
+                    <div className="segments" role="radiogroup" aria-label="Part of the table">
+                        {Object.values(sections).map((section) => (
+                            <label key={section.id}>
+                                <input
+                                    type="radio"
+                                    name={`part-${id}`}
+                                    checked={state.section === section.id}
+                                    onChange={() => setState({ ...state, section: section.id })}
+                                />
+                                {section.title} {section.entries(design.draft).length}
+                            </label>
+                        ))}
+                    </div>
+                    <span className="push" />
+                    <IconButton
+                        icon="add"
+                        label={`Add ${one === "index" ? "an" : "a"} ${one} (Insert)`}
+                        onClick={() => addEntry(id, state.section)}
+                    />
+                    <MenuButton
+                        entries={() => commandEntries(["showRows", "nameTable", null, "undoChange", "redoChange", null, "refreshDesign"])}
+                        align="end"
+                    >
+                        <IconButton icon="more" label="More" />
+                    </MenuButton>
+                </>
+            )}
+        </div>
+    );
+}
+
+function Content({ id, state, connection, design }: BarProps & { connection: SavedConnection; design: Design }): ReactNode {
+    const { draft, read, readAt } = design;
+    const metaInfo = useMetaInfoStore();
+    useEffect(() => followDatabase(state.connection, state.database, true), [state.connection, state.database]);
+    const { schema } = state;
+    const tables = useMemo(
+        () =>
+            databaseOf(state.connection, state.database)
+                .names.filter(({ kind }) => kind === "table")
+                .map((table) => tablePath({ schema }, table.schema, table.name)),
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the names come with what is known of the databases
+        [metaInfo, state.connection, state.database, schema],
+    );
+    const around = useMemo(
+        (): Surroundings => ({ draft, engine: connection.engine, offers: read.offers, tables }),
+        [draft, connection.engine, read.offers, tables],
+    );
+    const section = sections[state.section];
+    const showsFields = !draft.before || design.showsFields === true || isRenamed(draft) || isRecommented(draft);
+    return (
+        <>
+            {showsFields && <TableFields tab={id} engine={connection.engine} draft={draft} schema={schema} />}
+            <DesignGrid
+                key={section.id}
+                tab={id}
+                section={section}
+                design={design}
+                around={around}
+                label={`${section.title} of ${draft.name || "the new table"}`}
+            />
+            {(isChanged(design) || design.refusal || design.news !== undefined) && (
+                <DesignPanel tab={id} design={design} connection={state.connection} />
+            )}
+            <footer className="script-status">
+                {read.rows !== undefined && draft.before && <span>About {counted(read.rows)}</span>}
+                {draft.comment !== "" && !showsFields && <span className="table-comment">{draft.comment}</span>}
+                {draft.before && (
+                    <span className="status-position">
+                        Read at {readAt.toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })}
+                    </span>
+                )}
+            </footer>
+        </>
+    );
+}
+
+export default function DesignerPage(props: TabProps<DesignerState>): ReactNode {
+    const { id, state } = props;
+    const open = useDesigns(({ tabs }) => tabs.get(id));
+    const connection = useConnection(state.connection);
+    const design = open?.is === "open" ? open.design : undefined;
+    useEffect(() => {
+        if (!open) {
+            void openDesign(id);
+        }
+    }, [open, id]);
+    return (
+        <div className="designer-page">
+            <Bar {...props} connection={connection} design={design} />
+            {design && connection && <Content {...props} connection={connection} design={design} />}
+            {open?.is === "failed" && (
+                <div className="notice" role="alert" data-region="content">
+                    <p className="failed">
+                        <Icon name="failed" /> {open.why}
+                    </p>
+                    <button type="button" className="push-button" onClick={() => void openDesign(id)}>
+                        Try again
+                    </button>
+                </div>
+            )}
+            {(!open || open.is === "opening") && (
+                <p className="opening muted" role="status">
+                    <Ring /> Reading the table
+                </p>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,143 @@
+import { expect, test } from "vitest";
+import type { TableDesign } from "../../backend/table-designer/designTypes.ts";
+import { describe as described, noOptions, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
+import { defaultText, withDefault } from "./columnDefault.ts";
+import {
+    addPart,
+    changeCount,
+    changeOf,
+    designOf,
+    draftOf,
+    dropPart,
+    movePart,
+    rebase,
+    setPart,
+    undoRow,
+    type Draft,
+} from "./designDraft.ts";
+import { partsText, readParts, readTarget, targetText } from "./keyText.ts";
+import { readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
+
+const column = (name: string, more: Partial<Column> = {}): Column & { was: string } => ({
+    name,
+    type: "integer",
+    nullable: true,
+    value: { from: "nothing" },
+    comment: "",
+    options: noOptions,
+    ...more,
+    was: name,
+});
+const index = (name: string, role: Index["role"], ...columns: string[]): Index => ({
+    name,
+    named: true,
+    role,
+    options: noOptions,
+    parts: columns.map((own) => ({ column: own, isExpression: false, descending: false, options: noOptions })),
+});
+const ownKey: ForeignKey = {
+    name: "to_parent",
+    named: true,
+    options: noOptions,
+    columns: ["parent"],
+    targetSchema: "public",
+    targetTable: "part",
+    targetColumns: ["id"],
+    onDelete: "cascade",
+    onUpdate: "",
+};
+const design: TableDesign = {
+    ...described("table", "public", "part"),
+    columns: [column("id"), column("parent"), column("name", { type: "text" }), column("fax")],
+    indexes: [index("part_pkey", "primary key", "id"), index("by_name", "index", "name", "fax")],
+    foreignKeys: [ownKey],
+    checks: [{ name: "positive", named: true, expression: "id > 0", options: noOptions }],
+};
+const rename = (draft: Draft, id: string, name: string): Draft =>
+    setPart(draft, "columns", id, { ...draft.columns.find((row) => row.id === id)!.now, name });
+const names = (draft: Draft): string[] => draft.columns.map(({ now }) => now.name);
+
+test("a design that nobody has touched is the table as it was read", () => {
+    const draft = draftOf(design);
+    expect(designOf(draft)).toEqual(design);
+    expect(changeCount(draft)).toBe(0);
+});
+
+test("keys and indexes follow their columns' names, even when two change places", () => {
+    const draft = rename(rename(draftOf(design), "id", "parent"), "parent", "id");
+    const { columns, indexes, foreignKeys } = designOf(draft);
+    expect(columns.slice(0, 2).map(({ name, was }) => [name, was])).toEqual([
+        ["parent", "id"],
+        ["id", "parent"],
+    ]);
+    expect(indexes[0]!.parts[0]!.column).toBe("parent");
+    expect(foreignKeys[0]).toMatchObject({ columns: ["id"], targetColumns: ["parent"] });
+    expect(changeCount(draft)).toBe(2);
+});
+
+test("a dropped column takes its indexes along, and brings them back", () => {
+    const dropped = dropPart(draftOf(design), "columns", "fax");
+    expect(designOf(dropped).indexes.map(({ name }) => name)).toEqual(["part_pkey"]);
+    expect(changeOf(dropped, "indexes", dropped.indexes[1]!)).toBe("deleted");
+    expect(designOf(undoRow(dropped, "indexes", "1"))).toEqual(design);
+});
+
+test("a moved column goes back to its place", () => {
+    const moved = movePart(movePart(draftOf(design), "columns", "fax", 0), "columns", "name", 1);
+    expect(names(moved)).toEqual(["fax", "name", "id", "parent"]);
+    expect(names(undoRow(undoRow(moved, "columns", "fax"), "columns", "name"))).toEqual(["id", "parent", "name", "fax"]);
+    expect(changeCount(undoRow(undoRow(moved, "columns", "fax"), "columns", "name"))).toBe(0);
+});
+
+test("changes stay upon a table that somebody else has changed", () => {
+    const renamed = rename(dropPart(draftOf(design), "columns", "fax"), "name", "title");
+    const { draft: mine } = addPart(renamed, "columns", column("email"));
+    // The renaming has been saved, somebody has added a column, given `name` another type and dropped `parent`.
+    const theirs: TableDesign = {
+        ...design,
+        columns: [column("id"), column("seen"), column("title", { type: "varchar(9)" }), column("fax")],
+        indexes: [index("part_pkey", "primary key", "id"), index("by_name", "index", "title", "fax")],
+        foreignKeys: [],
+    };
+    const both = rebase(mine, theirs);
+    expect(names(both)).toEqual(["id", "seen", "title", "fax", "email"]);
+    expect(both.columns.map((row) => changeOf(both, "columns", row))).toEqual([undefined, undefined, undefined, "deleted", "new"]);
+    expect(both.columns[2]!.now.type).toBe("varchar(9)");
+    expect(both.indexes.map((row) => changeOf(both, "indexes", row))).toEqual([undefined, "deleted"]);
+    // What was changed here and dropped there is made anew.
+    const changed = setPart(draftOf(design), "columns", "parent", column("parent", { type: "bigint" }));
+    expect(rebase(changed, theirs).columns.find(({ now }) => now.name === "parent")).toMatchObject({ now: { type: "bigint" } });
+});
+
+test("what cells show can be typed again", () => {
+    const draft = draftOf(design);
+    for (const name of ["plain", "First, last", 'a "b"', "x.y", "Größe", "(odd"]) {
+        expect(splitOutside([name, name].map(writtenName).join(", "), ",").map(readName)).toEqual([name, name]);
+    }
+    const typed = "name(10) desc, lower(name || 'a,b') text_pattern_ops nulls first, fax";
+    const parts = readParts(draft, [], typed);
+    expect(parts.map(({ isExpression }) => isExpression)).toEqual([false, true, false]);
+    expect(partsText(draft, parts)).toBe(typed);
+    expect(() => readParts(draft, [], "nam")).toThrow("There is no column nam in this table.");
+    for (const target of ["part (id)", 'sales."Big one" (a, "b c")', "other"]) {
+        expect(targetText(draft, readTarget(draft, target))).toBe(target);
+    }
+    expect(unwrapped("((a > 0) and (b = ')'))")).toBe("(a > 0) and (b = ')')");
+});
+
+test.each([
+    [
+        "pgsql",
+        "counts up from 100 by 5 unless given",
+        { from: "identity", always: false, options: { "start with": "100", "increment by": "5" } },
+    ],
+    ["mssql", "counts up from 7", { from: "identity", always: true, options: { seed: "7" } }],
+    ["sqlite", "as (a || ')') stored", { from: "expression", expression: "a || ')'", stored: true }],
+    ["oracle", "as (a + 1)", { from: "expression", expression: "a + 1", stored: false }],
+    ["mysql", "now() on update now()", { from: "default", expression: "now()" }],
+    ["mysql", "", { from: "nothing" }],
+] as const)("%s: a default of %j", (engine, text, value) => {
+    const changed = withDefault(engine, column("x", { value: { from: "default", expression: "1" } }), text);
+    expect(changed.value).toEqual(value);
+    expect(defaultText(engine, changed)).toBe(text);
+});

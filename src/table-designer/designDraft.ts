@@ -1,0 +1,302 @@
+// A table on its way from what it was. Indexes and keys name columns by the ids of their rows, so that a column keeps its place in
+// them whatever it is called meanwhile.
+import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
+import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
+
+export interface DraftRow<Part> {
+    /** For a column of the database its name there. */
+    id: string;
+    /** Missing for a new one. */
+    before?: Part;
+    now: Part;
+    isDropped?: boolean;
+    /** Whether the user has put it at another place. */
+    isMoved?: boolean;
+}
+
+export interface Parts {
+    columns: Column;
+    indexes: Index;
+    foreignKeys: ForeignKey;
+    checks: Check;
+}
+
+export type ListName = keyof Parts;
+
+export type Draft = { [List in ListName]: DraftRow<Parts[List]>[] } & {
+    /** As the database has it; missing for a new table. */
+    before?: TableDesign;
+    schema: string;
+    name: string;
+    comment: string;
+};
+
+export const listNames = ["columns", "indexes", "foreignKeys", "checks"] as const satisfies ListName[];
+
+export function isEqual(one: unknown, other: unknown): boolean {
+    if (typeof one !== "object" || typeof other !== "object" || one === null || other === null) {
+        return one === other;
+    }
+    const [own, others] = [Object.entries(one), new Map(Object.entries(other))];
+    return own.length === others.size && own.every(([key, value]) => others.has(key) && isEqual(value, others.get(key)));
+}
+
+/** No database allows this sign in a name. */
+const newId = (): string => `\0${crypto.randomUUID()}`;
+
+/** Gives the columns that an index or a key names other names. */
+function withColumns<List extends ListName>(
+    list: List,
+    part: Parts[List],
+    table: TableDesign | Draft,
+    rename: (name: string) => string,
+): Parts[List] {
+    if (list === "indexes") {
+        const index = part as Index;
+        return {
+            ...index,
+            parts: index.parts.map((own) => (own.isExpression ? own : { ...own, column: rename(own.column) })),
+        } as Parts[List];
+    }
+    if (list === "foreignKeys") {
+        const key = part as ForeignKey;
+        const isOwn = key.targetTable === table.name && key.targetSchema === table.schema;
+        return {
+            ...key,
+            columns: key.columns.map(rename),
+            targetColumns: isOwn ? key.targetColumns.map(rename) : key.targetColumns,
+        } as Parts[List];
+    }
+    return part;
+}
+
+const rowsOf = <Part>(parts: readonly Part[], idOf: (part: Part, at: number) => string): DraftRow<Part>[] =>
+    parts.map((part, at) => ({ id: idOf(part, at), before: part, now: part }));
+
+export function draftOf(design: TableDesign): Draft {
+    const { schema, name, comment } = design;
+    return {
+        before: design,
+        schema,
+        name,
+        comment,
+        columns: rowsOf(
+            design.columns.map(({ was: _was, ...column }): Column => column),
+            (column) => column.name,
+        ),
+        indexes: rowsOf(design.indexes, (_, at) => `${at}`),
+        foreignKeys: rowsOf(design.foreignKeys, (_, at) => `${at}`),
+        checks: rowsOf(design.checks, (_, at) => `${at}`),
+    };
+}
+
+export const emptyDraft = (schema: string): Draft => ({
+    schema,
+    name: "",
+    comment: "",
+    columns: [],
+    indexes: [],
+    foreignKeys: [],
+    checks: [],
+});
+
+/** The same table as one that the database doesn't have. */
+export function asNew(draft: Draft): Draft {
+    const { before: _, ...rest } = draft;
+    const rowsOf = <List extends ListName>(list: List): DraftRow<Parts[List]>[] =>
+        (draft[list] as DraftRow<Parts[List]>[]).flatMap((row) => (isGone(draft, list, row) ? [] : { id: row.id, now: row.now }));
+    return {
+        ...rest,
+        columns: rowsOf("columns"),
+        indexes: rowsOf("indexes"),
+        foreignKeys: rowsOf("foreignKeys"),
+        checks: rowsOf("checks"),
+    };
+}
+
+/** What a column is called now, by its row. */
+export const columnName = (draft: Draft, id: string): string => draft.columns.find((row) => row.id === id)?.now.name ?? id;
+
+/** The column whose dropping takes an index or a key along. */
+export function droppedWith(draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): DraftRow<Column> | undefined {
+    const named =
+        list === "indexes"
+            ? (row.now as Index).parts.filter(({ isExpression }) => !isExpression).map(({ column }) => column)
+            : list === "foreignKeys"
+              ? (row.now as ForeignKey).columns
+              : [];
+    return named.length === 0 ? undefined : draft.columns.find(({ id, isDropped }) => isDropped && named.includes(id));
+}
+
+export const isGone = (draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): boolean =>
+    row.isDropped === true || droppedWith(draft, list, row) !== undefined;
+
+export type ChangeKind = "new" | "deleted" | "changed";
+
+export function changeOf(draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): ChangeKind | undefined {
+    if (isGone(draft, list, row)) {
+        return "deleted";
+    }
+    return !row.before ? "new" : row.isMoved || !isEqual(row.before, row.now) ? "changed" : undefined;
+}
+
+/** How many things of the table are to change. */
+export function changeCount(draft: Draft): number {
+    const rows = listNames.flatMap((list) => (draft[list] as DraftRow<Parts[ListName]>[]).filter((row) => changeOf(draft, list, row)));
+    return rows.length + (isRenamed(draft) ? 1 : 0) + (isRecommented(draft) ? 1 : 0);
+}
+
+export const isRenamed = ({ before, name }: Draft): boolean => name !== (before?.name ?? "");
+export const isRecommented = ({ before, comment }: Draft): boolean => comment !== (before?.comment ?? "");
+
+/** The table as the user wants it. */
+export function designOf(draft: Draft): TableDesign {
+    const { before, schema, name, comment } = draft;
+    const partsOf = <List extends ListName>(list: List): Parts[List][] =>
+        (draft[list] as DraftRow<Parts[List]>[])
+            .filter((row) => !isGone(draft, list, row))
+            .map(({ now }) => withColumns(list, now, before ?? draft, (id) => columnName(draft, id)));
+    return {
+        ...(before ?? { kind: "table", signature: "", options: noOptions, needs: [] }),
+        schema,
+        name,
+        comment,
+        columns: draft.columns.flatMap(({ id, before: old, now, isDropped }): DesignColumn[] =>
+            isDropped ? [] : [{ ...now, ...(old && { was: id }) }],
+        ),
+        indexes: partsOf("indexes"),
+        // A key from the table to itself goes with its new name.
+        foreignKeys: partsOf("foreignKeys").map((key) =>
+            key.targetTable === before?.name && key.targetSchema === before.schema ? { ...key, targetTable: name } : key,
+        ),
+        checks: partsOf("checks"),
+    };
+}
+
+const changeRows = <List extends ListName>(
+    draft: Draft,
+    list: List,
+    change: (rows: DraftRow<Parts[List]>[]) => DraftRow<Parts[List]>[],
+): Draft => ({ ...draft, [list]: change(draft[list] as DraftRow<Parts[List]>[]) });
+
+export const setPart = <List extends ListName>(draft: Draft, list: List, id: string, now: Parts[List]): Draft =>
+    changeRows(draft, list, (rows) => rows.map((row) => (row.id === id ? { ...row, now } : row)));
+
+/** Adds a part, before the row at `place` or at the end, and tells its id. */
+export function addPart<List extends ListName>(
+    draft: Draft,
+    list: List,
+    part: Parts[List],
+    place = Infinity,
+): { draft: Draft; id: string } {
+    const id = newId();
+    return { id, draft: changeRows(draft, list, (rows) => rows.toSpliced(place, 0, { id, now: part })) };
+}
+
+/** A part of the database is marked, a new one is gone at once. */
+export const dropPart = (draft: Draft, list: ListName, id: string): Draft =>
+    changeRows(draft, list, (rows) => rows.flatMap((row) => (row.id !== id ? row : row.before ? { ...row, isDropped: true } : [])));
+
+/** Existing columns stand in the database's order unless the user has moved them. */
+function settleOrder(draft: Draft): Draft {
+    const ids = draft.columns.flatMap(({ id, before }) => (before ? id : []));
+    const isAsBefore = draft.before?.columns.every(({ name }, at) => ids[at] === name) ?? true;
+    return isAsBefore ? changeRows(draft, "columns", (rows) => rows.map(({ isMoved: _isMoved, ...row }) => row)) : draft;
+}
+
+export function movePart(draft: Draft, list: ListName, id: string, to: number): Draft {
+    const moved = changeRows(draft, list, (rows) => {
+        const from = rows.findIndex((row) => row.id === id);
+        const row = rows[from]!;
+        return rows.toSpliced(from, 1).toSpliced(to, 0, { ...row, ...(row.before && { isMoved: true }) });
+    });
+    return list === "columns" ? settleOrder(moved) : moved;
+}
+
+/** Makes a row what it is in the database. */
+export function undoRow(draft: Draft, list: ListName, id: string): Draft {
+    const row = (draft[list] as DraftRow<Parts[ListName]>[]).find((other) => other.id === id)!;
+    const column = droppedWith(draft, list, row);
+    if (column && !row.isDropped) {
+        return undoRow(draft, "columns", column.id);
+    }
+    if (!row.before) {
+        return dropPart(draft, list, id);
+    }
+    const { before, isMoved } = row;
+    const back = changeRows(draft, list, (rows) => rows.map((other) => (other === row ? { id, before, now: before } : other)));
+    if (!isMoved) {
+        return back;
+    }
+    const order = draft.before!.columns.map(({ name }) => name);
+    // Others may have been moved, too.
+    const stay = new Set(back.columns.filter((other) => !other.isMoved).map((other) => other.id));
+    const behind = order.slice(0, order.indexOf(id)).findLast((name) => stay.has(name));
+    const own = back.columns.find((other) => other.id === id)!;
+    const rest = back.columns.filter((other) => other !== own);
+    const place = behind === undefined ? 0 : rest.findIndex((other) => other.id === behind) + 1;
+    return settleOrder({ ...back, columns: rest.toSpliced(place, 0, own) });
+}
+
+/** What both have changed of a part goes to `mine`. */
+function merged<Part extends object>(before: Part, mine: Part, theirs: Part): Part {
+    const changed = Object.entries(mine).filter(([key, value]) => !isEqual(value, before[key as keyof Part]));
+    return { ...theirs, ...Object.fromEntries(changed) };
+}
+
+/** Some engines give no names to keys and checks. */
+const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.name === "" ? isEqual(one, other) : one.name === other.name);
+
+/**
+ * Puts the changes of a draft upon the table as it has become meanwhile. What somebody else has dropped stays dropped, unless it was
+ * changed here: then it is new.
+ */
+export function rebase(draft: Draft, design: TableDesign): Draft {
+    const fresh = draftOf(design);
+    const old = draft.before!;
+    const columnIds = new Map<string, string>();
+    const rebased = <List extends ListName>(list: List): DraftRow<Parts[List]>[] => {
+        const mine = draft[list] as DraftRow<Parts[List]>[];
+        const theirs = fresh[list] as DraftRow<Parts[List]>[];
+        const named = (part: Parts[List]): Parts[List] => withColumns(list, part, old, (id) => columnIds.get(id) ?? id);
+        const used = new Set<string>();
+        const fits = mine.map((row) => {
+            const wanted = [row.before, row.now].flatMap((part) => (part ? named(part) : []));
+            const found = wanted
+                .map((part) => theirs.find(({ id, now }) => !used.has(id) && isSame(now, part)))
+                .find((other) => other !== undefined);
+            const id = found?.id ?? (row.before ? newId() : row.id);
+            used.add(id);
+            if (list === "columns") {
+                columnIds.set(row.id, id);
+            }
+            return { row, found, id };
+        });
+        const kept = fits.flatMap(({ row, found, id }): DraftRow<Parts[List]>[] => {
+            const { before, now, isDropped, isMoved } = row;
+            if (found) {
+                const part = before ? merged(named(before), named(now), found.now) : named(now);
+                return [{ ...found, now: part, ...(isDropped && { isDropped }), ...(isMoved && { isMoved }) }];
+            }
+            const isLeft = !isDropped && (!before || !isEqual(before, now));
+            return isLeft ? [{ id, now: named(now) }] : [];
+        });
+        theirs.forEach((row, at) => {
+            if (!used.has(row.id)) {
+                const behind = kept.findIndex(({ id }) => id === theirs[at - 1]?.id);
+                kept.splice(behind < 0 && at > 0 ? kept.length : behind + 1, 0, row);
+            }
+        });
+        return kept;
+    };
+    const columns = rebased("columns");
+    return settleOrder({
+        ...fresh,
+        name: isRenamed(draft) ? draft.name : fresh.name,
+        comment: isRecommented(draft) ? draft.comment : fresh.comment,
+        columns,
+        indexes: rebased("indexes"),
+        foreignKeys: rebased("foreignKeys"),
+        checks: rebased("checks"),
+    });
+}

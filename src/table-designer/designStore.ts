@@ -1,0 +1,231 @@
+// The designs of the open tabs. They outlive the components that show them, and what isn't saved lies in the tab's text.
+import { create } from "zustand";
+import type { DesignStep, TableDesign } from "../../backend/table-designer/designTypes.ts";
+import { TABLE_DESIGNER_CHANNELS, type ReadDesign, type TableDesignerRequests } from "../../backend/table-designer/requests.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { onTabClosed, readTabText, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { asNew, changeCount, designOf, draftOf, emptyDraft, isEqual, rebase, type Draft } from "./designDraft.ts";
+import { placeOf, restoreDesignerState, type DesignerState } from "./designerState.ts";
+import { missing, sections, type SectionId } from "./sections.ts";
+
+export const designerRequests = backend.client<TableDesignerRequests>(TABLE_DESIGNER_CHANNELS);
+
+/** The cell that the keys work on. */
+export interface ActiveCell {
+    row: string;
+    /** Its number among the cells of the section. */
+    cell: number;
+}
+
+/** What the changes come to in SQL. */
+export interface Plan {
+    /** The draft that it was made of. */
+    of: Draft;
+    steps: DesignStep[];
+    /** Why there are no statements. */
+    problem?: string;
+}
+
+/** Why the design couldn't be saved. */
+export interface Refusal {
+    /** The statement that the server refused; missing where all ran, but had to be taken back. */
+    step?: DesignStep;
+    why: string;
+    code?: string;
+    /** Statements before it that stay. */
+    done: number;
+}
+
+export interface Design {
+    read: ReadDesign;
+    readAt: Date;
+    draft: Draft;
+    past: readonly Draft[];
+    future: readonly Draft[];
+    active: Partial<Record<SectionId, ActiveCell>>;
+    /** Whether the active cell is open, and with which letter it was opened. */
+    field?: { typed?: string };
+    plan?: Plan;
+    refusal?: Refusal;
+    /** What happened to the table behind the user's back. */
+    news?: string;
+    /** Whether the user wants to change the table's own name or comment. */
+    showsFields?: boolean;
+    /** How far the save is. */
+    saving?: { step: number; of: number; cancel: () => void };
+}
+
+export type OpenDesign = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; design: Design };
+
+export const useDesigns = create<{ tabs: ReadonlyMap<string, OpenDesign> }>(() => ({ tabs: new Map() }));
+
+const put = (tab: string, open: OpenDesign): void => useDesigns.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, open) }));
+
+export function designIn(tab: string): Design | undefined {
+    const open = useDesigns.getState().tabs.get(tab);
+    return open?.is === "open" ? open.design : undefined;
+}
+
+export function changeDesign(tab: string, changes: Partial<Design>): void {
+    const design = designIn(tab);
+    if (design) {
+        put(tab, { is: "open", design: { ...design, ...changes } });
+    }
+}
+
+/** Whether something would be lost with the tab. */
+export const isChanged = ({ draft }: Design): boolean =>
+    draft.before ? changeCount(draft) > 0 : draft.name !== "" || draft.columns.some(({ now }) => now.name !== "");
+
+/** Between two changes nothing is asked (ms). */
+const patience = 150;
+const planning = new Map<string, AbortController>();
+
+const stateOf = (tab: string): DesignerState => restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state);
+
+/** Has the statements written for the design as it is now; the newest call gets the answer. */
+export async function planDesign(tab: string, wait = 0): Promise<void> {
+    planning.get(tab)?.abort();
+    const { draft, plan, read } = designIn(tab)!;
+    if (!isChanged(designIn(tab)!)) {
+        changeDesign(tab, { plan: undefined });
+        return;
+    }
+    // The statements of before stay in sight while something new is being filled in.
+    if (plan?.of === draft || missing(draft, read.offers.engine).length > 0) {
+        return;
+    }
+    const turn = new AbortController();
+    planning.set(tab, turn);
+    await new Promise((resolve) => {
+        setTimeout(resolve, wait);
+    });
+    if (turn.signal.aborted) {
+        return;
+    }
+    const asked = designerRequests.plan(placeOf(stateOf(tab)), draft.before, designOf(draft));
+    turn.signal.addEventListener("abort", () => asked.cancel());
+    const made = await asked.then(
+        (steps) => ({ steps }),
+        ({ message }: Error) => ({ steps: [], problem: message }),
+    );
+    if (!turn.signal.aborted) {
+        changeDesign(tab, { plan: { of: draft, ...made } });
+    }
+}
+
+function keep(tab: string): void {
+    const design = designIn(tab)!;
+    // A tab with a text can be reopened after it was closed.
+    writeTabText(tab, () => JSON.stringify(isChanged(design) ? { draft: design.draft } : {}));
+    if (!design.draft.before) {
+        setTabSubject(tab, design.draft.name || "New table");
+    }
+    void planDesign(tab, patience);
+}
+
+/** Puts another draft in the place of this one, which undo brings back. */
+export function edit(tab: string, draft: Draft): void {
+    const design = designIn(tab)!;
+    if (draft !== design.draft && !design.saving) {
+        changeDesign(tab, { draft, past: [...design.past, design.draft], future: [], refusal: undefined, news: undefined });
+        keep(tab);
+    }
+}
+
+/** Completes what the user has just done, as a part of the same step. */
+export function amend(tab: string, change: (draft: Draft) => Draft): void {
+    const design = designIn(tab);
+    if (design && !design.saving) {
+        changeDesign(tab, { draft: change(design.draft) });
+        keep(tab);
+    }
+}
+
+/** Goes back by one change, or forward again. */
+export function step(tab: string, way: "past" | "future"): void {
+    const design = designIn(tab)!;
+    const draft = design[way].at(-1);
+    if (draft && !design.saving) {
+        const other = way === "past" ? "future" : "past";
+        changeDesign(tab, { draft, [way]: design[way].slice(0, -1), [other]: [...design[other], design.draft], refusal: undefined });
+        keep(tab);
+    }
+}
+
+/** A draft upon the table as it is now. One whose table is gone makes a new one. */
+export const upon = (draft: Draft, design: TableDesign | undefined): Draft =>
+    design && draft.before ? rebase(draft, design) : design || !draft.before ? draft : asNew(draft);
+
+/** The active cells go with the parts that they belong to, which may have other ids now. */
+const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>
+    Object.fromEntries(
+        Object.entries(active).map(([id, { row, cell }]) => {
+            const { entries } = sections[id as SectionId];
+            const name = entries(draft).find((entry) => entry.row.id === row)?.row.now.name;
+            return [id, { cell, row: entries(now).find((entry) => entry.row.now.name === name)?.row.id ?? row }];
+        }),
+    );
+
+/** Takes what the server has told of the table. Changes that wait stay, upon the table as it is now, unless they have been saved. */
+export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}): void {
+    const design = designIn(tab)!;
+    const renew = (one: Draft): Draft => upon(one, read.design);
+    const draft = isSaved ? draftOf(read.design!) : renew(design.draft);
+    const [past, future] = isSaved ? [[], []] : [design.past.map(renew), design.future.map(renew)];
+    changeDesign(tab, { read, readAt: new Date(), draft, past, future, active: followActive(design, draft), ...more });
+    keep(tab);
+}
+
+/** The table as it is. A new one begins with a column to fill. */
+export const freshDraft = ({ design }: ReadDesign, schema: string): Draft =>
+    design ? draftOf(design) : sections.columns.add(emptyDraft(schema)).draft;
+
+/** Reads the table, and finds what was left to be saved. */
+export async function openDesign(tab: string): Promise<void> {
+    const state = stateOf(tab);
+    put(tab, { is: "opening" });
+    try {
+        const [read, text] = await Promise.all([designerRequests.read(placeOf(state)), readTabText(tab)]);
+        const { draft: kept } = (text === "" ? {} : JSON.parse(text)) as { draft?: Draft };
+        if (state.name !== "" && !read.design && !kept) {
+            throw new Error(`There is no table ${state.name} any more.`);
+        }
+        const draft = kept ? upon(kept, read.design) : freshDraft(read, state.schema);
+        const isOther = kept?.before !== undefined && !isEqual(kept.before, read.design);
+        if (useDesigns.getState().tabs.get(tab)?.is === "opening") {
+            const news = isOther ? changedMeanwhile(kept.before!.name, read.design !== undefined) : undefined;
+            put(tab, { is: "open", design: { read, readAt: new Date(), draft, past: [], future: [], active: {}, news } });
+            keep(tab);
+        }
+    } catch (error) {
+        put(tab, { is: "failed", why: (error as Error).message });
+    }
+}
+
+/** Reads the table anew; what waits to be saved stays. */
+export async function refreshDesign(tab: string): Promise<void> {
+    try {
+        const before = designIn(tab)!.draft.before;
+        const read = await designerRequests.read(placeOf(stateOf(tab)));
+        const isOther = before !== undefined && !isEqual(before, read.design);
+        const news = isOther && isChanged(designIn(tab)!) ? changedMeanwhile(before.name, read.design !== undefined) : undefined;
+        takeRead(tab, read, false, { news });
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+export const changedMeanwhile = (name: string, isThere: boolean): string =>
+    isThere
+        ? `Somebody else has changed ${name} meanwhile. Your changes now start from the table as it is.`
+        : `Somebody else has dropped ${name}. What you see here would make it anew, without its rows.`;
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "design") {
+        planning.get(id)?.abort();
+        planning.delete(id);
+        useDesigns.setState(({ tabs }) => ({ tabs: new Map([...tabs].filter(([tab]) => tab !== id)) }));
+    }
+});

@@ -1,0 +1,120 @@
+// What an index or a key consists of, as texts that can be typed.
+import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
+import { columnName, type Draft } from "./designDraft.ts";
+import { nameAmong, readName, splitOutside, writtenName } from "./writtenNames.ts";
+
+const columnsNow = (draft: Draft): { id: string; name: string }[] =>
+    draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));
+
+function columnId(draft: Draft, typed: string): string {
+    const columns = columnsNow(draft);
+    const found = nameAmong(
+        columns.map(({ name }) => name),
+        readName(typed),
+    );
+    if (found === undefined) {
+        throw new Error(`There is no column ${typed === "" ? "without a name" : typed} in this table.`);
+    }
+    return columns.find(({ name }) => name === found)!.id;
+}
+
+export const columnNames = (draft: Draft): string[] => columnsNow(draft).map(({ name }) => writtenName(name));
+
+export const columnsText = (draft: Draft, ids: readonly string[]): string => ids.map((id) => writtenName(columnName(draft, id))).join(", ");
+
+export const readColumns = (draft: Draft, text: string): string[] => splitOutside(text, ",").map((typed) => columnId(draft, typed));
+
+/** What may stand behind a column of an index, from the last word to the first. */
+const endings: { option?: string; form: RegExp; written: (value: string) => string }[] = [
+    { option: "nulls", form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
+    { form: /\s+(asc|desc)$/i, written: () => " desc" },
+    { option: "opclass", form: /\s+([\w."]+_ops)$/i, written: (value) => ` ${value}` },
+    { option: "collate", form: /\s+collate\s+(\S+)$/i, written: (value) => ` collate ${value}` },
+    { option: "length", form: /\s*\((\d+)\)$/, written: (value) => `(${value})` },
+];
+
+function partText(draft: Draft, { column, isExpression, descending, options }: IndexPart): string {
+    const behind = endings
+        .toReversed()
+        .map(({ option, written }) => {
+            const value = option === undefined ? (descending ? "desc" : undefined) : options[option];
+            return value === undefined ? "" : written(value);
+        })
+        .join("");
+    return (isExpression ? column : writtenName(columnName(draft, column))) + behind;
+}
+
+function readPart(draft: Draft, text: string): IndexPart {
+    let rest = text;
+    let descending = false;
+    const options: Record<string, string> = {};
+    for (const { option, form } of endings) {
+        const [ending, value = ""] = form.exec(rest) ?? [];
+        if (ending !== undefined) {
+            rest = rest.slice(0, -ending.length);
+            if (option === undefined) {
+                descending = value.toLowerCase() === "desc";
+            } else {
+                options[option] = value;
+            }
+        }
+    }
+    const behind: Options = Object.keys(options).length > 0 ? options : noOptions;
+    if (/^[^"`[].*[(+\-*/|:]/s.test(rest) || rest.startsWith("(")) {
+        return { column: rest, isExpression: true, descending, options: behind };
+    }
+    return { column: columnId(draft, rest), isExpression: false, descending, options: behind };
+}
+
+const isIncluded = ({ options }: IndexPart): boolean => "include" in options;
+
+/** The columns by which an index finds rows, or with `included` those that it only holds as well. */
+export const partsText = (draft: Draft, parts: readonly IndexPart[], included = false): string =>
+    parts
+        .filter((part) => isIncluded(part) === included)
+        .map((part) => partText(draft, part))
+        .join(", ");
+
+export function readParts(draft: Draft, before: readonly IndexPart[], text: string, included = false): IndexPart[] {
+    const others = before.filter((part) => isIncluded(part) !== included);
+    const typed = splitOutside(text, ",").map((written): IndexPart => {
+        // What was there keeps what its text doesn't tell.
+        const known = before.find((part) => isIncluded(part) === included && partText(draft, part) === written);
+        return known ?? (included ? { ...readPart(draft, written), options: { include: "" } } : readPart(draft, written));
+    });
+    return included ? [...others, ...typed] : [...typed, ...others];
+}
+
+/** The schema is named where it isn't the table's own. */
+export const tablePath = (draft: Pick<Draft, "schema">, schema: string, name: string): string =>
+    `${schema === draft.schema || schema === "" ? "" : `${writtenName(schema)}.`}${writtenName(name)}`;
+
+type Target = Pick<ForeignKey, "targetSchema" | "targetTable" | "targetColumns">;
+
+const isOwn = (draft: Draft, { targetSchema, targetTable }: Target): boolean =>
+    targetTable === (draft.before?.name ?? draft.name) && targetSchema === draft.schema;
+
+export function targetText(draft: Draft, key: Target): string {
+    if (key.targetTable === "") {
+        return "";
+    }
+    const isSelf = isOwn(draft, key);
+    const columns = isSelf ? columnsText(draft, key.targetColumns) : key.targetColumns.map(writtenName).join(", ");
+    return `${tablePath(draft, key.targetSchema, isSelf ? draft.name : key.targetTable)}${columns === "" ? "" : ` (${columns})`}`;
+}
+
+/** Reads `sales.Customer (Id)`. Without columns the other table's key is meant. */
+export function readTarget(draft: Draft, text: string): Target {
+    const [, path = text, columns = ""] = /^(.*?)\s*\(([^()]*)\)$/s.exec(text) ?? [];
+    const names = splitOutside(path, ".").map(readName);
+    if (names.length > 2 || names.includes("")) {
+        throw new Error(`"${text}" doesn't name a table. Write it as Customer (Id).`);
+    }
+    const [targetSchema = "", targetTable = ""] = names.length === 2 ? names : [draft.schema, ...names];
+    const isSelf = targetTable === draft.name && targetSchema === draft.schema;
+    return {
+        targetSchema,
+        targetTable: isSelf && draft.before ? draft.before.name : targetTable,
+        targetColumns: isSelf ? readColumns(draft, columns) : splitOutside(columns, ",").map(readName),
+    };
+}

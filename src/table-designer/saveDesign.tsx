@@ -1,0 +1,149 @@
+import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
+import { Badge } from "../pieces/Signs.tsx";
+import { ask, type Question } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { designOf } from "./designDraft.ts";
+import { placeOf, restoreDesignerState } from "./designerState.ts";
+import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, planDesign, takeRead } from "./designStore.ts";
+import { finishField } from "./openField.ts";
+import { missing, sectionOf, sections } from "./sections.ts";
+
+/** As it stands in a script. */
+export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${sql};`);
+
+/** What changes in the database, with the very text that runs. */
+function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save"> {
+    const { draft, read } = designIn(tab)!;
+    const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
+    const connection = connectionOf(state.connection);
+    const name = draft.before?.name ?? draft.name;
+    const losing = steps.filter(({ loses }) => loses !== undefined);
+    const does = draft.before ? "Change" : "Create";
+    const dropped = losing.filter((step) => step.does === "drop").map(({ about }) => about);
+    const isOnlyDropping = losing.length > 0 && dropped.length === losing.length && new Set(dropped).size === 1;
+    const danger = isOnlyDropping ? `Drop ${dropped[0]}${steps.length > 1 ? ", change the rest" : ""}` : `Change ${name} and lose that`;
+    const database = state.database ?? connection?.database;
+    const where = `${connection?.name}, ${database ? `database ${database}, ` : ""}${name}`;
+    return {
+        title: losing.length === 0 ? `${does} ${name}?` : isOnlyDropping ? `Drop ${dropped[0]} for good?` : `Change ${name} and lose data?`,
+        text: (
+            <>
+                <p>
+                    {connection?.production && <Badge kind="error">Production</Badge>} {where}. {losing.map(({ loses }) => loses).join(" ")}
+                </p>
+                <p>
+                    {read.offers.isTransactional
+                        ? "This very text runs, in one transaction:"
+                        : "This very text runs. Each statement stays once it is done:"}
+                </p>
+            </>
+        ),
+        sql: steps.map(writtenSql).join("\n"),
+        stay: losing.length === 0 ? `Don't ${does.toLowerCase()} it` : "Keep it",
+        choices: [{ id: "save", label: losing.length === 0 ? `${does} ${name}` : danger, kind: losing.length === 0 ? "next" : "danger" }],
+    };
+}
+
+/** Leads to what has to be said before there can be any SQL. Answers whether there was any such thing. */
+function showMissing(tab: string): boolean {
+    const { draft, read } = designIn(tab)!;
+    const [first] = missing(draft, read.offers.engine);
+    if (!first) {
+        return false;
+    }
+    tell(first.text, { failed: true });
+    if (first.entry) {
+        const { list, row } = first.entry;
+        const section = sectionOf(list, row.now);
+        const cell = sections[section].cells(read.offers.engine, draft).findIndex(({ title }) => title === first.cell);
+        const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
+        setTabState(tab, { ...state, section });
+        changeDesign(tab, { active: { ...designIn(tab)!.active, [section]: { row: row.id, cell } }, field: {} });
+    }
+    return true;
+}
+
+async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
+    const { draft } = designIn(tab)!;
+    const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
+    const saving = designerRequests.save(
+        placeOf(state),
+        draft.before,
+        designOf(draft),
+        steps.map(({ sql }) => sql),
+    );
+    const progress = (step: number): void =>
+        changeDesign(tab, { refusal: undefined, news: undefined, saving: { step, of: steps.length, cancel: () => saving.cancel() } });
+    progress(0);
+    try {
+        const saved = await saving.onPart(progress);
+        const { read } = saved;
+        if (saved.is === "changed") {
+            takeRead(tab, read, false, {
+                saving: undefined,
+                news: `${changedMeanwhile(draft.before?.name ?? draft.name, read.design !== undefined)} Nothing was saved.`,
+            });
+            return false;
+        }
+        if (saved.is === "refused") {
+            const { step, why, code, done } = saved;
+            takeRead(tab, read, false, {
+                saving: undefined,
+                refusal: { ...(step && { step }), why, done, ...(code !== undefined && { code }) },
+            });
+            return false;
+        }
+        const { schema, name } = read.design!;
+        setTabState(tab, { ...restoreDesignerState(useWorkspaceStore.getState().getTab(tab)?.state ?? state), schema, name });
+        setTabSubject(tab, name);
+        takeRead(tab, read, true, { saving: undefined, showsFields: false });
+        tell(draft.before ? `${name} is changed.` : `${name} is created.`);
+        return true;
+    } catch (error) {
+        changeDesign(tab, {
+            saving: undefined,
+            news: `${(error as Error).message.replace(/\.?$/, ".")} Read the table anew (F5) to see how it stands.`,
+        });
+        return false;
+    } finally {
+        void metaInfoRequests.renew(state.connection, state.database);
+    }
+}
+
+/** Why the server would refuse the design. */
+function foretold(tab: string): string | undefined {
+    const { plan } = designIn(tab)!;
+    return plan?.problem ?? plan?.steps.find(({ fails }) => fails !== undefined)?.fails;
+}
+
+/** Shows what will run, and runs it when the user says so. Answers whether the table is as designed then. */
+export async function saveDesign(tab: string): Promise<boolean> {
+    if (!finishField() || designIn(tab)!.saving) {
+        return false;
+    }
+    if (!isChanged(designIn(tab)!)) {
+        return true;
+    }
+    if (showMissing(tab)) {
+        return false;
+    }
+    if (foretold(tab) !== undefined) {
+        // Its cause may have been mended meanwhile.
+        changeDesign(tab, { plan: undefined });
+    }
+    await planDesign(tab);
+    const { draft, plan } = designIn(tab)!;
+    const why = foretold(tab);
+    if (why !== undefined) {
+        tell(why, { failed: true });
+    }
+    if (plan?.of !== draft || why !== undefined || plan.steps.length === 0) {
+        return false;
+    }
+    const answer = await ask(questionOf(tab, plan.steps));
+    // Nothing else may run than what was shown.
+    return answer === "save" && designIn(tab)?.plan === plan && run(tab, plan.steps);
+}

@@ -1,0 +1,51 @@
+// Lists of names as people type them into one cell: `Name, "First, last", lower(City)`.
+
+const plainName = /^[\p{L}_][\p{L}\p{N}_$#@]*$/u;
+const closing: Readonly<Record<string, string>> = { '"': '"', "'": "'", "`": "`", "[": "]", "(": ")" };
+
+/** Cuts a text where the sign stands outside of quotes and brackets. */
+export function splitOutside(text: string, sign: "," | "."): string[] {
+    const pieces: string[] = [];
+    const open: string[] = [];
+    let from = 0;
+    for (let at = 0; at < text.length; at++) {
+        const letter = text[at]!;
+        if (letter === open.at(-1)) {
+            open.pop();
+        } else if (closing[letter] !== undefined && (open.length === 0 || open.at(-1) === ")")) {
+            open.push(closing[letter]);
+        } else if (letter === sign && open.length === 0) {
+            pieces.push(text.slice(from, at).trim());
+            from = at + 1;
+        }
+    }
+    const last = text.slice(from).trim();
+    return pieces.length === 0 && last === "" ? [] : [...pieces, last];
+}
+
+/** In quotes where a comma, a blank or a dot in it would mean something else. */
+export const writtenName = (name: string): string => (plainName.test(name) ? name : `"${name.replaceAll('"', '""')}"`);
+
+export function readName(written: string): string {
+    const [first = ""] = written;
+    const last = closing[first];
+    const isQuoted = first !== "'" && first !== "(" && last !== undefined && written.length > 1 && written.endsWith(last);
+    return isQuoted ? written.slice(1, -1).replaceAll(last + last, last) : written;
+}
+
+/** Finds what is meant among what there is; the letters' case only counts where it must. */
+export const nameAmong = (names: readonly string[], typed: string): string | undefined =>
+    names.find((name) => name === typed) ?? names.find((name) => name.toLowerCase() === typed.toLowerCase());
+
+/** Without the brackets that servers put around a whole condition. */
+export function unwrapped(condition: string): string {
+    if (!condition.startsWith("(") || !condition.endsWith(")")) {
+        return condition;
+    }
+    let depth = 0;
+    const end = [...condition.matchAll(/'(?:[^']|'')*'|"(?:[^"]|"")*"|[()]/g)].find(([sign]) => {
+        depth += sign === "(" ? 1 : sign === ")" ? -1 : 0;
+        return depth === 0;
+    });
+    return end?.index === condition.length - 1 ? unwrapped(condition.slice(1, -1)) : condition;
+}
