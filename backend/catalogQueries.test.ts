@@ -3,20 +3,20 @@ import { dialects, type DialectId } from "../grammars/dialects.ts";
 import type { EngineId } from "../language/engines.ts";
 import { serverQueries } from "../src/objectTree/serverQueries.ts";
 import type { CatalogQuery } from "./catalogQuery.ts";
-import { mssqlBulkTableQueries, mssqlQueries, perTableQuery } from "./mssqlQueries.ts";
-import { mysqlQueries, mysqlTableIndexesSql } from "./mysqlQueries.ts";
-import { oracleQueries, oracleTableIndexesSql } from "./oracleQueries.ts";
-import { pgsqlQueries, pgsqlTableIndexesSql } from "./pgsqlQueries.ts";
+import { mssqlBulkTableQueries, mssqlQueries, perTableQuery, perTableWithTargets } from "./mssqlQueries.ts";
+import { mysqlPerTableQuery, mysqlQueries, mysqlTableIndexesSql } from "./mysqlQueries.ts";
+import { oraclePerTableQuery, oracleQueries, oracleTableIndexesSql } from "./oracleQueries.ts";
+import { pgsqlPerTableQuery, pgsqlQueries, pgsqlTableIndexesSql } from "./pgsqlQueries.ts";
 
 const textsOf = (queries: Record<string, CatalogQuery>): string[] => Object.values(queries).map(({ text }) => text);
 
 const treeTexts = (engine: EngineId): string[] => Object.values(serverQueries).flatMap((queries) => queries[engine] ?? []);
 
 const sets: Partial<Record<DialectId, string[]>> = {
-    mysql: [...textsOf(mysqlQueries), mysqlTableIndexesSql, ...treeTexts("mysql")],
-    tsql: [...[mssqlQueries, mssqlBulkTableQueries, perTableQuery].flatMap(textsOf), ...treeTexts("mssql")],
-    plsql: [...textsOf(oracleQueries), oracleTableIndexesSql, ...treeTexts("oracle")],
-    plpgsql: [...textsOf(pgsqlQueries), pgsqlTableIndexesSql, ...treeTexts("pgsql")],
+    mysql: [...[mysqlQueries, mysqlPerTableQuery].flatMap(textsOf), mysqlTableIndexesSql, ...treeTexts("mysql")],
+    tsql: [...[mssqlQueries, mssqlBulkTableQueries, perTableQuery, perTableWithTargets].flatMap(textsOf), ...treeTexts("mssql")],
+    plsql: [...[oracleQueries, oraclePerTableQuery].flatMap(textsOf), oracleTableIndexesSql, ...treeTexts("oracle")],
+    plpgsql: [...[pgsqlQueries, pgsqlPerTableQuery].flatMap(textsOf), pgsqlTableIndexesSql, ...treeTexts("pgsql")],
 };
 
 test.each(Object.entries(sets))("the catalog queries show no mark in our own editor: %s", async (dialect, texts) => {

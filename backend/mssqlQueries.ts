@@ -63,6 +63,11 @@ export const mssqlBulkTableQueries = tableQueries("(o.is_ms_shipped = 0 OR o.typ
 /** The same for one table, whose name with its schema is the parameter. */
 export const perTableQuery = tableQueries("o.object_id = OBJECT_ID(@p1)");
 
+/** The same with the tables that its foreign keys name. */
+export const perTableWithTargets = tableQueries(
+    `o.object_id IN (SELECT OBJECT_ID(@p1) UNION ALL SELECT r.referenced_object_id FROM sys.foreign_keys AS r WHERE r.parent_object_id = OBJECT_ID(@p1))`,
+);
+
 export const mssqlQueries = {
     database: catalogQuery(
         "name version collation",

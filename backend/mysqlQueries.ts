@@ -4,12 +4,55 @@ import { catalogQuery } from "./catalogQuery.ts";
 
 const indexColumns = "table name column isNotUnique order length method comment isIgnored expression";
 
-/** What one server has and the other lacks. */
-const indexes = (isIgnored: string, expression: string): string =>
-    `select table_name, index_name, column_name, non_unique, collation, sub_part, index_type, index_comment, ${isIgnored}, ${expression}
-    from information_schema.statistics where table_schema = database() order by table_name, index_name, seq_in_index`;
-
 const checkColumns = "table name expression level";
+
+/** The questions about tables and what belongs to them; `only` may leave out others. */
+const tableQueries = (only: string) => {
+    /** What one server has and the other lacks. */
+    const indexes = (isIgnored: string, expression: string): string =>
+        `select table_name, index_name, column_name, non_unique, collation, sub_part, index_type, index_comment, ${isIgnored}, ${expression}
+        from information_schema.statistics where table_schema = database()${only} order by table_name, index_name, seq_in_index`;
+    return {
+        tables: catalogQuery(
+            "name type engine collation options comment",
+            `select table_name, table_type, engine, table_collation, create_options, table_comment
+            from information_schema.tables where table_schema = database()${only} order by table_name`,
+        ),
+        columns: catalogQuery(
+            "table name type hasDefault default isNullable extra expression comment collation characterSet plainType",
+            `select table_name, column_name, column_type, column_default is not null, column_default, is_nullable, extra, generation_expression,
+                column_comment, collation_name, character_set_name, data_type
+            from information_schema.columns where table_schema = database()${only} order by table_name, ordinal_position`,
+        ),
+        indexes: catalogQuery(indexColumns, indexes("if(is_visible = 'YES', 'NO', 'YES')", "expression")),
+        mariadbIndexes: catalogQuery(indexColumns, indexes("ignored", "null")),
+        foreignKeys: catalogQuery(
+            "table name column otherDatabase target targetColumn",
+            `select table_name, constraint_name, column_name, nullif(referenced_table_schema, database()), referenced_table_name, referenced_column_name
+            from information_schema.key_column_usage where table_schema = database()${only} and referenced_table_name is not null
+            order by table_name, constraint_name, ordinal_position`,
+        ),
+        /** Their rules; a login with few rights sees the keys without these. */
+        references: catalogQuery(
+            "table name onDelete onUpdate",
+            `select table_name, constraint_name, delete_rule, update_rule
+            from information_schema.referential_constraints where constraint_schema = database()${only}`,
+        ),
+        checks: catalogQuery(
+            checkColumns,
+            `select t.table_name, c.constraint_name, c.check_clause, 'Table' from information_schema.check_constraints c
+            join information_schema.table_constraints t on t.constraint_schema = c.constraint_schema and t.constraint_name = c.constraint_name
+            where c.constraint_schema = database()${only} and t.constraint_type = 'CHECK'`,
+        ),
+        mariadbChecks: catalogQuery(
+            checkColumns,
+            `select table_name, constraint_name, check_clause, level from information_schema.check_constraints where constraint_schema = database()${only}`,
+        ),
+    } as const;
+};
+
+/** The same as in `mysqlQueries`, for one table, whose name is the parameter. */
+export const mysqlPerTableQuery = tableQueries(" and table_name = ?");
 
 export const mysqlQueries = {
     database: catalogQuery("name version collation", "select database(), version(), @@collation_database"),
@@ -24,41 +67,7 @@ export const mysqlQueries = {
         `select table_type, '', table_name from information_schema.tables where table_schema = database()
         union all select routine_type, '', routine_name from information_schema.routines where routine_schema = database() order by 3`,
     ),
-    tables: catalogQuery(
-        "name type engine collation options comment",
-        `select table_name, table_type, engine, table_collation, create_options, table_comment
-        from information_schema.tables where table_schema = database() order by table_name`,
-    ),
-    columns: catalogQuery(
-        "table name type hasDefault default isNullable extra expression comment collation characterSet plainType",
-        `select table_name, column_name, column_type, column_default is not null, column_default, is_nullable, extra, generation_expression,
-            column_comment, collation_name, character_set_name, data_type
-        from information_schema.columns where table_schema = database() order by table_name, ordinal_position`,
-    ),
-    indexes: catalogQuery(indexColumns, indexes("if(is_visible = 'YES', 'NO', 'YES')", "expression")),
-    mariadbIndexes: catalogQuery(indexColumns, indexes("ignored", "null")),
-    foreignKeys: catalogQuery(
-        "table name column otherDatabase target targetColumn",
-        `select table_name, constraint_name, column_name, nullif(referenced_table_schema, database()), referenced_table_name, referenced_column_name
-        from information_schema.key_column_usage where table_schema = database() and referenced_table_name is not null
-        order by table_name, constraint_name, ordinal_position`,
-    ),
-    /** Their rules; a login with few rights sees the keys without these. */
-    references: catalogQuery(
-        "table name onDelete onUpdate",
-        `select table_name, constraint_name, delete_rule, update_rule
-        from information_schema.referential_constraints where constraint_schema = database()`,
-    ),
-    checks: catalogQuery(
-        checkColumns,
-        `select t.table_name, c.constraint_name, c.check_clause, 'Table' from information_schema.check_constraints c
-        join information_schema.table_constraints t on t.constraint_schema = c.constraint_schema and t.constraint_name = c.constraint_name
-        where c.constraint_schema = database() and t.constraint_type = 'CHECK'`,
-    ),
-    mariadbChecks: catalogQuery(
-        checkColumns,
-        "select table_name, constraint_name, check_clause, level from information_schema.check_constraints where constraint_schema = database()",
-    ),
+    ...tableQueries(""),
     routines: catalogQuery(
         "name type comment",
         `select routine_name, routine_type, routine_comment from information_schema.routines

@@ -5,6 +5,71 @@ import { catalogQuery } from "./catalogQuery.ts";
 
 const here = "sys_context('USERENV', 'CURRENT_SCHEMA')";
 
+/** The questions about tables and what belongs to them; `only` may leave out others, by the short name of the view that is asked. */
+const tableQueries = (only: (view: string) => string) =>
+    ({
+        tables: catalogQuery(
+            "name isPartitioned isTemporary duration organization isReadOnly tablespace",
+            `select t.table_name, t.partitioned, t.temporary, t.duration, t.iot_type, t.read_only, t.tablespace_name from all_tables t
+            where t.owner = ${here}${only("t")} and t.nested = 'NO' and t.secondary = 'N' and nvl(t.dropped, 'NO') = 'NO' and t.iot_name is null order by t.table_name`,
+        ),
+        /** Of tables and views. A hidden column that a user made is an invisible one. */
+        columns: catalogQuery(
+            "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity",
+            `select c.table_name, c.column_name, c.data_type, c.data_type_owner, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
+                c.nullable, c.virtual_column, c.hidden_column, c.identity_column
+            from all_tab_cols c where c.owner = ${here}${only("c")} and (c.hidden_column = 'NO' or c.user_generated = 'YES') order by c.table_name, c.internal_column_id`,
+        ),
+        /** Those of virtual columns are their expressions. */
+        defaults: catalogQuery(
+            "table column expression",
+            `select c.table_name, c.column_name, c.data_default from all_tab_cols c where c.owner = ${here}${only("c")} and c.default_length > 0`,
+        ),
+        identities: catalogQuery(
+            "table column generation sequence",
+            `select i.table_name, i.column_name, i.generation_type, i.sequence_name from all_tab_identity_cols i where i.owner = ${here}${only("i")}`,
+        ),
+        constraints: catalogQuery(
+            "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index",
+            `select c.table_name, c.constraint_name, c.constraint_type, c.r_owner, c.r_constraint_name, c.delete_rule, c.status, c.deferrable, c.deferred,
+                c.generated, c.index_name
+            from all_constraints c where c.owner = ${here}${only("c")} and c.constraint_type in ('P', 'U', 'R', 'C') order by c.table_name, c.constraint_name`,
+        ),
+        checks: catalogQuery(
+            "constraint expression",
+            `select c.constraint_name, c.search_condition from all_constraints c where c.owner = ${here}${only("c")} and c.constraint_type = 'C'`,
+        ),
+        constraintColumns: catalogQuery(
+            "constraint column",
+            `select k.constraint_name, k.column_name from all_cons_columns k where k.owner = ${here}${only("k")} order by k.constraint_name, k.position`,
+        ),
+        /** What the foreign keys into other schemas point to. */
+        foreignTargets: catalogQuery(
+            "owner constraint table column",
+            `select k.owner, k.constraint_name, k.table_name, k.column_name from all_cons_columns k where (k.owner, k.constraint_name) in
+                (select c.r_owner, c.r_constraint_name from all_constraints c where c.owner = ${here}${only("c")} and c.constraint_type = 'R')
+            order by k.owner, k.constraint_name, k.position`,
+        ),
+        indexes: catalogQuery(
+            "name table type uniqueness visibility isPartitioned",
+            `select x.index_name, x.table_name, x.index_type, x.uniqueness, x.visibility, x.partitioned from all_indexes x
+            where x.owner = ${here}${only("x")} and x.table_owner = ${here} and x.index_type <> 'LOB' and nvl(x.dropped, 'NO') = 'NO' order by x.table_name, x.index_name`,
+        ),
+        indexColumns: catalogQuery(
+            "index position column direction",
+            `select i.index_name, i.column_position, i.column_name, i.descend from all_ind_columns i
+            where i.index_owner = ${here}${only("i")} order by i.index_name, i.column_position`,
+        ),
+        /** They take the place of the column with the same position. */
+        indexExpressions: catalogQuery(
+            "index position expression",
+            `select e.index_name, e.column_position, e.column_expression from all_ind_expressions e where e.index_owner = ${here}${only("e")}`,
+        ),
+    }) as const;
+
+/** The same as in `oracleQueries`, for one table, whose name is the parameter. */
+export const oraclePerTableQuery = tableQueries((view) => ` and ${view}.table_name = :1`);
+
 export const oracleQueries = {
     database: catalogQuery(
         "schema service version",
@@ -21,63 +86,7 @@ export const oracleQueries = {
             and o.object_type in ('TABLE', 'VIEW', 'MATERIALIZED VIEW', 'SEQUENCE', 'PROCEDURE', 'FUNCTION', 'PACKAGE', 'TRIGGER', 'TYPE', 'SYNONYM')
         order by o.object_name`,
     ),
-    tables: catalogQuery(
-        "name isPartitioned isTemporary duration organization isReadOnly tablespace",
-        `select t.table_name, t.partitioned, t.temporary, t.duration, t.iot_type, t.read_only, t.tablespace_name from all_tables t
-        where t.owner = ${here} and t.nested = 'NO' and t.secondary = 'N' and nvl(t.dropped, 'NO') = 'NO' and t.iot_name is null order by t.table_name`,
-    ),
-    /** Of tables and views. A hidden column that a user made is an invisible one. */
-    columns: catalogQuery(
-        "table name type typeOwner length characters isInCharacters precision scale isNullable isVirtual isHidden isIdentity",
-        `select c.table_name, c.column_name, c.data_type, c.data_type_owner, c.data_length, c.char_length, c.char_used, c.data_precision, c.data_scale,
-            c.nullable, c.virtual_column, c.hidden_column, c.identity_column
-        from all_tab_cols c where c.owner = ${here} and (c.hidden_column = 'NO' or c.user_generated = 'YES') order by c.table_name, c.internal_column_id`,
-    ),
-    /** Those of virtual columns are their expressions. */
-    defaults: catalogQuery(
-        "table column expression",
-        `select c.table_name, c.column_name, c.data_default from all_tab_cols c where c.owner = ${here} and c.default_length > 0`,
-    ),
-    identities: catalogQuery(
-        "table column generation sequence",
-        `select i.table_name, i.column_name, i.generation_type, i.sequence_name from all_tab_identity_cols i where i.owner = ${here}`,
-    ),
-    constraints: catalogQuery(
-        "table name type targetOwner targetConstraint onDelete status deferrable deferred generated index",
-        `select c.table_name, c.constraint_name, c.constraint_type, c.r_owner, c.r_constraint_name, c.delete_rule, c.status, c.deferrable, c.deferred,
-            c.generated, c.index_name
-        from all_constraints c where c.owner = ${here} and c.constraint_type in ('P', 'U', 'R', 'C') order by c.table_name, c.constraint_name`,
-    ),
-    checks: catalogQuery(
-        "constraint expression",
-        `select c.constraint_name, c.search_condition from all_constraints c where c.owner = ${here} and c.constraint_type = 'C'`,
-    ),
-    constraintColumns: catalogQuery(
-        "constraint column",
-        `select k.constraint_name, k.column_name from all_cons_columns k where k.owner = ${here} order by k.constraint_name, k.position`,
-    ),
-    /** What the foreign keys into other schemas point to. */
-    foreignTargets: catalogQuery(
-        "owner constraint table column",
-        `select k.owner, k.constraint_name, k.table_name, k.column_name from all_cons_columns k where (k.owner, k.constraint_name) in
-            (select c.r_owner, c.r_constraint_name from all_constraints c where c.owner = ${here} and c.constraint_type = 'R')
-        order by k.owner, k.constraint_name, k.position`,
-    ),
-    indexes: catalogQuery(
-        "name table type uniqueness visibility isPartitioned",
-        `select x.index_name, x.table_name, x.index_type, x.uniqueness, x.visibility, x.partitioned from all_indexes x
-        where x.owner = ${here} and x.table_owner = ${here} and x.index_type <> 'LOB' and nvl(x.dropped, 'NO') = 'NO' order by x.table_name, x.index_name`,
-    ),
-    indexColumns: catalogQuery(
-        "index position column direction",
-        `select i.index_name, i.column_position, i.column_name, i.descend from all_ind_columns i
-        where i.index_owner = ${here} order by i.index_name, i.column_position`,
-    ),
-    /** They take the place of the column with the same position. */
-    indexExpressions: catalogQuery(
-        "index position expression",
-        `select e.index_name, e.column_position, e.column_expression from all_ind_expressions e where e.index_owner = ${here}`,
-    ),
+    ...tableQueries(() => ""),
     views: catalogQuery("name text", `select v.view_name, v.text from all_views v where v.owner = ${here}`),
     materializedViews: catalogQuery(
         "name container query",

@@ -1,6 +1,6 @@
 // What PostgreSQL tells of a database's structure, from version 12 on. Run them without a search path, so that every name in
 // an expression carries its schema. Each reads the whole database: 10,000 tables take about two seconds in all.
-import { catalogQuery } from "./catalogQuery.ts";
+import { catalogQuery, type CatalogQuery } from "./catalogQuery.ts";
 
 const isOwnSchema = "n.nspname !~ '^pg_' and n.nspname <> 'information_schema'";
 
@@ -171,3 +171,23 @@ export const pgsqlTableIndexesSql = `select x.relname as name, pg_get_indexdef(x
     pg_relation_size(x.oid) as size
 from pg_index i join pg_class x on x.oid = i.indexrelid join pg_class c on c.oid = i.indrelid join pg_namespace n on n.oid = c.relnamespace
 where n.nspname = $1 and c.relname = $2 order by i.indisprimary desc, x.relname`;
+
+const ownTable = `(select c.oid from pg_class c join pg_namespace n on n.oid = c.relnamespace where n.nspname = $1 and c.relname = $2)`;
+const withTargets = `(select ${ownTable} union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable})`;
+
+/** The server looks no further than the condition wants. */
+const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, condition: string): CatalogQuery<Column> => ({
+    columns,
+    text: `select * from (${text}) q (${columns.map((column) => `"${column}"`).join(", ")}) where ${condition}`,
+});
+
+/** The same as in `pgsqlQueries`, for one table with those that its foreign keys name; its schema and name are the parameters. */
+export const pgsqlPerTableQuery = {
+    relations: only(pgsqlQueries.relations, `q.id in ${withTargets}`),
+    columns: only(pgsqlQueries.columns, `q.relation in ${withTargets}`),
+    types: only(pgsqlQueries.types, `q.id in (select a.atttypid from pg_attribute a where a.attrelid in ${withTargets})`),
+    indexes: only(pgsqlQueries.indexes, `q.relation = ${ownTable}`),
+    constraints: only(pgsqlQueries.constraints, `q.relation = ${ownTable}`),
+    sequences: only(pgsqlQueries.sequences, `q.relation = ${ownTable}`),
+    comments: only(pgsqlQueries.comments, `q.id = ${ownTable}`),
+} as const;

@@ -7,6 +7,7 @@ import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
 import { readMysqlSchema } from "./mysqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
+import { readTable } from "./tableReader.ts";
 
 const server = await databaseServer("mariadb");
 
@@ -114,6 +115,12 @@ describe.runIf(server)("the structure of a MySQL database", () => {
             needs: expect.arrayContaining(['["view","","z_first",""]']),
         });
         expect(find("view", "z_first")!.needs).toEqual(['["function","","tax",""]', '["table","","orders",""]']);
+    });
+
+    test("one table read alone is the same", async () => {
+        for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
+            expect({ ...(await readTable("mysql", ask, table)), needs: table.needs }).toEqual(table);
+        }
     });
 
     test("names alone, one table's indexes, and what a login with few rights sees", async () => {

@@ -7,6 +7,7 @@ import type { EngineSession } from "../sessions/engineSession.ts";
 import { askSession } from "./askSession.ts";
 import { readPgsqlSchema } from "./pgsqlSchemaReader.ts";
 import type { DatabaseSchema } from "./schemaModel.ts";
+import { readTable } from "./tableReader.ts";
 
 const server = await databaseServer("postgresql");
 
@@ -176,6 +177,12 @@ describe.runIf(server)("the structure of a PostgreSQL database", () => {
         expect(find("materialized view", "sums")).toMatchObject({ definition: expect.stringContaining("GROUP BY code") });
         expect(find("trigger", "touch")).toMatchObject({ table: "orders", signature: "orders" });
         expect(find("policy", "mine")).toMatchObject({ definition: expect.stringContaining("for select to public using ((id > 0))") });
+    });
+
+    test("one table read alone is the same", async () => {
+        for (const table of schema.objects.filter(({ kind }) => kind === "table")) {
+            expect({ ...(await readTable("pgsql", ask, table)), needs: table.needs }).toEqual(table);
+        }
     });
 
     test("names alone, and one table's indexes", async () => {

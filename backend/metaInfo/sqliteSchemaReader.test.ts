@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { openSqliteSession } from "../query-engine-adapters/sqliteSession.ts";
 import { askSession } from "./askSession.ts";
 import { readSqliteSchema } from "./sqliteSchemaReader.ts";
+import { readTable } from "./tableReader.ts";
 
 const script = `
 create table customers (id integer primary key autoincrement, name text collate nocase unique, "odd ]name" text default 'it''s, (so)' not null on conflict ignore);
@@ -24,6 +25,9 @@ test("the structure of a SQLite database", async () => {
     database.close();
     const session = await openSqliteSession({ connection: { id: "s", engine: "sqlite", name: "s", file }, secrets: {} }, () => {});
     const { objects } = await readSqliteSchema(askSession(session));
+    for (const table of objects.filter(({ kind }) => kind === "table")) {
+        expect(await readTable("sqlite", askSession(session), table)).toEqual(table);
+    }
     await session.close();
     rmSync(folder, { recursive: true });
 

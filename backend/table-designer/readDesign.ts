@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
-import { schemaReaders } from "../metaInfo/schemaReaders.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { TablePlace } from "../table-explorer/requests.ts";
 import { designerOffers } from "./designerOffers.ts";
@@ -31,12 +31,6 @@ const estimates: Partial<Record<EngineId, (table: Named) => Statement>> = {
         parameters: [schema, name],
     }),
 };
-
-/** The table as the catalog has it now. */
-export async function readTable(engine: EngineId, ask: AskRows, { schema, name }: Named): Promise<Table | undefined> {
-    const { objects } = await schemaReaders[engine](ask);
-    return objects.find((object): object is Table => object.kind === "table" && object.schema === schema && object.name === name);
-}
 
 export const designOf = (table: Table): TableDesign => ({
     ...table,

@@ -139,7 +139,7 @@ export function verify({ name, columns, indexes, foreignKeys, checks }: TableDes
         }
         const lost = named.find((column) => !names.includes(column)) ?? dropped.find((column) => !names.includes(column) && uses(column));
         if (lost !== undefined) {
-            throw new Error(`${called} uses ${lost}, which isn't a column of the table any more. Change or drop it, too.`);
+            throw new Error(`${called} uses ${lost}, which isn't a column of the table. Choose another one, or drop it, too.`);
         }
     }
 }

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { noOptions } from "../metaInfo/schemaModel.ts";
+import { describe as described, noOptions, type Index } from "../metaInfo/schemaModel.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { DesignColumn, DesignStep, TableDesign } from "./designTypes.ts";
 import type { DesignSaved, ReadDesign } from "./requests.ts";
@@ -93,6 +93,8 @@ async function expectNoStatement(connection: string, schema: string, tables: str
         expect(await plan(design, design!)).toEqual([]);
     }
 }
+
+const part = (column: string): Index["parts"][number] => ({ column, isExpression: false, descending: false, options: noOptions });
 
 describe.runIf(postgresql)("the design of a PostgreSQL table", () => {
     let server: BackendSession;
@@ -199,6 +201,74 @@ analyze app.orders`;
         ]);
         expect(await server.rows("insert into app.purchases (customer, tags) values (1, 5) returning id")).toEqual([["4"]]);
     });
+
+    test("a new table, and what its design lacks", async () => {
+        const { read, plan, save } = designerOf("pgsql", "app", "");
+        expect((await read()).design).toBeUndefined();
+        const id = newColumn("id", "integer", { value: { from: "identity", always: true, options: {} } });
+        const design: TableDesign = {
+            ...described("table", "app", "notes", { comment: "what people write" }),
+            columns: [id, newColumn("of", "integer", { comment: "whose" })],
+            indexes: [
+                { name: "", named: false, role: "primary key", options: {}, parts: [part("id")] },
+                { name: "", named: false, role: "index", options: {}, parts: [part("of")] },
+            ],
+            foreignKeys: [
+                {
+                    name: "",
+                    named: false,
+                    options: {},
+                    columns: ["of"],
+                    targetSchema: "app",
+                    targetTable: "customers",
+                    targetColumns: ["id"],
+                    onDelete: "cascade",
+                    onUpdate: "",
+                },
+            ],
+            checks: [{ name: "", named: false, options: {}, expression: "of > 0" }],
+        };
+        await expect(plan(undefined, { ...design, columns: [] })).rejects.toThrow("has no column yet");
+        await expect(plan(undefined, { ...design, columns: [id, newColumn("id", "text")] })).rejects.toThrow("Two columns are called id");
+        await expect(plan(undefined, { ...design, columns: [id] })).rejects.toThrow("The index notes_of_idx uses of, which isn't a column");
+        const saved = await save(undefined, design);
+        expect(saved).toMatchObject({
+            is: "saved",
+            read: { design: { name: "notes", indexes: [{ name: "notes_of_idx" }, { name: "notes_pkey" }] } },
+        });
+        expect(await save(undefined, design)).toMatchObject({ is: "changed", read: { design: { name: "notes" } } });
+    });
+
+    test("others' changes, views in the way, values that go, and what the server refuses", async () => {
+        await server.query("create table app.calls (id int primary key, phone varchar(20), minutes numeric(5,2), who text)");
+        await server.query("insert into app.calls values (1, '0123456789', 1.25, null), (2, null, 2, 'x')");
+        await server.query("create view app.phones as select phone from app.calls");
+        const { read, plan, save } = designerOf("pgsql", "app", "calls");
+        const { design: before } = await read();
+        const after = structuredClone(before!);
+        const [, phone, minutes, who] = after.columns as [DesignColumn, DesignColumn, DesignColumn, DesignColumn];
+        phone.type = "character varying(5)";
+        minutes.type = "numeric(5,1)";
+        who.nullable = false;
+        expect(await plan(before, after)).toMatchObject([
+            { fails: "The view app.phones uses phone. Drop it first, and make it again afterwards." },
+            { loses: "1 value of minutes changes in numeric(5,1).", costs: expect.stringContaining("written anew") },
+            { fails: "1 row has no value for who. Give them one first, or allow NULL." },
+        ]);
+        after.columns = [after.columns[0]!, { ...phone, type: before!.columns[1]!.type }, minutes, who];
+        const refused = await save(before, after);
+        expect(refused).toMatchObject({
+            is: "refused",
+            done: 0,
+            code: "23502",
+            why: expect.stringContaining("contains null values"),
+            step: { about: "who" },
+        });
+        expect(refused.read.design).toEqual(before);
+        const shown = (await plan(before, after)).map(({ sql }) => sql);
+        await server.query("alter table app.calls add column more int");
+        expect(await save(before, after, shown)).toMatchObject({ is: "changed", read: { design: { columns: { length: 5 } } } });
+    });
 });
 
 describe.runIf(mariadb)("the design of a MySQL table", () => {
@@ -278,6 +348,22 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
             ["1", "3", "4", "1.25", "x"],
             ["2", "4", "5", "2.50", null],
         ]);
+    });
+
+    test("what was done before a refusal is told", async () => {
+        await server.query("create table calls (id int primary key, customer int, foreign key (customer) references customers (id))");
+        await server.query("insert into calls values (1, 1)");
+        const { read, save } = designerOf("mysql", "", "calls");
+        const { design: before } = await read();
+        const after = structuredClone(before!);
+        after.foreignKeys[0]!.onDelete = "cascade";
+        after.checks = [{ name: "none", named: true, expression: "id > 5", options: noOptions }];
+        expect(await save(before, after)).toMatchObject({
+            is: "refused",
+            done: 1,
+            why: expect.stringContaining("none"),
+            read: { design: { foreignKeys: [], checks: [] } },
+        });
     });
 });
 

@@ -3,6 +3,7 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -10,7 +11,7 @@ import type { TablePlace } from "../table-explorer/requests.ts";
 import { planDesignerSave } from "./designerSavePlan.ts";
 import type { DesignStep, TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
-import { designOf, readDesign, readTable } from "./readDesign.ts";
+import { designOf, readDesign } from "./readDesign.ts";
 import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
 import { runSteps } from "./runSteps.ts";
 
