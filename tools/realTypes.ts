@@ -153,6 +153,7 @@ export const realTypes: Record<EngineId, { type: string; back?: string; values: 
         { type: "DECIMAL(10,2)", values: ["12345678.91"] },
         { type: "NUMERIC", back: "TEXT", values: ["12345678901234567890.5"] },
         { type: "VARCHAR(2)", back: "TEXT", values: ["longer than it says"] },
+        { type: "STRING", back: "TEXT", values: ["x7"] },
         { type: "", back: "TEXT", values: ["007"] },
         { type: "BLOB", values: ["00ff10"] },
         { type: "BOOLEAN", values: ["true", "false"] },

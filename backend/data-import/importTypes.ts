@@ -1,4 +1,5 @@
 // An import has two halves: one reads the file and makes its texts values, the other writes rows into a table.
+import type { Target } from "../connections/savedConnection.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 
 /** One column of the table that gets the rows. */
@@ -58,4 +59,36 @@ export interface FilePlan {
     /** Whether numbers are written as "12,50". */
     decimalComma: boolean;
     columns: FileColumn[];
+}
+
+/** Where the rows go. */
+export interface ImportTarget {
+    /** The connection, in the database that has the table. */
+    target: Target;
+    /** Empty where the engine has none. */
+    schema: string;
+    table: string;
+    /** The import makes the table, and takes it away again when it doesn't come to its end. */
+    isNew: boolean;
+}
+
+export interface ImportOptions {
+    /** The first row that doesn't fit, or that the server refuses, ends the import. Otherwise such rows are left out. */
+    stopsAtBadRow: boolean;
+    /** What is in stays in when the import doesn't come to its end. Otherwise all rows come at once, with the last one. */
+    keepsPart: boolean;
+}
+
+/** How far it is, and what was left out since the last time. */
+export interface ImportProgress {
+    /** Rows that the server has taken. */
+    written: number;
+    leftOut: LeftOutRow[];
+}
+
+export interface ImportOutcome {
+    written: number;
+    leftOut: number;
+    /** What else there is to know of the table, as sentences. */
+    notes: string[];
 }

@@ -1,7 +1,8 @@
 import type { AskRows } from "../catalogQuery.ts";
+import { StatementError } from "../sessions/backendSession.ts";
 import type { Cell, EngineSession } from "../sessions/engineSession.ts";
 
-/** The first result of each statement. An error of the server rejects with its words and its code. */
+/** The first result of each statement. An error of the server rejects with a `StatementError`. */
 export const askSession =
     (session: EngineSession): AskRows =>
     async (statement) => {
@@ -19,9 +20,9 @@ export const askSession =
                     end() {},
                 };
             },
-            message({ severity, text, code }) {
-                if (severity === "error") {
-                    failure ??= Object.assign(new Error(text), { code });
+            message(message) {
+                if (message.severity === "error") {
+                    failure ??= new StatementError(message);
                 }
             },
             changed() {},

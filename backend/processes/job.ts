@@ -7,8 +7,8 @@ export type JobReport<Part, Answer> = { part: Part } | { answer: Answer } | { fa
 
 /** What ends it before its time. */
 const cancel = "cancel";
-/** How long it may take to leave nothing behind (ms). */
-const patience = 500;
+/** How long it may take to leave nothing behind (ms), unless it has more to take back. */
+const usualPatience = 500;
 
 /** The task of such a process. `send` settles when the part has left; `signal` aborts when the answer is no longer wanted. */
 export function job<Order, Part, Answer>(
@@ -41,6 +41,7 @@ export async function doJob<Name extends JobName>(
     order: OrderOf<Name>,
     signal: AbortSignal,
     onPart: (part: PartOf<ReportOf<Name>>) => void = () => {},
+    patience = usualPatience,
 ): Promise<AnswerOf<ReportOf<Name>>> {
     signal.throwIfAborted();
     let outcome: { answer: unknown } | { failure: Failure } | undefined;

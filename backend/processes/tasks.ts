@@ -10,6 +10,7 @@ export const tasks = {
     arrangement: () => import("../result-cache/arrangement.ts"),
     search: () => import("../result-cache/rowSearch.ts"),
     export: () => import("../results-export/exportTask.ts"),
+    import: () => import("../data-import/importTask.ts"),
     importLook: () => import("../data-import/lookTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
     dependencies: () => import("../dependencies/dependenciesTask.ts"),

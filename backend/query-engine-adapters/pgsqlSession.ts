@@ -37,7 +37,6 @@ interface PgsqlConnection extends NodeJS.EventEmitter {
     describe(what: { type: "P" }): void;
     execute(what: object): void;
     sync(): void;
-    sendCopyFromChunk(chunk: Buffer): void;
     sendCopyFail(why: string): void;
     endCopyFrom(): void;
 }
@@ -46,6 +45,15 @@ type PgsqlClient = Omit<Client, "connection"> & {
     processID: number;
     secretKey: number;
 };
+
+/** The driver would copy all of it once more. */
+function sendCopyData({ stream }: PgsqlConnection, rows: Uint8Array): void {
+    const head = Buffer.from("d....", "latin1");
+    // The length counts itself.
+    head.writeInt32BE(rows.length + 4, 1);
+    stream.write(head);
+    stream.write(rows);
+}
 
 const transactionStates: Record<string, TransactionState> = { T: "open", E: "failed" };
 
@@ -174,7 +182,9 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                     if (copied === undefined) {
                         wire.sendCopyFail("no rows follow the statement");
                     } else {
-                        wire.sendCopyFromChunk(Buffer.from(copied));
+                        for (const part of typeof copied === "string" ? [Buffer.from(copied)] : copied) {
+                            sendCopyData(wire, part);
+                        }
                         wire.endCopyFrom();
                     }
                     if (alone) {

@@ -4,7 +4,7 @@ import { runInNewContext } from "node:vm";
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
 import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
-import type { Cell, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
+import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
 
 /** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
@@ -13,6 +13,11 @@ const lockPatience = 1000;
 const turn = 10;
 
 type Value = string | number | bigint | Uint8Array | null;
+
+export interface SqliteSession extends EngineSession {
+    /** Runs a statement for each row of values, and answers what is said of the rows that break a constraint. */
+    runForRows(text: string, rows: Iterable<Value[]>): { row: number; why: string }[];
+}
 
 interface SqliteError extends Error {
     errcode?: number;
@@ -26,7 +31,7 @@ const attachesFile = 24;
 const [allowed, refused] = [0, 1];
 
 /** Of the extended codes only the last byte counts. */
-const codes = { busy: 5, notADatabase: 26 };
+const codes = { busy: 5, tooBig: 18, constraint: 19, mismatch: 20, notADatabase: 26 };
 const isCode = (error: unknown, code: number): boolean => ((error as SqliteError).errcode ?? 0) % 256 === code;
 
 /**
@@ -113,7 +118,8 @@ async function readRows(statement: StatementSyncInstance, parameters: Value[], s
     }
 }
 
-export const openSqliteSession: OpenSession = async ({ connection: { file = "", readOnly = false } }) => {
+export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async ({ connection }) => {
+    const { file = "", readOnly = false } = connection;
     // The driver would make a new database of a mistyped name.
     if (!existsSync(file)) {
         throw Object.assign(new Error(`There is no file ${file}.`), { code: "ENOENT" });
@@ -202,6 +208,23 @@ export const openSqliteSession: OpenSession = async ({ connection: { file = "", 
                 sink.message({ severity: "error", text: "Cancelled." });
             }
             return !signal.aborted;
+        },
+        runForRows(text, rows) {
+            const statement = prepare(text);
+            const refused: { row: number; why: string }[] = [];
+            let row = 0;
+            for (const values of rows) {
+                try {
+                    statement.run(...values);
+                } catch (error) {
+                    if (![codes.constraint, codes.mismatch, codes.tooBig].some((code) => isCode(error, code))) {
+                        throw error;
+                    }
+                    refused.push({ row, why: (error as Error).message });
+                }
+                row++;
+            }
+            return refused;
         },
         ping: () => Promise.resolve(),
         cancel() {

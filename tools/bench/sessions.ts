@@ -13,7 +13,7 @@ const million = 1_000_000;
 const children = (id: string): string[] => readFileSync(`/proc/${id}/task/${id}/children`, "utf8").trim().split(" ");
 
 /** What the largest of this process' own processes doesn't share with others, in MB; undefined where the system doesn't tell. */
-function largestProcess(): number | undefined {
+export function largestProcess(): number | undefined {
     try {
         const sizes = children(String(process.pid))
             .filter((id) => readFileSync(`/proc/${id}/cmdline`, "utf8").includes("process.js"))

@@ -10,7 +10,7 @@ export function toCanonical(type: string): CanonicalType {
     if (/int/.test(name)) {
         return { kind: "integer", bits: 64 };
     }
-    if (/char|clob|text|^any$|^$/.test(name)) {
+    if (/char|clob|text/.test(name)) {
         return { kind: "text" };
     }
     if (/blob|binary/.test(name)) {
@@ -37,5 +37,8 @@ export function toCanonical(type: string): CanonicalType {
     if (name.startsWith("json")) {
         return { kind: "json", isVerbatim: true };
     }
-    return size !== undefined && /^(?:dec|num)/.test(name) ? decimalType(size, scale) : { kind: "decimal" };
+    if (/^(?:dec|num|money)/.test(name)) {
+        return size === undefined ? { kind: "decimal" } : decimalType(size, scale);
+    }
+    return { kind: "text" };
 }

@@ -1,0 +1,54 @@
+// Rows as PostgreSQL's COPY reads them: a line for each, tabs between the values.
+
+const escapes: Record<string, string> = { "\\": "\\\\", "\t": "\\t", "\n": "\\n", "\r": "\\r" };
+const escaped: Record<string, string> = { t: "\t", n: "\n", r: "\r" };
+const special = /[\\\t\n\r]/;
+const allSpecial = /[\\\t\n\r]/g;
+const lineEnd = 10;
+
+/** Bytes come as pairs of hexadecimal digits. */
+export function copied(value: string | null, isBytes: boolean): string {
+    if (value === null) {
+        return "\\N";
+    }
+    if (isBytes) {
+        return `\\\\x${value}`;
+    }
+    return special.test(value) ? value.replaceAll(allSpecial, (sign) => escapes[sign]!) : value;
+}
+
+/** Finds rows and values again in what has been written, since only refused rows are asked for. */
+export class CopyBatch {
+    readonly count: number;
+    private readonly parts: readonly Buffer[];
+    private bytes: Buffer | undefined;
+    /** Where each row begins, and behind the last one the end. */
+    private readonly starts = [0];
+
+    constructor(parts: readonly Buffer[], count: number) {
+        this.parts = parts;
+        this.count = count;
+    }
+
+    /** The rows from one to before another. */
+    rows(from: number, to: number): readonly Buffer[] {
+        if (from === 0 && to === this.count) {
+            return this.parts;
+        }
+        if (!this.bytes) {
+            this.bytes = Buffer.concat(this.parts);
+            for (let end = this.bytes.indexOf(lineEnd); end >= 0; end = this.bytes.indexOf(lineEnd, end + 1)) {
+                this.starts.push(end + 1);
+            }
+        }
+        return [this.bytes.subarray(this.starts[from], this.starts[to])];
+    }
+
+    value(row: number, column: number): string | null {
+        const text = Buffer.concat(this.rows(row, row + 1))
+            .toString()
+            .slice(0, -1)
+            .split("\t")[column]!;
+        return text === "\\N" ? null : text.replaceAll(/\\(.)/g, (_, sign: string) => escaped[sign] ?? sign);
+    }
+}

@@ -1,0 +1,51 @@
+import type { StatementError } from "../../sessions/backendSession.ts";
+import type { Refusal } from "./rowWriter.ts";
+
+/** Errors of values, of keys and checks, and those that triggers raise. All others are no row's fault. */
+const rowsFaults = new Set([
+    1048, 1062, 1169, 1216, 1264, 1265, 1292, 1366, 1367, 1369, 1406, 1411, 1416, 1452, 1526, 1557, 1586, 1644, 1690, 1761, 1762, 3140,
+    3141, 3156, 3157, 3617, 3819, 4025, 4038, 4078,
+]);
+export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
+
+/**
+ * What the server says of a row, in words that need no knowledge of it. `from` is the number of the statement's first row, and
+ * `columnsOfKey` knows the unique keys by their names.
+ */
+export function refusalOf({ message, code }: StatementError, from: number, columnsOfKey: ReadonlyMap<string, string[]>): Refusal {
+    const [, row] = / row (\d+)$/.exec(message) ?? [];
+    const [, column] = /column (?:`[^`]*`\.`[^`]*`\.)?[`']([^`']+)[`']/i.exec(message) ?? [];
+    const told = (why: string, of = column): Refusal => ({
+        why,
+        ...(of !== undefined && { column: of }),
+        ...(row !== undefined && { row: from + Number(row) - 1 }),
+    });
+    switch (Number(code)) {
+        case 1048:
+            return told("Must not be NULL");
+        case 1062:
+        case 1586: {
+            const key = /for key '(?:.*\.)?(.*)'$/.exec(message)?.[1] ?? "";
+            const columns = columnsOfKey.get(key) ?? [key];
+            return told(`There is a row with this ${columns.join(", ")} already`, columns.length === 1 ? columns[0] : undefined);
+        }
+        case 1264:
+            return told("Beyond the numbers that the column holds");
+        case 1406:
+            return told("Too long for the column");
+        case 1216:
+        case 1452: {
+            const [, key, table = "The other table"] =
+                /FOREIGN KEY \(([^)]*)\) REFERENCES (?:`[^`]*`\.)?`((?:[^`]|``)*)`/.exec(message) ?? [];
+            const name = key?.replaceAll("`", "");
+            return name ? told(`${table} has no such ${name}`, name) : told(message);
+        }
+        case 3819:
+        case 4025: {
+            const [, check] = /[`'](?:[^`']*\.)?([^`']*)[`']/.exec(message) ?? [];
+            return told(`Breaks the check ${check}`);
+        }
+        default:
+            return told(message.replace(/ at row \d+$/, ""));
+    }
+}

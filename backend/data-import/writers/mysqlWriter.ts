@@ -1,0 +1,131 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import type { ImportColumn } from "../importTypes.ts";
+import { isRowsFault, refusalOf } from "./mysqlRefusals.ts";
+import { RowBatch, withValues, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
+import { openWriter } from "./tableTransaction.ts";
+
+/**
+ * Nothing is cut to size or made another value, 0 is a number like any other, and a backslash in a text means what it does
+ * below. The quicker LOAD DATA LOCAL is out of the question: it makes mere warnings of all that.
+ */
+const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION'";
+
+/** Without an answer it is a new table. */
+const tableFacts = `
+    select coalesce(e.transactions, 'YES') from information_schema.tables t left join information_schema.engines e on e.engine = t.engine
+    where t.table_schema = database() and t.table_name = ?`;
+const computedColumns = `
+    select column_name from information_schema.columns
+    where table_schema = database() and table_name = ? and generation_expression <> ''`;
+
+const uniqueKeys = `
+    select index_name, column_name from information_schema.statistics
+    where table_schema = database() and table_name = ? and non_unique = 0 order by index_name, seq_in_index`;
+
+/** What a statement has beside its rows, at most (bytes). */
+const roomForNames = 100_000;
+
+const special = /['\\\0]/;
+const escapes: Record<string, string> = { "'": "''", "\\": "\\\\", "\0": "\\0" };
+const quoted = (text: string): string => `'${special.test(text) ? text.replaceAll(/['\\\0]/g, (sign) => escapes[sign]!) : text}'`;
+
+const plainNumber = /^-?\d+(?:\.\d+)?(?:e[-+]?\d+)?$/i;
+
+/** How a column's values stand in a statement. */
+function literalOf({ type }: ImportColumn): (value: string) => string {
+    switch (type.kind) {
+        case "boolean":
+            return (value) => (value === "true" ? "1" : value === "false" ? "0" : quoted(value));
+        case "integer":
+        case "decimal":
+        case "float":
+            return (value) => (plainNumber.test(value) ? value : quoted(value));
+        case "binary":
+            return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
+        case "timestamp":
+            // Only the newest servers read an offset, and none stores it.
+            return type.hasZone && type.endsIn2038
+                ? (value) => {
+                      const [, time, offset] = /^(.*:\d\d(?:\.\d+)?) ?([-+]\d\d:\d\d)$/.exec(value) ?? [];
+                      return time && offset ? `convert_tz(${quoted(time)}, '${offset}', @@session.time_zone)` : quoted(value);
+                  }
+                : quoted;
+        default:
+            return quoted;
+    }
+}
+
+export const openMysqlWriter: OpenRowWriter = (target, columns) =>
+    openWriter(target, openEngineSession, async ({ ask, transaction }) => {
+        await ask({ text: strictly });
+        const [[packet, characterSet] = []] = await ask({ text: "select @@max_allowed_packet, @@character_set_database" });
+        const mostBytes = Number(packet) - roomForNames;
+        // A database of another character set would lose characters.
+        const ending = characterSet === "utf8mb4" ? "" : " DEFAULT CHARACTER SET utf8mb4";
+        await transaction.begin(target.isNew ? columns : undefined, ending);
+        const [[transactions] = []] = await ask({ text: tableFacts, parameters: [target.table] });
+        const isTransactional = transactions !== "NO";
+        const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));
+        const columnsOfKey = new Map<string, string[]>();
+        for (const [key, column] of (await ask({ text: uniqueKeys, parameters: [target.table] })) as [string, string][]) {
+            columnsOfKey.set(key, [...(columnsOfKey.get(key) ?? []), column]);
+        }
+        const given = columns.flatMap((column, at) =>
+            computed.has(column.name) ? [] : { name: column.name, at, literal: literalOf(column) },
+        );
+        const insert = `insert into ${transaction.path} (${given.map(({ name }) => nameInSql("mysql", name)).join(", ")}) values `;
+
+        async function write(rows: readonly Row[], from: number, to: number): Promise<Refusal | undefined> {
+            let text = insert;
+            for (let row = from; row < to; row++) {
+                text += row === from ? "(" : ",(";
+                let separator = "";
+                for (const { at, literal } of given) {
+                    const value = rows[row]![at]!;
+                    text += separator + (value === null ? "null" : literal(value));
+                    separator = ",";
+                }
+                text += ")";
+            }
+            if (text.length * 3 > mostBytes && Buffer.byteLength(text) > mostBytes) {
+                return {
+                    why: `Has more than the ${Number(packet).toLocaleString("en")} bytes that the server takes at once (max_allowed_packet)`,
+                };
+            }
+            try {
+                await ask({ text });
+                return undefined;
+            } catch (error) {
+                if (error instanceof StatementError && isRowsFault(error)) {
+                    return refusalOf(error, from, columnsOfKey);
+                }
+                throw error;
+            }
+        }
+
+        /** Some tables keep the rows before the one that is refused. */
+        async function writeSingly(rows: readonly Row[]): Promise<RefusedRow[]> {
+            const refused: RefusedRow[] = [];
+            for (const row of rows.keys()) {
+                const refusal = await write(rows, row, row + 1);
+                if (refusal) {
+                    refused.push({ ...refusal, row });
+                }
+            }
+            return refused;
+        }
+
+        const batch = new RowBatch();
+        return {
+            add: (rows) => batch.add(rows),
+            async write() {
+                const rows = batch.take();
+                const refused = isTransactional
+                    ? await writeAroundRefusals(rows.length, (from, to) => write(rows, from, to))
+                    : await writeSingly(rows);
+                return withValues(refused, rows, columns);
+            },
+        };
+    });

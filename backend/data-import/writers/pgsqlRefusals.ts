@@ -1,0 +1,46 @@
+import type { StatementError } from "../../sessions/backendSession.ts";
+import type { Refusal } from "./rowWriter.ts";
+
+/** Errors of data, of constraints and of triggers, and rows too large for an index. All others are no row's fault. */
+export const isRowsFault = ({ code = "" }: StatementError): boolean => /^(?:22|23|44|54|P0)/.test(code);
+
+/** Names stand in quotes, whatever the server's language. */
+const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
+
+/** The line of the COPY at which the server gave up, from 1, and the column. Foreign keys are checked behind the last one. */
+function placeIn(detail: string, table: string): { line?: number; column?: string } {
+    const start = `COPY ${table}, `;
+    const context = detail.split("\n").find((text) => text.startsWith(start));
+    const [, line, column] = /^\D*(\d+)(?:, \S+ (.+?)\s?: )?/.exec(context?.slice(start.length) ?? "") ?? [];
+    return { ...(line && { line: Number(line) }), ...(column && { column }) };
+}
+
+/**
+ * What the server says of a row, in words that need no knowledge of it. `from` is the number of the COPY's first row, and
+ * `columnOfCheck` knows the checks of single columns.
+ */
+export function refusalOf(error: StatementError, from: number, table: string, columnOfCheck: ReadonlyMap<string, string>): Refusal {
+    const { message, code, detail = "" } = error;
+    const { line, column } = placeIn(detail, table);
+    const told = (why: string, of = column): Refusal => ({
+        why,
+        ...(of !== undefined && { column: of }),
+        ...(line !== undefined && { row: from + line - 1 }),
+    });
+    const [, key] = /\(([^)]+)\)=\(/.exec(detail) ?? [];
+    const named = namesIn(message);
+    switch (key ? code : code === "23514" || code === "23502" ? code : undefined) {
+        case "23505":
+            return told(`There is a row with this ${key} already`, key);
+        case "23503":
+            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no such ${key}`, key);
+        case "23514": {
+            const check = named.at(-1) ?? "";
+            return told(`Breaks the check ${check}`, columnOfCheck.get(check));
+        }
+        case "23502":
+            return told("Must not be NULL", named[0]);
+        default:
+            return told(message.charAt(0).toUpperCase() + message.slice(1));
+    }
+}

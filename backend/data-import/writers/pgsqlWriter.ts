@@ -1,0 +1,98 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
+import { CopyBatch, copied } from "./copyBatch.ts";
+import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
+import { openWriter } from "./tableTransaction.ts";
+
+/** Which columns the database computes, the sequences that number others, and the checks of each column alone. */
+const columnFacts = `
+    select a.attname, a.attgenerated <> '', pg_get_serial_sequence($1, a.attname),
+        (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
+    from pg_attribute a where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
+
+export const openPgsqlWriter: OpenRowWriter = (target, columns) =>
+    openWriter(target, openEngineSession, async ({ ask, transaction }) => {
+        const { path } = transaction;
+        await transaction.begin(target.isNew ? columns : undefined);
+        const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, string, string | null, string | null][];
+        const columnOfCheck = new Map(
+            facts.flatMap(([name, , , checks]) => (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name])),
+        );
+        const computed = new Set(facts.filter(([, isComputed]) => isComputed === "true").map(([name]) => name));
+        const given = columns.flatMap(({ name, type }, at) => (computed.has(name) ? [] : { name, at, isBytes: type.kind === "binary" }));
+        const names = given.map(({ name }) => nameInSql("pgsql", name)).join(", ");
+
+        /** The rows of the next batch as COPY reads them. Texts of their own would keep the memory's caretaker busy. */
+        let waiting: Buffer[] = [];
+        let waitingRows = 0;
+
+        /** What waits for the end of a transaction otherwise shall be told of its row. */
+        const prepare = (): Promise<unknown> => ask({ text: "set constraints all immediate; savepoint part" });
+        await prepare();
+
+        async function copy(batch: CopyBatch, from: number, to: number): Promise<Refusal | undefined> {
+            try {
+                // Together they cost one round trip.
+                const text = `release savepoint part; savepoint part; copy ${path} (${names}) from stdin`;
+                await ask({ text, rows: batch.rows(from, to) });
+                return undefined;
+            } catch (error) {
+                if (!(error instanceof StatementError) || !isRowsFault(error)) {
+                    throw error;
+                }
+                await ask({ text: "rollback to savepoint part" });
+                return refusalOf(error, from, target.table, columnOfCheck);
+            }
+        }
+
+        /** Otherwise the next row that gets its number from the database would meet one of these. */
+        async function countOn(): Promise<string[]> {
+            const notes: string[] = [];
+            for (const [name, , sequence] of facts) {
+                if (sequence !== null && given.some((column) => column.name === name)) {
+                    const last = `select max(${nameInSql("pgsql", name)}) as last from ${path}`;
+                    const text = `savepoint count; select setval('${sequence.replaceAll("'", "''")}', last) from (${last}) as rows, ${sequence} as numbers where last >= last_value`;
+                    await ask({ text }).catch(async (error: Error) => {
+                        await ask({ text: "rollback to savepoint count" });
+                        notes.push(`${name} doesn't count on from the imported rows: ${error.message}.`);
+                    });
+                }
+            }
+            return notes;
+        }
+
+        return {
+            add(rows) {
+                let lines = "";
+                for (const row of rows) {
+                    let separator = "";
+                    for (const { at, isBytes } of given) {
+                        lines += separator + copied(row[at]!, isBytes);
+                        separator = "\t";
+                    }
+                    lines += "\n";
+                }
+                waiting.push(Buffer.from(lines));
+                waitingRows += rows.length;
+            },
+            async write() {
+                const batch = new CopyBatch(waiting, waitingRows);
+                [waiting, waitingRows] = [[], 0];
+                const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
+                return refused.map((refusal) => {
+                    const at = given.findIndex(({ name }) => name === refusal.column);
+                    return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };
+                });
+            },
+            async commit(isLast) {
+                const notes = isLast ? await countOn() : [];
+                await transaction.commit(isLast);
+                if (!isLast) {
+                    await prepare();
+                }
+                return notes;
+            },
+        };
+    });

@@ -1,0 +1,95 @@
+import type { ImportColumn, ImportRows, ImportTarget } from "../importTypes.ts";
+
+export type Row = ImportRows["rows"][number];
+
+/** A row that the server doesn't take. */
+export interface RefusedRow {
+    /** Its number in the batch, from 0. */
+    row: number;
+    column?: string;
+    value?: string | null;
+    why: string;
+}
+
+/** Puts rows into one table. What is written stays only after `commit`. */
+export interface RowWriter {
+    /** Adds rows to the next batch, which may grow while the last one is still being written. */
+    add(rows: readonly Row[]): void;
+    /** Writes the batch and answers the rows that the server refuses; all others are in then. Whatever else goes wrong rejects. */
+    write(): Promise<RefusedRow[]>;
+    /** `isLast` when no more rows come. Answers what the user should know of the table, as sentences. */
+    commit(isLast: boolean): Promise<string[]>;
+    /** Takes back what hasn't been committed, and with it a table that has been made for it. */
+    undo(): Promise<void>;
+    /** Asks the server to stop what it is doing: that rejects then. */
+    cancel(): void;
+    close(): Promise<void>;
+}
+
+/** Makes the table if it is new. */
+export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColumn[]) => Promise<RowWriter>;
+
+/** What the server says of the first row that it refuses. Some tell which one it is. */
+export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number };
+
+/**
+ * Writes all rows but those that are refused, where the server takes all of a part or none. `write` answers what it says of a
+ * part that it doesn't take. After a refusal the parts are small at first, since such rows seldom come alone.
+ */
+export async function writeAroundRefusals(
+    count: number,
+    write: (from: number, to: number) => Promise<Refusal | undefined>,
+): Promise<RefusedRow[]> {
+    const refused: RefusedRow[] = [];
+    let from = 0;
+    let size = count;
+    /** A row before this one is refused. */
+    let bound = Infinity;
+    const leaveOut = ({ column, why }: Refusal, row: number): void => {
+        size = Math.max(1, 2 * (row - (refused.at(-1)?.row ?? -1)));
+        refused.push({ row, ...(column !== undefined && { column }), why });
+        from = row + 1;
+        bound = Infinity;
+    };
+    while (from < count) {
+        const to = bound === Infinity ? Math.min(count, from + size) : from + Math.max(1, (bound - from) >> 1);
+        const refusal = await write(from, to);
+        if (!refusal) {
+            from = to;
+            size *= 2;
+            bound = from >= bound ? Infinity : bound;
+        } else if (to - from === 1) {
+            leaveOut(refusal, from);
+        } else if (refusal.row === undefined || refusal.row < from || refusal.row >= to) {
+            bound = to;
+        } else {
+            const before = refusal.row === from ? undefined : await write(from, refusal.row);
+            if (before) {
+                bound = refusal.row;
+            } else {
+                leaveOut(refusal, refusal.row);
+            }
+        }
+    }
+    return refused;
+}
+
+/** Rows that wait for their turn as they came. */
+export class RowBatch {
+    private rows: Row[] = [];
+
+    add(rows: readonly Row[]): void {
+        this.rows.push(...rows);
+    }
+
+    /** Takes the rows out; more may be added at once. */
+    take(): readonly Row[] {
+        const { rows } = this;
+        this.rows = [];
+        return rows;
+    }
+}
+
+/** Adds the values that are refused. */
+export const withValues = (refused: readonly RefusedRow[], rows: readonly Row[], columns: readonly ImportColumn[]): RefusedRow[] =>
+    refused.map((refusal) => ({ ...refusal, value: rows[refusal.row]![columns.findIndex(({ name }) => name === refusal.column)] }));

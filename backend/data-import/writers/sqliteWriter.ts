@@ -1,0 +1,156 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
+import type { ImportColumn } from "../importTypes.ts";
+import { RowBatch, withValues, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
+import { openWriter } from "./tableTransaction.ts";
+
+type Value = string | number | bigint | Uint8Array | null;
+
+/** The declared type decides by its letters what becomes of texts that look like numbers. */
+type Affinity = "none" | "text" | "number" | "real";
+const affinityOf = (type: string): Affinity => {
+    if (!/int/i.test(type)) {
+        if (/char|clob|text/i.test(type)) {
+            return "text";
+        }
+        if (type === "" || /blob/i.test(type)) {
+            return "none";
+        }
+        if (/real|floa|doub/i.test(type)) {
+            return "real";
+        }
+    }
+    return "number";
+};
+
+const number = /^\s*[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?\s*$/i;
+/** Every number of so many digits keeps all of them. */
+const surelyKept = 15;
+
+/** Digits alone, without the zeros that don't count, tell whether two texts are the same number. */
+const digitsOf = (text: string): string =>
+    text
+        .replace(/e.*$/i, "")
+        .replaceAll(/^[^1-9]+|\D/g, "")
+        .replace(/0+$/, "");
+
+/** What a column makes of a text that looks like a number. */
+function asNumber(text: string, affinity: Affinity): number | bigint {
+    const trimmed = text.trim();
+    if (affinity !== "real" && /^[-+]?\d+$/.test(trimmed)) {
+        const whole = BigInt(trimmed.replace("+", ""));
+        if (BigInt.asIntN(64, whole) === whole) {
+            return whole;
+        }
+    }
+    return Number(trimmed);
+}
+
+/** Makes a column's values what SQLite shall keep, or says why it can't. */
+function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value: string) => Value | { why: string } {
+    if (kind === "binary") {
+        return (value) => Buffer.from(value, "hex");
+    }
+    if (kind === "boolean") {
+        return (value) => (value === "true" ? 1n : value === "false" ? 0n : value);
+    }
+    const isNumber = kind === "integer" || kind === "decimal" || kind === "float";
+    if (affinity === "text" || (affinity === "none" && !isNumber)) {
+        return (value) => value;
+    }
+    return (value) => {
+        if (!number.test(value)) {
+            return value;
+        }
+        const kept = asNumber(value, affinity);
+        const isSame = isNumber ? value.length <= surelyKept || digitsOf(String(kept)) === digitsOf(value) : String(kept) === value;
+        return isSame ? kept : { why: `The column would keep ${kept}` };
+    };
+}
+
+/** "UNIQUE constraint failed: orders.number" and its like. A foreign key isn't named, so it is known only where there is one. */
+function refusalOf({ row, why }: { row: number; why: string }, foreignKeys: readonly { table: string; column: string }[]): RefusedRow {
+    const [, what, about = ""] = /^(\w+(?: \w+)?) constraint failed(?:: (.*))?$/.exec(why) ?? [];
+    const columns = about.split(", ").map((name) => name.slice(name.indexOf(".") + 1));
+    const column = columns.length === 1 && { column: columns[0]! };
+    switch (what) {
+        case "UNIQUE":
+            return { row, ...column, why: `There is a row with this ${columns.join(", ")} already` };
+        case "NOT NULL":
+            return { row, ...column, why: "Must not be NULL" };
+        case "CHECK":
+            return { row, why: `Breaks the check ${about}` };
+        case "FOREIGN KEY": {
+            const [only, ...others] = foreignKeys;
+            return only && others.length === 0
+                ? { row, column: only.column, why: `${only.table} has no such ${only.column}` }
+                : { row, why: "A table that it refers to has no such row" };
+        }
+        default:
+            return { row, why };
+    }
+}
+
+export const openSqliteWriter: OpenRowWriter = (target, columns) =>
+    openWriter(target, openSqliteSession, async ({ session, ask, transaction }) => {
+        // Rows that point nowhere would never be found again. It can't be asked for within a transaction.
+        await ask({ text: "pragma foreign_keys = on" });
+        await transaction.begin(target.isNew ? columns : undefined);
+        const facts = await ask({ text: "select name, type, hidden from pragma_table_xinfo(?)", parameters: [target.table] });
+        const known = new Map(
+            facts.map(([name, type, hidden]) => [String(name).toLowerCase(), { type: String(type), isComputed: Number(hidden) > 1 }]),
+        );
+        const references = await ask({ text: 'select "table", "from" from pragma_foreign_key_list(?)', parameters: [target.table] });
+        const foreignKeys = references.map(([table, column]) => ({ table: String(table), column: String(column) }));
+        const given = columns.flatMap((column, at) => {
+            const { type = "", isComputed = false } = known.get(column.name.toLowerCase()) ?? {};
+            return isComputed ? [] : { name: column.name, at, valueOf: valueFor(column, affinityOf(type)) };
+        });
+        const names = given.map(({ name }) => nameInSql("sqlite", name)).join(", ");
+        const insert = `insert into ${transaction.path} (${names}) values (${given.map(() => "?").join(", ")})`;
+
+        function valuesOf(texts: Row): Value[] | { column: string; why: string } {
+            const made: Value[] = [];
+            for (const { name, at, valueOf } of given) {
+                const text = texts[at]!;
+                const value = text === null ? null : valueOf(text);
+                if (typeof value === "object" && value !== null && "why" in value) {
+                    return { column: name, why: value.why };
+                }
+                made.push(value);
+            }
+            return made;
+        }
+
+        const batch = new RowBatch();
+        return {
+            add: (rows) => batch.add(rows),
+            async write() {
+                const rows = batch.take();
+                const changed: RefusedRow[] = [];
+                /** The numbers of the rows that are tried. */
+                const tried: number[] = [];
+                function* values(): Generator<Value[]> {
+                    for (const [row, texts] of rows.entries()) {
+                        const made = valuesOf(texts);
+                        if (Array.isArray(made)) {
+                            tried.push(row);
+                            yield made;
+                        } else {
+                            changed.push({ row, ...made });
+                        }
+                    }
+                }
+                const refused = session
+                    .runForRows(insert, values())
+                    .map((refusal) => refusalOf({ ...refusal, row: tried[refusal.row]! }, foreignKeys));
+                // Lets a cancel come in between.
+                await new Promise(setImmediate);
+                return withValues(
+                    [...changed, ...refused].toSorted((one, other) => one.row - other.row),
+                    rows,
+                    columns,
+                );
+            },
+        };
+    });

@@ -1,0 +1,109 @@
+import { engineTypes } from "../../cross-engine/engineTypes.ts";
+import type { AskRows } from "../../catalogQuery.ts";
+import type { EngineId } from "../../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
+import type { Target } from "../../connections/savedConnection.ts";
+import { askSession } from "../../metaInfo/askSession.ts";
+import type { EngineSession } from "../../sessions/engineSession.ts";
+import type { ImportColumn, ImportTarget } from "../importTypes.ts";
+import type { RowWriter } from "./rowWriter.ts";
+
+/** These commit before and after they make or drop a table. */
+const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
+
+const newTable = (engine: EngineId, path: string, columns: readonly ImportColumn[], ending: string): string => {
+    const lines = columns.map(({ name, type }) => `    ${nameInSql(engine, name)} ${engineTypes[engine].fromCanonical(type)} NULL`);
+    return `CREATE TABLE ${path} (\n${lines.join(",\n")}\n)${ending}`;
+};
+
+/** What an import has done to the database, kept or taken back as one. */
+export class TableTransaction {
+    readonly path: string;
+    private readonly engine: EngineId;
+    private readonly ask: AskRows;
+    /** Whether a table stands there that nobody wants without its rows. */
+    private isHalfMade = false;
+
+    constructor({ target, schema, table }: ImportTarget, ask: AskRows) {
+        this.engine = target.connection.engine;
+        this.ask = ask;
+        this.path = pathInSql(this.engine, schema, table);
+    }
+
+    /** Makes the table if there are columns for a new one; `ending` follows them. */
+    async begin(columns: readonly ImportColumn[] | undefined, ending = ""): Promise<void> {
+        const text = columns && newTable(this.engine, this.path, columns, ending);
+        if (text && commitsTables[this.engine]) {
+            await this.ask({ text });
+            this.isHalfMade = true;
+        }
+        await this.next();
+        if (text && !this.isHalfMade) {
+            await this.ask({ text });
+        }
+    }
+
+    private async next(): Promise<void> {
+        const { begin } = explorerProviders[this.engine];
+        if (begin) {
+            await this.ask({ text: begin });
+        }
+    }
+
+    async commit(isLast: boolean): Promise<void> {
+        await this.ask({ text: explorerProviders[this.engine].commit });
+        this.isHalfMade = false;
+        if (!isLast) {
+            await this.next();
+        }
+    }
+
+    /** A session that is lost takes its changes along; only a new table may remain. */
+    async undo(): Promise<void> {
+        try {
+            await this.ask({ text: explorerProviders[this.engine].rollback });
+            if (this.isHalfMade) {
+                await this.ask({ text: `DROP TABLE ${this.path}` });
+            }
+        } catch (error) {
+            if (this.isHalfMade) {
+                throw new Error(`The new table ${this.path} is still there, without rows: ${(error as Error).message}`, { cause: error });
+            }
+        }
+    }
+}
+
+/** What a writer is built from. */
+export interface WriterSession<Session extends EngineSession> {
+    session: Session;
+    ask: AskRows;
+    transaction: TableTransaction;
+}
+
+/** Opens a session for a writer. What has been begun when the writer can't be made is undone. */
+export async function openWriter<Session extends EngineSession>(
+    target: ImportTarget,
+    open: (target: Target, onLost: () => void) => Promise<Session>,
+    make: (parts: WriterSession<Session>) => Promise<Pick<RowWriter, "add" | "write"> & Partial<Pick<RowWriter, "commit">>>,
+): Promise<RowWriter> {
+    const session = await open(target.target, () => {});
+    const ask = askSession(session);
+    const transaction = new TableTransaction(target, ask);
+    try {
+        return {
+            async commit(isLast) {
+                await transaction.commit(isLast);
+                return [];
+            },
+            undo: () => transaction.undo(),
+            cancel: () => session.cancel(),
+            close: () => session.close(),
+            ...(await make({ session, ask, transaction })),
+        };
+    } catch (error) {
+        await transaction.undo().catch(() => {});
+        await session.close().catch(() => {});
+        throw error;
+    }
+}

@@ -1,0 +1,141 @@
+import { createReadStream, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { monitorEventLoopDelay } from "node:perf_hooks";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { Client } from "pg";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { FileColumn, ImportTarget } from "../../backend/data-import/importTypes.ts";
+import { doJob } from "../../backend/processes/job.ts";
+import { createProcesses } from "../../backend/processes/processes.ts";
+import type { Measure } from "../bench.ts";
+import { startMariadb } from "../mariadb.ts";
+import { startPostgresql } from "../postgresql.ts";
+import { buildApp } from "../setup.mjs";
+import { largestProcess } from "./sessions.ts";
+
+const million = 1_000_000;
+const types: [name: string, type: FileColumn["type"]][] = [
+    ["id", { kind: "integer", bits: 64 }],
+    ["name", { kind: "text" }],
+    ["mail", { kind: "text", length: 80 }],
+    ["amount", { kind: "decimal", precision: 12, scale: 2 }],
+    ["made", { kind: "timestamp", digits: 0 }],
+    ["day", { kind: "date" }],
+    ["paid", { kind: "boolean" }],
+    ["size", { kind: "integer", bits: 32 }],
+    ["ratio", { kind: "float", bits: 64 }],
+    ["code", { kind: "uuid" }],
+];
+const columns = types.map(([name, type], from): FileColumn => ({ name, type, from, empty: "null" }));
+
+const two = (value: number): string => String(value).padStart(2, "0");
+
+function writeRows(file: string): void {
+    const lines = [types.map(([name]) => name).join(",")];
+    for (let row = 1; row <= million; row++) {
+        const day = `2026-${two(1 + (row % 12))}-${two(1 + (row % 28))}`;
+        const code = `0b5ffd5c-3a1e-4f0a-8a2b-${String(row).padStart(12, "0")}`;
+        const values = [
+            row,
+            `Customer ${row % 5000}`,
+            `someone${row}@example.com`,
+            `${row % 9999}.${two(row % 100)}`,
+            `${day} 07:${two(row % 60)}:00`,
+        ];
+        lines.push([...values, day, row % 3 === 0, row % 1000, row / 7, code].join(","));
+    }
+    writeFileSync(file, `${lines.join("\n")}\n`);
+}
+
+/** As the server's own client does it: the file's bytes go to the server as they are. */
+async function copyFile(port: number, file: string): Promise<number> {
+    const client = new Client({ host: "127.0.0.1", port, user: "postgres", database: "postgres", password: "", ssl: false });
+    await client.connect();
+    const since = performance.now();
+    await client.query(
+        "create table plain (id bigint, name text, mail varchar(80), amount numeric(12,2), made timestamp, day date, paid boolean, size int, ratio float8, code uuid)",
+    );
+    interface Wire {
+        stream: NodeJS.WritableStream & { writableNeedDrain: boolean };
+        sendCopyFromChunk(chunk: Buffer): void;
+        endCopyFrom(): void;
+    }
+    await new Promise<void>((resolve, reject) => {
+        client.query({
+            submit: (wire: { query(text: string): void }) => wire.query("copy plain from stdin (format csv, header)"),
+            async handleCopyInResponse(wire: Wire) {
+                for await (const chunk of createReadStream(file)) {
+                    wire.sendCopyFromChunk(chunk as Buffer);
+                    if (wire.stream.writableNeedDrain) {
+                        await once(wire.stream, "drain");
+                    }
+                }
+                wire.endCopyFrom();
+            },
+            handleCommandComplete() {},
+            handleError: reject,
+            handleReadyForQuery: resolve,
+        } as never);
+    });
+    const time = performance.now() - since;
+    await client.end();
+    return time;
+}
+
+/** A million rows of a CSV file, read and written by the import's own process. */
+export async function bench(): Promise<Measure[]> {
+    await buildApp();
+    const { processProgram } = await import("../sessionTest.ts");
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-bench-"));
+    const file = join(folder, "rows.csv");
+    writeRows(file);
+    const processes = createProcesses(processProgram);
+    const measures: Measure[] = [];
+    const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: columns.length } as const;
+
+    async function importInto(engine: SavedConnection["engine"], more: Partial<SavedConnection>): Promise<number> {
+        const connection = { id: engine, name: engine, engine, tls: "off", ...more } as const;
+        const target: ImportTarget = { target: { connection, secrets: {} }, schema: "", table: "imported", isNew: true };
+        const order = { target, plan: { file, form, decimalComma: false, columns }, options: { stopsAtBadRow: true, keepsPart: false } };
+        let memory = 0;
+        const since = performance.now();
+        const { written } = await doJob(processes, "import", order, new AbortController().signal, () => {
+            memory = Math.max(memory, largestProcess() ?? 0);
+        });
+        const time = performance.now() - since;
+        if (written !== million) {
+            throw new Error(`${written} rows were written.`);
+        }
+        measures.push({ name: `${engine}: 1 million rows of 10 columns`, value: time / 1000, unit: "s" });
+        measures.push({ name: `${engine}: memory of the import's process`, value: memory, unit: "MB" });
+        return time;
+    }
+
+    const postgresql = (await startPostgresql(join(folder)))!;
+    const delay = monitorEventLoopDelay({ resolution: 1 });
+    const plain = await copyFile(postgresql.port, file);
+    delay.enable();
+    const time = await importInto("pgsql", { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "postgres" });
+    delay.disable();
+    measures.push({ name: "pgsql: the server's own loader", value: plain / 1000, unit: "s" });
+    measures.push({ name: "pgsql: the import takes so many times as long", value: time / plain, unit: "" });
+    measures.push({ name: "longest wait of another request meanwhile", value: delay.max / 1e6, unit: "ms" });
+    postgresql.process.kill("SIGKILL");
+
+    const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-bench-"));
+    const mariadb = await startMariadb(mariadbFolder);
+    if (mariadb) {
+        await importInto("mysql", { host: "127.0.0.1", port: mariadb.port, user: "root", database: "test" });
+        mariadb.process.kill("SIGKILL");
+    }
+    const database = join(folder, "rows.db");
+    new DatabaseSync(database).close();
+    await importInto("sqlite", { file: database });
+    await processes.end();
+    for (const path of [folder, mariadbFolder]) {
+        rmSync(path, { recursive: true, force: true });
+    }
+    return measures;
+}
