@@ -15,6 +15,8 @@ import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
+import { createDashboardRepository } from "./dashboards/dashboardRepository.ts";
+import { DASHBOARD_CHANNELS, type DashboardRequests } from "./dashboards/requests.ts";
 import { registerDependencyIpcHandlers } from "./dependencies/ipcHandlers.ts";
 import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
@@ -83,6 +85,7 @@ async function main(): Promise<void> {
     });
     registerSessionIpcHandlers(ipc, sessions);
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
+    ipc.handle<DashboardRequests>(DASHBOARD_CHANNELS, createDashboardRepository(userData));
     registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
     const annotations = createSchemaAnnotationStore(userData);

@@ -1,4 +1,5 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
+import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
@@ -15,6 +16,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     table: tableTab,
     dependencies: dependencyTab,
     design: designerTab,
+    dashboard: dashboardTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

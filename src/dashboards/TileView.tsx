@@ -1,0 +1,191 @@
+import { useMemo, type ReactNode } from "react";
+import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
+import { engines } from "../../language/engines.ts";
+import { connectionOf, useConnection } from "../connections/connectionStore.ts";
+import { Grid } from "../grid/Grid.tsx";
+import { GridModel } from "../grid/gridModel.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import { EngineSign, Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
+import { Chart } from "./Chart.tsx";
+import { chartData } from "./chartData.ts";
+import { setDraft, setTiles } from "./dashboardStore.ts";
+import { readTile, useReading, type TileReading, type TileRows } from "./tileReadings.ts";
+
+const clock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });
+
+function openQuery({ title, connection, database, sql }: QueryTile): void {
+    const on = connectionOf(connection);
+    if (on) {
+        const id = openTab("script", "Script", {
+            language: engines[on.engine].language,
+            connection,
+            ...(database !== undefined && { database }),
+        });
+        writeTabText(id, () => sql);
+        renameTab(id, title);
+    } else {
+        tell("The tile's connection is gone. Choose another one under Change.", { failed: true });
+    }
+}
+
+function Figure({ columns, rows: [row] }: TileRows): ReactNode {
+    if (!row) {
+        return <p className="muted">No row</p>;
+    }
+    const [value, ...others] = row;
+    return (
+        <div className="selectable">
+            <p className="figure">{value ?? "NULL"}</p>
+            <small>{others.length > 0 ? others.map((other) => other ?? "NULL").join(", ") : columns[0]!.name}</small>
+        </div>
+    );
+}
+
+const rowHeight = 24;
+const mostRowsHigh = 8;
+
+function Rows({ title, columns, rows, total }: TileRows & { title: string }): ReactNode {
+    const model = useMemo(() => {
+        const made = new GridModel({
+            columns,
+            rows: async (first, count, firstColumn, endColumn) => ({
+                rows: rows.slice(first, first + count).map((row) => row.slice(firstColumn, endColumn)),
+                cut: [],
+            }),
+            value: async (row, column) => rows[row]![column]!,
+        });
+        made.setRowCount(rows.length, true);
+        return made;
+    }, [columns, rows]);
+    return (
+        <>
+            <div className="tile-rows" style={{ height: 28 + rowHeight * Math.min(mostRowsHigh, Math.max(1, rows.length)) + 2 }}>
+                <Grid model={model} label={title} />
+            </div>
+            {total > rows.length && (
+                <small>
+                    The first {rows.length.toLocaleString("en")} of {total.toLocaleString("en")} rows
+                </small>
+            )}
+        </>
+    );
+}
+
+function Plot({ title, ...rows }: TileRows & { title: string }): ReactNode {
+    const data = useMemo(() => chartData(rows), [rows.columns, rows.rows]);
+    return data ? (
+        <Chart {...data} title={title} />
+    ) : (
+        <p className="muted">{rows.rows.length === 0 ? "No rows" : "A chart needs a column with numbers."}</p>
+    );
+}
+
+const shapes = { number: Figure, chart: Plot, table: Rows } satisfies Record<QueryTile["tileType"], unknown>;
+
+function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | undefined }): ReactNode {
+    const { rows, failure, stop } = reading ?? {};
+    const engine = useConnection(tile.connection)?.engine;
+    if (failure) {
+        return (
+            <>
+                <p className="failed selectable">
+                    <Icon name="failed" /> {failure.text}
+                </p>
+                <small>
+                    {engine && `${engines[engine].name}. `}
+                    {rows && `Last read at ${clock(rows.at)}.`}
+                </small>
+                <p>
+                    <button type="button" className="plain-button" onClick={() => openQuery(tile)}>
+                        Open its query
+                    </button>
+                </p>
+            </>
+        );
+    }
+    if (rows) {
+        const Shape = shapes[tile.tileType];
+        return <Shape {...rows} title={tile.title} />;
+    }
+    return stop ? (
+        <p className="muted">
+            <Ring /> Reading{" "}
+            <button type="button" className="link" onClick={stop}>
+                Cancel
+            </button>
+        </p>
+    ) : (
+        <button type="button" className="plain-button" onClick={() => void readTile(tile)}>
+            Read it
+        </button>
+    );
+}
+
+interface Props {
+    tab: string;
+    dashboard: string;
+    tile: Tile;
+    isFirst: boolean;
+    isLast: boolean;
+}
+
+export function TileView({ tab, dashboard, tile, isFirst, isLast }: Props): ReactNode {
+    const { id, title, isWide = false } = tile;
+    const query = isQueryBackedTile(tile) ? tile : undefined;
+    const engine = useConnection(query?.connection)?.engine;
+    const reading = useReading(id);
+    const { rows, failure, stop } = reading ?? {};
+    const move = (by: number): void =>
+        setTiles(dashboard, (tiles) => {
+            const at = tiles.findIndex((other) => other.id === id);
+            return tiles.toSpliced(at, 1).toSpliced(at + by, 0, tile);
+        });
+    const remove = (): void => {
+        let before: Tile[] = [];
+        setTiles(dashboard, (tiles) => {
+            before = tiles;
+            return tiles.filter((other) => other.id !== id);
+        });
+        tell(`${title} removed.`, { action: { label: "Bring it back", run: () => setTiles(dashboard, () => before) } });
+    };
+    const menu = (): MenuEntries => [
+        query && { label: "Read again", icon: "refresh", run: () => void readTile(query) },
+        query && stop && { label: "Cancel reading", icon: "cancel", run: stop },
+        query && { label: "Open its query", icon: "script", run: () => openQuery(query) },
+        { label: "Change…", icon: "edit", run: () => setDraft(tab, tile) },
+        null,
+        {
+            label: isWide ? "Over one column" : "Over two columns",
+            run: () => setTiles(dashboard, (tiles) => tiles.map((other) => (other.id === id ? { ...tile, isWide: !isWide } : other))),
+        },
+        { label: "Further to the front", icon: "back", why: isFirst ? "first" : undefined, run: () => move(-1) },
+        { label: "Further to the end", icon: "forward", why: isLast ? "last" : undefined, run: () => move(1) },
+        null,
+        { label: "Remove", icon: "delete", run: remove },
+    ];
+    return (
+        <section className="tile" data-wide={isWide || undefined} aria-label={title}>
+            <div className="tile-head">
+                {engine ? <EngineSign engine={engine} /> : <Icon name={query ? "lost" : "note"} />}
+                <h2>{title}</h2>
+                <small>{stop && rows ? <Ring label="Reading" /> : failure ? `failed ${clock(failure.at)}` : rows && clock(rows.at)}</small>
+                <MenuButton entries={menu} align="end">
+                    <IconButton icon="more" label={`${title}: query, pace, size…`} />
+                </MenuButton>
+            </div>
+            {query ? (
+                <Reading tile={query} reading={reading} />
+            ) : (
+                (tile as Tile & { tileType: "note" }).text.split(/\n+/).map((line, at) => (
+                    <p key={at} className="selectable">
+                        {line}
+                    </p>
+                ))
+            )}
+        </section>
+    );
+}

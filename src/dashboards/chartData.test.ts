@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import type { ValueKind } from "../../backend/sessions/engineSession.ts";
+import { chartData, roundBound } from "./chartData.ts";
+
+const columns = (...kinds: ValueKind[]) => kinds.map((kind, at) => ({ name: `c${at}`, type: "", kind }));
+
+test("times and numbers give lines, names give bars, and what has no number gives no chart", () => {
+    const rows = [
+        ["2026-01-01", "5", null],
+        ["2026-01-02", "x", "-2.5"],
+    ];
+    expect(chartData({ columns: columns("date", "number", "number"), rows })).toEqual({
+        form: "lines",
+        labels: ["2026-01-01", "2026-01-02"],
+        series: [
+            { name: "c1", values: [5, null] },
+            { name: "c2", values: [null, -2.5] },
+        ],
+    });
+    expect(chartData({ columns: columns("number", "text"), rows: [["3", "Kiel"]] })).toMatchObject({ form: "bars", labels: ["Kiel"] });
+    expect(chartData({ columns: columns("text", "number"), rows: [["2026-04", "3"]] })).toMatchObject({ form: "lines" });
+    expect(chartData({ columns: columns("integer"), rows: [["3"]] })).toMatchObject({ form: "lines", labels: ["1"] });
+    expect(chartData({ columns: columns("text"), rows: [["3"]] })).toBeUndefined();
+    expect([0, 3, 9.5, 214, -0.03].map(roundBound)).toEqual([0, 4, 10, 250, -0.04]);
+});

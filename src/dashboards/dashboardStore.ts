@@ -1,0 +1,76 @@
+import { create } from "zustand";
+import type { Dashboard, Tile } from "../../backend/dashboards/dashboardTile.ts";
+import { DASHBOARD_CHANNELS, type DashboardRequests } from "../../backend/dashboards/requests.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+
+const requests = backend.client<DashboardRequests>(DASHBOARD_CHANNELS);
+
+interface Dashboards {
+    /** Missing until they have arrived. */
+    dashboards?: readonly Dashboard[];
+    failure?: string;
+    /** The tile that is being made or changed, by the tab in which that happens. */
+    drafts: ReadonlyMap<string, Tile>;
+}
+
+export const useDashboards = create<Dashboards>(() => ({ drafts: new Map() }));
+const { getState, setState } = useDashboards;
+
+export async function loadDashboards(): Promise<void> {
+    if (!getState().dashboards) {
+        try {
+            const dashboards = await requests.list();
+            // What was made meanwhile stays.
+            setState((state) => ({ dashboards: state.dashboards ?? dashboards, failure: undefined }));
+        } catch (error) {
+            setState({ failure: (error as Error).message });
+        }
+    }
+}
+
+export const dashboardOf = (id: string): Dashboard | undefined => getState().dashboards?.find((dashboard) => dashboard.id === id);
+
+const failed = (error: Error): void => void tell(`The dashboards could not be saved: ${error.message}`, { failed: true });
+
+export function saveDashboard(dashboard: Dashboard): void {
+    setState(({ dashboards = [] }) => {
+        const at = dashboards.findIndex(({ id }) => id === dashboard.id);
+        return { dashboards: at < 0 ? [...dashboards, dashboard] : dashboards.with(at, dashboard) };
+    });
+    requests.save(dashboard).catch(failed);
+}
+
+export function removeDashboard(dashboard: Dashboard): void {
+    setState(({ dashboards = [] }) => ({ dashboards: dashboards.filter(({ id }) => id !== dashboard.id) }));
+    requests.remove(dashboard.id).catch(failed);
+    tell(`${dashboard.name} removed.`, { action: { label: "Bring it back", run: () => saveDashboard(dashboard) } });
+}
+
+export function setTiles(id: string, change: (tiles: Tile[]) => Tile[]): void {
+    const dashboard = dashboardOf(id);
+    if (dashboard) {
+        saveDashboard({ ...dashboard, tiles: change(dashboard.tiles) });
+    }
+}
+
+export const setDraft = (tab: string, draft: Tile | undefined): void =>
+    setState(({ drafts }) => {
+        const next = new Map(drafts);
+        if (draft) {
+            next.set(tab, draft);
+        } else {
+            next.delete(tab);
+        }
+        return { drafts: next };
+    });
+
+/** What a new tile begins with. */
+export const newTile = (connection: string | undefined): Tile => ({
+    id: crypto.randomUUID(),
+    tileType: "number",
+    title: "",
+    connection: connection ?? "",
+    sql: "",
+    pace: 300,
+});

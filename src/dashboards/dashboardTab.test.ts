@@ -1,0 +1,41 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const database = new DatabaseSync(file);
+    database.exec("create table product(id integer primary key, name text); insert into product values (1, 'Lamp'), (2, 'Mug')");
+    database.close();
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+});
+
+test("tiles read their queries, fail alone, and are there after a restart", async () => {
+    const add = async (name: string, sql: string): Promise<void> => {
+        await window.page.getByRole("button", { name: "Add a tile…" }).first().click();
+        await window.page.getByRole("textbox", { name: "Name" }).fill(name);
+        await window.page.getByRole("textbox", { name: "Query" }).fill(sql);
+        await window.page.getByRole("button", { name: "Add the tile" }).click();
+    };
+    await window.page.getByRole("button", { name: "New tab" }).click();
+    await window.page.getByRole("menuitem", { name: "Dashboard" }).click();
+    await add("Products", "select count(*) as products from product");
+    await add("Sales", "select * from sale");
+    const tile = (name: string) => window.page.getByRole("region", { name });
+    await tile("Products").getByText("2", { exact: true }).waitFor();
+    await tile("Sales").getByText("no such table: sale").waitFor();
+    await window.page.getByText("2 tiles, 1 failed").waitFor();
+
+    await window.page.close();
+    await window.app.end();
+    await window.start();
+    await window.open();
+    await tile("Products").getByText("2", { exact: true }).waitFor();
+    await window.page.getByRole("button", { name: "Sales: query, pace, size…" }).click();
+    await window.page.getByRole("menuitem", { name: "Remove" }).click();
+    await window.page.getByText("1 tile", { exact: true }).waitFor();
+    await window.page.getByRole("button", { name: "Bring it back" }).click();
+    await tile("Sales").waitFor();
+});
