@@ -13,6 +13,7 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { createImportRuns } from "./data-import/importRuns.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
 import { createDashboardRepository } from "./dashboards/dashboardRepository.ts";
@@ -92,7 +93,8 @@ async function main(): Promise<void> {
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
-    registerDataImportIpcHandlers(ipc, processes);
+    const imports = createImportRuns({ processes, targetOf, restructured: metaInfo.restructured });
+    registerDataImportIpcHandlers(ipc, processes, imports);
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
@@ -112,7 +114,7 @@ async function main(): Promise<void> {
     }
     await endWhenTold(finished, () =>
         end(async () => {
-            await sessions.end();
+            await Promise.all([imports.end(), sessions.end()]);
             await processes.end();
         }),
     );

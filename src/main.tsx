@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { backend } from "./backend/index.ts";
+import { followImports } from "./data-import/importRuns.ts";
 import { followConnections } from "./connections/connectionStore.ts";
 import { answerSecretQuestions } from "./connections/secretQuestions.ts";
 import { followShell } from "./shell/index.ts";
@@ -19,6 +20,7 @@ import "./style.css";
 performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 followConnections();
+followImports();
 answerSecretQuestions();
 followSessions();
 followShell();

@@ -1,5 +1,5 @@
 import { createReadStream } from "node:fs";
-import { isAscii, isUtf8 } from "node:buffer";
+import { isUtf8 } from "node:buffer";
 import type { Encoding } from "./encodingNames.ts";
 
 /** What a file's first bytes say of it, if they do. */
@@ -76,9 +76,6 @@ class EncodingSearch {
             if (told) {
                 return { encoding: told };
             }
-        }
-        if (this.rest.length === 0 && isAscii(piece)) {
-            return undefined;
         }
         const bytes = this.rest.length > 0 ? Buffer.concat([this.rest, piece]) : piece;
         const begun = begunAtEnd(bytes);

@@ -83,7 +83,7 @@ export class FileLook implements RowTaker {
             hasNames,
             decimalComma,
             rows: this.rows - (hasNames ? 1 : 0),
-            shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown] : shown,
+            shown: first && !hasNames ? [{ line: first.line, values: first.values }, ...shown.slice(0, rowsShown - 1)] : shown,
             columns: all.map((facts, column): GuessedColumn => {
                 const type = facts.type(decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";

@@ -2,7 +2,8 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import { StringDecoder } from "node:string_decoder";
 
-/** How many bytes are read at once. The texts of larger pieces outlive the quick collection of the young. */
+/** How many bytes are read at once, and how many become a text: larger ones outlive the quick collection of the young. */
+const readSize = 1 << 20;
 const pieceSize = 1 << 16;
 
 export interface TextPiece {
@@ -39,11 +40,14 @@ export async function* textPieces(file: string, encoding: string): AsyncGenerato
     const { size } = await stat(file);
     let read = 0;
     let isFirst = true;
-    for await (const bytes of createReadStream(file, { highWaterMark: pieceSize }) as AsyncIterable<Buffer>) {
-        read += bytes.length;
-        const text = decoder.decode(bytes);
-        yield { text: isFirst ? withoutMark(text) : text, share: Math.min(1, read / size) };
-        isFirst &&= text === "";
+    for await (const bytes of createReadStream(file, { highWaterMark: readSize }) as AsyncIterable<Buffer>) {
+        for (let at = 0; at < bytes.length; at += pieceSize) {
+            const piece = bytes.subarray(at, at + pieceSize);
+            read += piece.length;
+            const text = decoder.decode(piece);
+            yield { text: isFirst ? withoutMark(text) : text, share: Math.min(1, read / size) };
+            isFirst &&= text === "";
+        }
     }
     yield { text: decoder.end(), share: 1 };
 }

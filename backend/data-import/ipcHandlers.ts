@@ -3,16 +3,17 @@ import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
+import type { ImportRuns } from "./importRuns.ts";
 import { glance } from "./lookThrough.ts";
 import { offeredTypes } from "./newColumnTypes.ts";
 import { previewOf } from "./preview.ts";
 import { DATA_IMPORT_CHANNELS, type DataImportRequests } from "./requests.ts";
 
-export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes): void {
+export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes, runs: ImportRuns): void {
     ipc.handle<DataImportRequests>(DATA_IMPORT_CHANNELS, {
         look: {
             lasting: ({ signal, send }, file, known) =>
-                doJob(processes, "importLook", { file: wholePath(file), known }, signal, (share) => void send(share)),
+                doJob(processes, "importLook", { file: wholePath(file), known }, signal, (part) => void send(part)),
         },
         glance: (start, size, known) => glance(start, size, known),
         preview: (columns, decimalComma, rows) => previewOf(columns, decimalComma, rows),
@@ -20,6 +21,7 @@ export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes): v
             lasting: ({ signal, send }, plan) => doJob(processes, "importCheck", plan, signal, (checked) => void send(checked)),
         },
         offeredTypes: (engine, guesses) => offeredTypes(engine, guesses),
+        ...runs.handlers,
         tableTypes: (engine, types) => types.map((type) => engineTypes[engine].toCanonical(type)),
     });
 }

@@ -2,7 +2,7 @@ import { explained } from "../files/problems.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { lookThrough } from "./lookThrough.ts";
-import type { FileKnown, FileSeen } from "./requests.ts";
+import type { FileKnown, FileSeen, LookPart } from "./requests.ts";
 
 /** The user is told no more often (ms). */
 const tellEvery = 100;
@@ -12,17 +12,20 @@ export interface LookOrder {
     known: FileKnown;
 }
 
-/** Looks through a whole file and tells which share of it (0 to 1) has been read. */
-export default job(({ file, known }: LookOrder, send: (share: number) => Promise<void>, signal): Promise<FileSeen> => {
-    watchParent();
-    let toldAt = Date.now();
-    return explained(file, () =>
-        lookThrough(file, known, async (share) => {
-            if (Date.now() - toldAt > tellEvery) {
+/** Looks through a whole file, and says how long that took (ms). */
+export default job(
+    async ({ file, known }: LookOrder, send: (part: LookPart) => Promise<void>, signal): Promise<FileSeen & { ms: number }> => {
+        watchParent();
+        const began = performance.now();
+        let toldAt = Date.now();
+        const tell = async (part: LookPart): Promise<void> => {
+            if (typeof part !== "number" || Date.now() - toldAt > tellEvery) {
                 toldAt = Date.now();
-                await send(share);
+                await send(part);
             }
             signal.throwIfAborted();
-        }),
-    );
-});
+        };
+        const seen = await explained(file, () => lookThrough(file, known, tell));
+        return { ...seen, ms: performance.now() - began };
+    },
+);

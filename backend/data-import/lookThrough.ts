@@ -8,11 +8,14 @@ import { createTextReader } from "./fileReader.ts";
 import { textOf, textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
 import { JsonReader, listWithin } from "./jsonReader.ts";
-import type { FileKnown, FileSeen, RowsSeen } from "./requests.ts";
+import type { FileKnown, FileSeen, LookPart, RowsSeen } from "./requests.ts";
 import { openWorkbook } from "./xlsxReader.ts";
 
 /** How much of a file tells its kind and its delimiter (bytes). */
 const startSize = 1 << 17;
+
+/** How much of it is enough to show other guesses at once (bytes): reading it keeps nobody waiting. */
+const shownSize = 1 << 15;
 
 type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
 
@@ -80,30 +83,29 @@ export function glance(start: Uint8Array, size: number, known: FileKnown): FileS
     return { ...look.result(start.length === size), size, start, ...(word && { word }) };
 }
 
-async function lookThroughSheet(
-    file: string,
-    size: number,
-    known: FileKnown,
-    onShare: (share: number) => Promise<void>,
-): Promise<FileSeen> {
+async function lookThroughSheet(file: string, size: number, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
     const { sheets, rows } = await openWorkbook(file);
     const sheet = known.sheet !== undefined && sheets.includes(known.sheet) ? known.sheet : sheets[0]!;
     const look = new FileLook(true);
     for await (const share of rows(sheet, look)) {
-        await onShare(share);
+        await tell(share);
     }
     const seen = look.result({ ...known, decimalComma: false });
     return { ...seen, form: { kind: "xlsx", sheet, hasNames: seen.hasNames }, size, sheets };
 }
 
 /** Reads the whole file: what holds for its first rows needn't hold for the last. */
-export async function lookThrough(file: string, known: FileKnown, onShare: (share: number) => Promise<void>): Promise<FileSeen> {
+export async function lookThrough(file: string, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
     const { start, size } = await startOf(file);
     if (begins(start, 0x50, 0x4b, 3, 4)) {
-        return lookThroughSheet(file, size, known, onShare);
+        return lookThroughSheet(file, size, known, tell);
     }
     if (begins(start, 0xd0, 0xcf, 0x11, 0xe0)) {
         throw new Error("This workbook has Excel's old format (XLS). Save it as XLSX and import that.");
+    }
+    const shown = start.slice(0, shownSize);
+    if (shown.length < size) {
+        await tell({ start: shown, size });
     }
     const { encoding, word }: FoundEncoding = known.encoding ? { encoding: known.encoding } : await findEncoding(file);
     if (!encoding.startsWith("utf-16") && start.includes(0)) {
@@ -112,7 +114,7 @@ export async function lookThrough(file: string, known: FileKnown, onShare: (shar
     const look = createTextLook(textForm(textOf(start, encoding), encoding, known), known);
     for await (const { text, share } of textPieces(file, encoding)) {
         look.write(text);
-        await onShare(share);
+        await tell(share);
     }
-    return { ...look.result(true), size, start, ...(word && { word }) };
+    return { ...look.result(true), size, start: shown, ...(word && { word }) };
 }

@@ -7,15 +7,13 @@ import { openOrder } from "./timeReaders.ts";
 export function previewOf(columns: readonly FileColumn[], decimalComma: boolean, rows: readonly ShownRow[]): PreviewCell[][] {
     return columns.map((column) => {
         const read = createColumnReader(column, decimalComma);
-        return rows.map(({ values }) => {
-            const written = values[column.from] ?? null;
-            const value = read(written);
-            // The page asks for what is open: until then such a value is neither right nor wrong.
-            return value === openOrder
-                ? written
-                : value === null || typeof value === "string"
-                  ? value
-                  : { written: written ?? "", why: value.why };
-        });
+        const written = rows.map(({ values }) => values[column.from] ?? null);
+        const values = written.map(read);
+        // The page asks how its dates are meant: until then they are neither right nor wrong.
+        return values.includes(openOrder)
+            ? written
+            : values.map((value, at) =>
+                  value === null || typeof value === "string" ? value : { written: written[at] ?? "", why: value.why },
+              );
     });
 }

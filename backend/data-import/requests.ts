@@ -2,7 +2,7 @@ import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Encoding } from "./encodingNames.ts";
-import type { FileColumn, FileForm, FilePlan, LeftOutRow } from "./importTypes.ts";
+import type { FileColumn, FileForm, FilePlan, ImportOptions, LeftOutRow } from "./importTypes.ts";
 
 export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "dayFirst"> {
     /** As the file names it; "" where it doesn't. */
@@ -54,6 +54,9 @@ export interface FileSeen extends RowsSeen {
     word?: Uint8Array;
 }
 
+/** How far a look is: the file's beginning, by which a first guess can be made, then which share of all (0 to 1) is read. */
+export type LookPart = { start: Uint8Array; size: number } | number;
+
 /** A value as the table will have it; or the file's own text, and why that doesn't fit. */
 export type PreviewCell = string | null | { written: string; why: string };
 
@@ -72,9 +75,47 @@ export interface OfferedType {
     written: string;
 }
 
+/** Where the rows go. */
+export interface ImportPlace {
+    connection: string;
+    /** Nothing for the one that the connection begins in. */
+    database?: string;
+    schema: string;
+    table: string;
+    isNew: boolean;
+}
+
+/** An import as it stands. */
+export interface ImportRun {
+    place: ImportPlace;
+    plan: FilePlan;
+    /** A cancelled or failed one has taken back what was in. */
+    state: "running" | "cancelling" | "done" | "cancelled" | "failed";
+    /** Rows that are in. */
+    written: number;
+    /** How many rows the file has. */
+    total: number;
+    leftOut: number;
+    /** In milliseconds since 1970. */
+    started: number;
+    ms: number;
+    /** Why it failed. */
+    why?: string;
+    /** What else there is to know of the table, as sentences. */
+    notes: string[];
+}
+
+/** `listed` follows those of the first rows left out that were told before; `from` says how many they were. */
+export interface ImportChange {
+    id: string;
+    run: ImportRun;
+    from: number;
+    listed: LeftOutRow[];
+}
+
 export interface DataImportRequests {
-    /** Reads the whole file, for its last row may change what the first ones tell. The parts say which share of it (0 to 1) is read. */
-    look: (file: string, known: FileKnown) => Lasting<number, FileSeen>;
+    /** Reads the whole file, for its last row may change what the first ones tell. `ms` says how long that took. */
+    look: (file: string, known: FileKnown) => Lasting<LookPart, FileSeen & { ms: number }>;
     /** What a text's beginning tells at once, when the user reads it in another way. `size` is that of the whole file. */
     glance: (start: Uint8Array, size: number, known: FileKnown) => FileSeen;
     /** The first rows as they will be written, column by column. */
@@ -85,6 +126,14 @@ export interface DataImportRequests {
     offeredTypes: (engine: EngineId, guesses: CanonicalType[]) => OfferedType[][];
     /** What the columns of a table are, by their types in its database. */
     tableTypes: (engine: EngineId, types: string[]) => CanonicalType[];
+    /** Begins an import of a file with `total` rows. It belongs to the back end and goes on without the tab whose id it has. */
+    start: (id: string, place: ImportPlace, plan: FilePlan, options: ImportOptions, total: number) => void;
+    /** Tells of every import, first as it is, then as it changes, until the window ends. */
+    watch: () => Lasting<ImportChange>;
+    /** Ends an import and takes back what is in. */
+    cancel: (id: string) => void;
+    /** Nobody looks at an ended import any more. */
+    forget: (id: string) => void;
 }
 
 export const DATA_IMPORT_CHANNELS = {
@@ -94,4 +143,8 @@ export const DATA_IMPORT_CHANNELS = {
     check: "data-import:check",
     offeredTypes: "data-import:offeredTypes",
     tableTypes: "data-import:tableTypes",
+    start: "data-import:start",
+    watch: "data-import:watch",
+    cancel: "data-import:cancel",
+    forget: "data-import:forget",
 } as const satisfies Channels<DataImportRequests>;

@@ -1,13 +1,16 @@
 import { useCallback, useMemo, useState, type KeyboardEvent, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
+import { importInto } from "../data-import/openImport.ts";
 import { listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import { MenuButton, type MenuEntries, type MenuItem } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSessionStore } from "../sessions/sessionStore.ts";
 import { openDesigner, openNewTable } from "../table-designer/openDesigner.ts";
@@ -22,6 +25,13 @@ import "./objectTree.css";
 
 const hasRows = (kind: string): boolean => kind === "table" || kind === "view" || kind === "materialized view";
 
+const importEntry = (connection: SavedConnection, database: string | undefined, table?: ObjectName): MenuItem => ({
+    label: table ? "Import a file into it…" : "Import a file…",
+    icon: "import",
+    ...(connection.readOnly && { why: "only reads" }),
+    run: () => importInto(connection, database, table),
+});
+
 function menuOf({ meant }: DatabaseNode): MenuEntries {
     switch (meant.is) {
         case "connection":
@@ -29,12 +39,14 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...connectionMenu(meant.connection),
                 null,
                 { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
+                importEntry(meant.connection, undefined),
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
             return [
                 { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
                 { label: "New table", icon: "design", run: () => openNewTable(meant) },
+                importEntry(meant.connection, meant.database),
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];
@@ -56,6 +68,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                                   object.kind === "table",
                               ),
                           },
+                          object.kind === "table" && importEntry(connection, meant.database, object),
                           null,
                       ]
                     : []),

@@ -2,6 +2,7 @@ import { Fragment, type ReactNode } from "react";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { MapButton } from "../map/GridWithMap.tsx";
+import { importInto } from "../data-import/openImport.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
@@ -80,12 +81,19 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
             })),
         ];
     };
+    const isTable = (): boolean => model!.shape.key.length > 0 || !model!.shape.whyNoKey?.includes("view");
     const moreEntries = (): MenuEntries => [
         ...commandEntries(["designTable"]),
         null,
         "Write a script",
-        ...scriptEntries(connection!.engine, model!.place, model!.shape.key.length > 0 || !model!.shape.whyNoKey?.includes("view")),
+        ...scriptEntries(connection!.engine, model!.place, isTable()),
         null,
+        isTable() && {
+            label: "Import a file into it…",
+            icon: "import",
+            ...(connection!.readOnly && { why: "only reads" }),
+            run: () => importInto(connection!, state.database, model!.place),
+        },
         { label: "Declare a relation…", icon: "relation", run: () => void declareRelation(id, state, model!) },
         ...removeRelationEntries(id, state, model!),
     ];

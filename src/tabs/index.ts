@@ -1,6 +1,7 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
+import { importTab } from "../data-import/importTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
@@ -17,6 +18,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     dependencies: dependencyTab,
     design: designerTab,
     dashboard: dashboardTab,
+    import: importTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -1,5 +1,6 @@
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
 import { openNewTable } from "../table-designer/openDesigner.ts";
@@ -90,6 +91,7 @@ const windowCommands = {
         run: () => void import("../tabs/script/scriptFiles.tsx").then(({ chooseAndOpen }) => chooseAndOpen()),
     },
     newTable: { label: "New table", applies: () => placeInFront() !== undefined, run: () => openNewTable(placeInFront()!) },
+    importFile: { label: "Import a file into a table", run: () => importFile(placeInFront()) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

@@ -1,6 +1,7 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { openTab, reopenTab, titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { tabKinds } from "../tabs/index.ts";
+import { commandNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
 
 /** All that a new tab can be. */
@@ -11,6 +12,7 @@ export function newTabEntries(): MenuEntries {
     );
     return [
         ...beginnings,
+        { label: "Import a file…", icon: "import", run: () => commandNow("importFile")!.run() },
         ...(latestClosed
             ? [null, { label: `Reopen ${titleOf(latestClosed)}`, icon: "undo" as const, keys: shownKeys("Ctrl+Shift+T"), run: reopenTab }]
             : []),

@@ -1,0 +1,169 @@
+import { useEffect, useMemo, type ReactNode } from "react";
+import { useConnection, useConnectionStore } from "../connections/connectionStore.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { databaseOf, followDatabase, listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { chooseImportFile } from "./chooseImportFile.ts";
+import type { ImportState } from "./importState.ts";
+import { newTableName, schemaOf } from "./importTarget.ts";
+
+/** Changing the target changes what the columns are. */
+const withTarget = (state: ImportState, target: Pick<ImportState, "connection" | "database" | "schema" | "table">): ImportState => ({
+    ...state,
+    schema: undefined,
+    table: undefined,
+    ...target,
+    columns: {},
+});
+
+function Connection({ state, setState }: TabProps<ImportState>): ReactNode {
+    const connection = useConnection(state.connection);
+    const entries = (): MenuEntries => {
+        const { connections } = useConnectionStore.getState();
+        const databases = connection && useMetaInfoStore.getState().lists.get(connection.id);
+        return [
+            ...connections.map((other) => ({
+                label: (
+                    <>
+                        <EngineSign engine={other.engine} /> {other.name}
+                    </>
+                ),
+                isChosen: other.id === state.connection,
+                ...(other.readOnly ? { why: "only reads" } : {}),
+                run: () => setState(withTarget(state, { connection: other.id, database: undefined })),
+            })),
+            ...(Array.isArray(databases) && databases.length > 0
+                ? [
+                      `Databases of ${connection!.name}`,
+                      ...(databases as string[]).map((database) => ({
+                          label: database,
+                          isChosen: database === (state.database ?? connection!.database),
+                          run: () => setState(withTarget(state, { connection: connection!.id, database })),
+                      })),
+                  ]
+                : []),
+        ];
+    };
+    return (
+        <>
+            <MenuButton entries={entries}>
+                <button type="button" className="connection" data-hint="Change where the rows go">
+                    {connection ? (
+                        <>
+                            <EngineSign engine={connection.engine} />
+                            <span>{connection.name}</span>
+                            <small>{state.database ?? connection.database}</small>
+                        </>
+                    ) : (
+                        <span>Choose a connection</span>
+                    )}
+                    <Icon name="choose" />
+                </button>
+            </MenuButton>
+            {connection?.production && <Badge kind="error">Production</Badge>}
+        </>
+    );
+}
+
+/** A table that is there, or the name of a new one. */
+function Target({ state, setState }: TabProps<ImportState>): ReactNode {
+    const connection = useConnection(state.connection);
+    useMetaInfoStore();
+    const { names, isReading } = databaseOf(state.connection ?? "", state.database);
+    const tables = useMemo(
+        () =>
+            names
+                .filter(({ kind }) => kind === "table")
+                .toSorted((one, other) => one.name.localeCompare(other.name) || one.schema.localeCompare(other.schema)),
+        [names],
+    );
+    if (!connection) {
+        return null;
+    }
+    const schemas = [
+        ...new Set([...names.filter(({ kind }) => kind === "schema").map(({ name }) => name), ...tables.map(({ schema }) => schema)]),
+    ]
+        .filter((schema) => schema !== "")
+        .toSorted();
+    const hasSchemas = schemas.length > 1;
+    const schema = schemaOf(state, connection.engine, names);
+    const chosen = tables.findIndex((table) => table.name === state.table && (state.schema === undefined || table.schema === state.schema));
+    return (
+        <>
+            <select
+                className="field"
+                aria-label="Table"
+                value={state.table === undefined ? "new" : chosen}
+                onChange={({ target }) => {
+                    const table = tables[Number(target.value)];
+                    const { connection, database } = state;
+                    setState(withTarget(state, { connection, database, ...(table && { schema: table.schema, table: table.name }) }));
+                }}
+            >
+                <option value="new">New table</option>
+                {state.table !== undefined && chosen < 0 && <option value={-1}>{state.table}</option>}
+                {tables.map((table, at) => (
+                    <option key={`${table.schema}.${table.name}`} value={at}>
+                        {hasSchemas && table.schema !== "" ? `${table.schema}.${table.name}` : table.name}
+                    </option>
+                ))}
+                {isReading && tables.length === 0 && <option disabled>Reading its tables…</option>}
+            </select>
+            {state.table === undefined && (
+                <>
+                    {hasSchemas && (
+                        <select
+                            className="field"
+                            aria-label="Schema of the new table"
+                            value={schema}
+                            onChange={({ target }) => setState({ ...state, schema: target.value })}
+                        >
+                            {(schemas.includes(schema) ? schemas : [schema, ...schemas]).map((name) => (
+                                <option key={name}>{name}</option>
+                            ))}
+                        </select>
+                    )}
+                    <input
+                        className="field"
+                        aria-label="Name of the new table"
+                        spellCheck={false}
+                        value={newTableName(state, connection.engine)}
+                        onChange={({ target }) => setState({ ...state, newName: target.value })}
+                    />
+                </>
+            )}
+        </>
+    );
+}
+
+/** What goes where. */
+export function ImportBar(props: TabProps<ImportState>): ReactNode {
+    const { id, state } = props;
+    const { connection, database, file } = state;
+    useEffect(() => {
+        if (connection !== undefined) {
+            followDatabase(connection, database, true);
+            void listDatabases(connection);
+        }
+    }, [connection, database]);
+    return (
+        <div className="bar import-bar" data-region="bar">
+            <span className="muted">Import</span>
+            <button
+                type="button"
+                className="connection"
+                data-hint={file === "" ? "Choose a file" : `${file}. Choose another file`}
+                onClick={() => void chooseImportFile(id, state)}
+            >
+                <Icon name="file" />
+                <span>{file === "" ? "a file" : nameOfPath(file)}</span>
+            </button>
+            <span className="muted">into</span>
+            <Connection {...props} />
+            <Target {...props} />
+        </div>
+    );
+}

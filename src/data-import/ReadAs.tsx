@@ -1,0 +1,129 @@
+import type { ReactNode } from "react";
+import { encodings, type Encoding } from "../../backend/data-import/encodingNames.ts";
+import type { FileKnown, FileSeen } from "../../backend/data-import/requests.ts";
+import { askValues } from "../pieces/questions.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import type { PlannedColumn } from "./importPlan.ts";
+import type { ImportState } from "./importState.ts";
+
+const delimiters = new Map([
+    [",", "Comma"],
+    [";", "Semicolon"],
+    ["\t", "Tab"],
+    ["|", "Bar"],
+]);
+
+export const delimiterName = (delimiter: string): string => delimiters.get(delimiter) ?? delimiter;
+
+/** "Zoë" in one encoding and "Zoл" in another: people know which it is. */
+const wordIn = (encoding: string, word: Uint8Array | undefined): string =>
+    word === undefined ? "" : `: ${new TextDecoder(encoding).decode(word).replaceAll("\uFFFD", "?")}`;
+
+interface ReadAsProps extends TabProps<ImportState> {
+    seen: FileSeen;
+    columns: readonly PlannedColumn[];
+}
+
+/** How the file is read: each guess, to be changed. */
+export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNode {
+    const { form, sheets, word, decimalComma } = seen;
+    const { known } = state;
+    /** What the file's columns are depends on how it is read. */
+    const read = (more: FileKnown): void => setState({ ...state, known: { ...known, ...more }, columns: {} });
+
+    async function chooseDelimiter(chosen: string): Promise<void> {
+        if (chosen !== "other") {
+            read({ delimiter: chosen });
+            return;
+        }
+        const answers = await askValues({
+            title: "What stands between the values?",
+            stay: "Keep it as it is",
+            next: "Read it so",
+            fields: [{ name: "delimiter", label: "Sign or signs" }],
+        });
+        const delimiter = answers?.get("delimiter");
+        if (delimiter) {
+            read({ delimiter });
+        }
+    }
+
+    const order = state.dayFirst ?? columns.find(({ column }) => column?.dayFirst !== undefined)?.column!.dayFirst;
+    return (
+        <div className="read-as">
+            {form.kind !== "xlsx" && (
+                <label>
+                    Encoding{" "}
+                    <select
+                        className="field"
+                        value={form.encoding}
+                        data-hint={word && "The file doesn't say which it is. Choose the one in which the word is right"}
+                        onChange={({ target }) => read({ encoding: target.value as Encoding })}
+                    >
+                        {Object.entries(encodings).map(([encoding, name]) => (
+                            <option key={encoding} value={encoding}>
+                                {name + wordIn(encoding, word)}
+                            </option>
+                        ))}
+                    </select>
+                </label>
+            )}
+            {form.kind === "xlsx" && sheets && (
+                <label>
+                    Sheet{" "}
+                    <select className="field" value={form.sheet} onChange={({ target }) => read({ sheet: target.value })}>
+                        {sheets.map((sheet) => (
+                            <option key={sheet}>{sheet}</option>
+                        ))}
+                    </select>
+                </label>
+            )}
+            {form.kind === "delimited" && (
+                <>
+                    <label>
+                        Between values{" "}
+                        <select className="field" value={form.delimiter} onChange={({ target }) => void chooseDelimiter(target.value)}>
+                            {[...delimiters].map(([delimiter, name]) => (
+                                <option key={delimiter} value={delimiter}>
+                                    {name}
+                                </option>
+                            ))}
+                            {!delimiters.has(form.delimiter) && <option value={form.delimiter}>{form.delimiter}</option>}
+                            <option value="other">Another…</option>
+                        </select>
+                    </label>
+                    <label>
+                        Decimals{" "}
+                        <select
+                            className="field"
+                            value={decimalComma ? "comma" : "point"}
+                            onChange={({ target }) => read({ decimalComma: target.value === "comma" })}
+                        >
+                            <option value="comma">12,50</option>
+                            <option value="point">12.50</option>
+                        </select>
+                    </label>
+                </>
+            )}
+            {order !== undefined && (
+                <label>
+                    03/04 is{" "}
+                    <select
+                        className="field"
+                        value={order ? "day" : "month"}
+                        onChange={({ target }) => setState({ ...state, dayFirst: target.value === "day" })}
+                    >
+                        <option value="day">3 April</option>
+                        <option value="month">4 March</option>
+                    </select>
+                </label>
+            )}
+            {form.kind !== "json" && (
+                <label className="check">
+                    <input type="checkbox" checked={form.hasNames} onChange={({ target }) => read({ hasNames: target.checked })} />
+                    {form.kind === "xlsx" ? "The first row has the names" : "Line 1 has the names"}
+                </label>
+            )}
+        </div>
+    );
+}

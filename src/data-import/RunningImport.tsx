@@ -1,0 +1,170 @@
+import type { ReactNode } from "react";
+import { encodings, type Encoding } from "../../backend/data-import/encodingNames.ts";
+import type { FilePlan } from "../../backend/data-import/importTypes.ts";
+import type { ImportRun } from "../../backend/data-import/requests.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import { hintOf } from "../workspace/commands.ts";
+import { importRequests } from "./importRequests.ts";
+import { forgetRun, isUnderWay, showRows, type ShownRun } from "./importRuns.ts";
+import { delimiterName } from "./ReadAs.tsx";
+import { CopyRows, RowList } from "./RowList.tsx";
+
+/** Before that a guess of the time left is worth nothing (ms). */
+const surelyBegun = 1500;
+
+/** "Days before months, Windows-1252, semicolon" */
+function howItIsRead({ form, columns }: FilePlan): string {
+    const order = columns.find(({ dayFirst }) => dayFirst !== undefined)?.dayFirst;
+    const parts = [
+        order === undefined ? "" : order ? "days before months" : "months before days",
+        form.kind === "xlsx" ? form.sheet : encodings[form.encoding as Encoding],
+        form.kind === "delimited" ? delimiterName(form.delimiter).toLowerCase() : "",
+    ];
+    const text = parts.filter((part) => part !== "").join(", ");
+    return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+function timeLeft({ written, leftOut, total, ms }: ImportRun): string {
+    const done = written + leftOut;
+    return ms < surelyBegun || done === 0
+        ? ""
+        : `About ${shownDuration(Math.ceil(((ms / done) * Math.max(0, total - done)) / 1000) * 1000)} left. `;
+}
+
+function Standing({ run }: { run: ImportRun }): ReactNode {
+    const { state, written, total, ms, why, notes, place } = run;
+    const { table, isNew } = place;
+    switch (state) {
+        case "running":
+            return (
+                <h1 className="sentence">
+                    {written.toLocaleString("en")} of {counted(total)} are in.
+                    <small className="muted">{timeLeft(run)}It goes on when this tab is closed.</small>
+                </h1>
+            );
+        case "cancelling":
+            return (
+                <h1 className="sentence">
+                    <Ring /> Taking back what is in
+                    <small className="muted">With many rows the server needs a while for that.</small>
+                </h1>
+            );
+        case "done":
+            return (
+                <h1 className="sentence">
+                    {counted(written)} {written === 1 ? "is" : "are"} in {table}.
+                    <small className="muted">{[`It took ${shownDuration(ms)}.`, ...notes].join(" ")}</small>
+                </h1>
+            );
+        case "cancelled":
+            return (
+                <h1 className="sentence">
+                    The import was cancelled.
+                    <small className="muted">{isNew ? `${table} is gone again.` : `${table} is as it was.`}</small>
+                </h1>
+            );
+        case "failed":
+            return (
+                <h1 className="sentence" role="alert">
+                    <span className="failed">
+                        <Icon name="failed" size={17} /> The import stopped.
+                    </span>{" "}
+                    {why}
+                    <small className="muted">{isNew ? `There is no table ${table}.` : `${table} is as it was.`}</small>
+                </h1>
+            );
+    }
+}
+
+/** What goes on costs something when it is cancelled; what has ended leads on. */
+function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
+    const { state, place } = run;
+    const { table, isNew } = place;
+    if (state === "running" || state === "cancelling") {
+        return (
+            <>
+                <h2>{isNew ? `${table} is half filled` : `Others see the rows in ${table} when all are in`}</h2>
+                <span className="push" />
+                <button
+                    type="button"
+                    className="plain-button"
+                    disabled={state === "cancelling"}
+                    data-hint={hintOf("cancelImport")}
+                    onClick={() => void importRequests.cancel(id)}
+                >
+                    {isNew ? `Cancel and remove ${table}` : "Cancel and take the rows back"}
+                </button>
+            </>
+        );
+    }
+    return (
+        <>
+            <span className="push" />
+            <button type="button" className="plain-button" onClick={() => void forgetRun(id)}>
+                Back to the file
+            </button>
+            {state === "done" && (
+                <button type="button" className="push-button" data-focus onClick={() => showRows(run)}>
+                    Show {table}
+                </button>
+            )}
+        </>
+    );
+}
+
+/** An import that has begun. */
+export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): ReactNode {
+    const { run, listed } = shown;
+    const { place, plan, written, leftOut, total, ms } = run;
+    const connection = useConnection(place.connection);
+    return (
+        <>
+            <div className="bar import-bar" data-region="bar">
+                <span className="muted">Import</span>
+                <span className="connection">
+                    <Icon name="file" />
+                    <span>{nameOfPath(plan.file)}</span>
+                </span>
+                <span className="muted">into</span>
+                {connection && (
+                    <span className="connection">
+                        <EngineSign engine={connection.engine} />
+                        <span>{connection.name}</span>
+                        <small>{place.database ?? connection.database}</small>
+                    </span>
+                )}
+                {connection?.production && <Badge kind="error">Production</Badge>}
+                <b>{place.table}</b>
+            </div>
+            <Standing run={run} />
+            {isUnderWay(shown) && <Track share={total === 0 ? 0 : Math.min(1, (written + leftOut) / total)} label="Import" />}
+            <div className="import-left-out" data-region="content">
+                {leftOut > 0 && (
+                    <>
+                        <div className="panel-head">
+                            <h2>
+                                {counted(leftOut)} left out{isUnderWay(shown) && " so far"}
+                            </h2>
+                            {leftOut > listed.length && <small>The first {listed.length.toLocaleString("en")} are listed</small>}
+                            <CopyRows rows={listed} kind={plan.form.kind} />
+                        </div>
+                        <RowList rows={listed} kind={plan.form.kind} />
+                    </>
+                )}
+            </div>
+            <section className="panel" data-region="panel" aria-label="The import">
+                <div className="panel-head">
+                    <Next id={id} run={run} />
+                </div>
+            </section>
+            <footer className="script-status">
+                <span>{ms >= surelyBegun && written > 0 && `${Math.round((written / ms) * 1000).toLocaleString("en")} rows/s`}</span>
+                <span className="status-position">{howItIsRead(plan)}</span>
+            </footer>
+        </>
+    );
+}

@@ -1,0 +1,67 @@
+import type { ReactNode } from "react";
+import { useConnection } from "../connections/connectionStore.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { counted } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import type { ImportDraft } from "./importDrafts.ts";
+import { importProblem, openColumn } from "./importProblems.ts";
+import type { ImportState } from "./importState.ts";
+import { newTableName } from "./importTarget.ts";
+
+const months = "January February March April May June July August September October November December".split(" ");
+
+/** "03/04/2026 07:58" as the two days that it can be. */
+function bothDays(date: string): [dayFirst: string, monthFirst: string] {
+    const [first, second] = date.split(/\D+/).map(Number) as [number, number];
+    return [`${first} ${months[second - 1]}`, `${second} ${months[first - 1]}`];
+}
+
+/** What matters most about the file just now; a question where only the user knows the answer. */
+export function Sentence({ state, setState, draft }: TabProps<ImportState> & { draft: ImportDraft }): ReactNode {
+    const { seen, isWhole, checked, isChecked } = draft;
+    const engine = useConnection(state.connection)?.engine;
+    const open = openColumn(draft);
+    if (open) {
+        const date = open.guess.openDate!;
+        const [dayFirst, monthFirst] = bothDays(date);
+        const others = draft.columns.filter(({ column, guess }) => column && guess.openDate !== undefined && column.dayFirst === undefined);
+        return (
+            <h1 className="sentence asks">
+                Is {date.split(/[T ,]/)[0]} in {open.column!.name} {dayFirst} or {monthFirst}?
+                <button type="button" className="plain-button" onClick={() => setState({ ...state, dayFirst: true })}>
+                    {dayFirst}
+                </button>
+                <button type="button" className="plain-button" onClick={() => setState({ ...state, dayFirst: false })}>
+                    {monthFirst}
+                </button>
+                <small className="muted">
+                    {isWhole ? `All ${counted(seen!.rows)} could be read either way` : "The rows until now could be read either way"}
+                    {others.length > 1 && `, in ${others.length} columns`}.
+                </small>
+            </h1>
+        );
+    }
+    const problem =
+        state.connection === undefined
+            ? { what: "Where shall the rows go?", advice: "Choose a connection above." }
+            : isWhole && importProblem(state, draft, newTableName(state, engine));
+    const misfits = checked?.misfits ?? 0;
+    const [what, more] = problem
+        ? [problem.what, problem.advice]
+        : !isWhole
+          ? [`Reading ${nameOfPath(state.file)}`, "What stands below is guessed from its beginning until all of it is read."]
+          : [
+                !isChecked
+                    ? "Looking for rows that don't fit"
+                    : misfits === 0
+                      ? `All ${counted(seen!.rows)} fit.`
+                      : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
+                undefined,
+            ];
+    return (
+        <h1 className="sentence">
+            {what}
+            <small className="muted">{more ?? "The types are guessed from the whole file. Each can be changed."}</small>
+        </h1>
+    );
+}

@@ -1,0 +1,23 @@
+import { chooseFile } from "../files/chooseFile.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { setTabState, setTabSubject } from "../stores/workspaceStore.ts";
+import type { ImportState } from "./importState.ts";
+
+export const askForFile = (near?: string): ReturnType<typeof chooseFile> =>
+    chooseFile({ title: "Choose a file with rows", verb: "Choose", ...(near && { near }) });
+
+/** Has the user choose another file. What was said of the first one doesn't hold for it. */
+export async function chooseImportFile(tab: string, state: ImportState): Promise<void> {
+    const chosen = await askForFile(state.file);
+    if (chosen) {
+        setTabState(tab, {
+            ...state,
+            file: chosen.path,
+            newName: undefined,
+            known: {},
+            dayFirst: undefined,
+            columns: {},
+        } satisfies ImportState);
+        setTabSubject(tab, nameOfPath(chosen.path));
+    }
+}

@@ -1,0 +1,76 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+let folder = "";
+const window = windowForEachTest((userData) => {
+    folder = userData;
+    const file = join(userData, "shop.db");
+    new DatabaseSync(file).exec("create table stock(shelf text not null, counted integer, checked_by text not null)");
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+});
+
+function rows(query: string): unknown[] {
+    const database = new DatabaseSync(join(folder, "shop.db"));
+    const found = database.prepare(query).all();
+    database.close();
+    return found.map((row) => ({ ...(row as object) }));
+}
+
+async function choose(name: string, content: string | Buffer): Promise<void> {
+    const { page } = window;
+    const path = join(folder, name);
+    writeFileSync(path, content);
+    await page.keyboard.press("F1");
+    await page.keyboard.type("Import a file into");
+    await page.keyboard.press("Enter");
+    await page.getByLabel("Find in this folder, or type a path").fill(path);
+    await page.keyboard.press("Enter");
+}
+
+test("a file becomes a new table: what only the user knows is asked, what doesn't fit is listed and left out", async () => {
+    const { page } = window;
+    const counts = Array.from({ length: 2000 }, (_, at) => `03/04/2026 07:58;00${at};${at},50;${at % 2 ? "" : "Zoë"}\r\n`);
+    await choose("stock count.csv", Buffer.from(`counted at;code;price;by\r\n${counts.join("")}03/04/2026;7;free;x\r\n1;2\r\n`, "latin1"));
+    await page.getByText("2 rows don't fit").waitFor();
+    await page.getByRole("cell", { name: "Not a number" }).waitFor();
+    await page.getByRole("cell", { name: "The other lines have 4" }).waitFor();
+    const start = page.getByRole("button", { name: "Import 2,000 rows" });
+    expect(await start.isDisabled()).toBe(true);
+
+    await page.getByText("Is 03/04/2026 in counted_at 3 April or 4 March?").waitFor();
+    await page.getByRole("button", { name: "3 April" }).click();
+    await page.getByRole("cell", { name: "2026-04-03 07:58:00" }).first().waitFor();
+    await page.getByLabel("Type of code").selectOption("not imported");
+    await start.click();
+    await page.getByText("2,000 rows are in stock_count.").waitFor();
+    expect(rows("select counted_at, price, [by] from stock_count limit 2")).toEqual([
+        { counted_at: "2026-04-03 07:58:00", price: 0.5, by: "Zoë" },
+        { counted_at: "2026-04-03 07:58:00", price: 1.5, by: null },
+    ]);
+    await page.getByRole("button", { name: "Show stock_count" }).click();
+    await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
+}, 60_000);
+
+test("an import into a table goes on when its tab is closed, and its end is told", async () => {
+    const { page } = window;
+    await choose(
+        "stock.json",
+        JSON.stringify([
+            { Shelf: "A-1", counted: 12, who: "mia" },
+            { Shelf: "A-2", counted: null, who: "tom" },
+        ]),
+    );
+    await page.getByLabel("Table", { exact: true }).selectOption("stock");
+    await page.getByText("stock needs a value for checked_by.").waitFor();
+    await page.getByLabel("Where who goes").selectOption("checked_by");
+    await page.getByRole("button", { name: "Import 2 rows" }).click();
+    await page.getByRole("button", { name: "Close stock.json" }).click();
+    await page.getByText("2 rows are in stock.").waitFor();
+    expect(rows("select * from stock")).toEqual([
+        { shelf: "A-1", counted: 12, checked_by: "mia" },
+        { shelf: "A-2", counted: null, checked_by: "tom" },
+    ]);
+}, 60_000);

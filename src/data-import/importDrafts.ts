@@ -1,0 +1,254 @@
+import { create } from "zustand";
+import type { Column } from "../../backend/metaInfo/schemaModel.ts";
+import type { FilePlan } from "../../backend/data-import/importTypes.ts";
+import type { Checked, FileSeen, OfferedType, PreviewCell } from "../../backend/data-import/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
+import { onTabClosed } from "../stores/workspaceStore.ts";
+import { checkedPlan, plannedColumns, type PlannedColumn, type TableColumn } from "./importPlan.ts";
+import { importRequests } from "./importRequests.ts";
+import type { ImportState } from "./importState.ts";
+
+/** What is known of a file before its import. */
+export interface ImportDraft {
+    /** After a change the newest guesses, at first by the file's beginning alone. */
+    seen?: FileSeen;
+    /** Whether the whole file has been read for them. */
+    isWhole: boolean;
+    /** Which share of the file (0 to 1) the look at it has read. */
+    share: number;
+    /** How long that took. */
+    ms?: number;
+    /** Why the file, or the table that gets its rows, can't be read. */
+    failure?: string;
+    /** Those of the table that is there already. */
+    table?: readonly TableColumn[];
+    columns: readonly PlannedColumn[];
+    /** By the columns that are imported. */
+    preview: readonly (readonly PreviewCell[])[];
+    checked?: Checked;
+    /** Whether that holds for the whole file and for the columns as they are now. */
+    isChecked: boolean;
+}
+
+const nothing: ImportDraft = { isWhole: false, share: 0, columns: [], preview: [], isChecked: false };
+
+const useDrafts = create<{ drafts: ReadonlyMap<string, ImportDraft> }>(() => ({ drafts: new Map() }));
+
+export const draftOf = (tab: string): ImportDraft => useDrafts.getState().drafts.get(tab) ?? nothing;
+
+export const useImportDraft = (tab: string): ImportDraft => useDrafts(({ drafts }) => drafts.get(tab) ?? nothing);
+
+const change = (tab: string, changes: Partial<ImportDraft>): void =>
+    useDrafts.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, { ...(drafts.get(tab) ?? nothing), ...changes }) }));
+
+/** One that is done sooner (ms) doesn't show how far it is. */
+const quickCheck = 600;
+
+/** What goes on for a tab, so that it can be given up when the user changes his mind. */
+interface Work {
+    state: ImportState;
+    file?: string;
+    /** The questions that were asked last, as texts. */
+    looked?: string;
+    offered?: { for: string; types: OfferedType[][] };
+    table?: { for: string; columns: TableColumn[] };
+    checked?: string;
+    /** The newest guesses. They are shown when all that follows from them is known. */
+    seen?: FileSeen;
+    isWhole?: boolean;
+    looking?: { cancel(): void };
+    checking?: { cancel(): void };
+}
+
+const works = new Map<string, Work>();
+
+/** Follows what the user says: whatever depends on it is found out anew, the quick things first. */
+export function followImport(tab: string, state: ImportState): void {
+    const work = works.get(tab) ?? { state };
+    works.set(tab, work);
+    work.state = state;
+    const looked = JSON.stringify([state.file, state.known]);
+    if (state.file !== "" && work.looked !== looked) {
+        work.looked = looked;
+        void look(tab, work);
+    } else {
+        void plan(tab, work);
+    }
+}
+
+/** Reads the file anew, for one that has changed or couldn't be read. */
+export function readAgain(tab: string): void {
+    const work = works.get(tab);
+    if (work) {
+        work.file = undefined;
+        work.table = undefined;
+        void look(tab, work);
+    }
+}
+
+async function look(tab: string, work: Work): Promise<void> {
+    const { looked } = work;
+    const { file, known } = work.state;
+    const isNewest = (): boolean => works.get(tab) === work && work.looked === looked;
+    work.looking?.cancel();
+    work.checking?.cancel();
+    work.checked = undefined;
+    if (work.file !== file) {
+        work.file = file;
+        work.seen = undefined;
+        change(tab, { seen: undefined, checked: undefined });
+    }
+    work.isWhole = false;
+    change(tab, { isWhole: false, isChecked: false, share: 0, failure: undefined });
+
+    /** The file's beginning tells something at once, but nothing that all its rows have told. */
+    async function guess({ start, size }: { start: Uint8Array; size: number }): Promise<void> {
+        const seen = await importRequests.glance(start, size, known);
+        if (isNewest() && !work.isWhole) {
+            work.seen = seen;
+            await plan(tab, work);
+        }
+    }
+    // What is wrong with the file the look tells, too.
+    const tryGuess = (beginning: { start: Uint8Array; size: number }): Promise<void> => guess(beginning).catch(() => {});
+
+    const { start, size } = work.seen ?? {};
+    if (start && size !== undefined) {
+        // The look would take the time that the quick answer needs.
+        await tryGuess({ start, size });
+        if (!isNewest()) {
+            return;
+        }
+    }
+    const looking = importRequests.look(file, known).onPart((part) => {
+        if (typeof part !== "number") {
+            void (start || tryGuess(part));
+        } else if (isNewest()) {
+            change(tab, { share: part });
+        }
+    });
+    work.looking = looking;
+    try {
+        const { ms, ...seen } = await looking;
+        if (isNewest()) {
+            work.seen = seen;
+            work.isWhole = true;
+            change(tab, { ms });
+            await plan(tab, work);
+        }
+    } catch (error) {
+        if (isNewest()) {
+            change(tab, { failure: (error as Error).message });
+        }
+    }
+}
+
+const tableColumn = ({ name, type, nullable, value }: Column, canonical: TableColumn["type"]): TableColumn => ({
+    name,
+    written: type,
+    type: canonical,
+    takesNull: nullable,
+    hasValue: value.from !== "nothing",
+    isComputed: value.from === "expression" || (value.from === "identity" && value.always),
+});
+
+async function tableColumns({ connection, database, schema, table }: ImportState, engine: EngineId): Promise<TableColumn[]> {
+    const found = databaseOf(connection!, database).names.find(
+        (object) => object.kind === "table" && object.name === table && (schema === undefined || object.schema === schema),
+    );
+    const [object] = found ? await loadObjects(connection!, database, [found]) : [];
+    const columns = object && "columns" in object ? object.columns : [];
+    const types = await importRequests.tableTypes(
+        engine,
+        columns.map(({ type }) => type),
+    );
+    return columns.map((column, at) => tableColumn(column, types[at]!));
+}
+
+/** Finds out what becomes of the columns, how the first rows will look, and then which rows don't fit. */
+async function plan(tab: string, work: Work): Promise<void> {
+    const { state, seen, isWhole } = work;
+    const engine = connectionOf(state.connection)?.engine;
+    if (!seen) {
+        return;
+    }
+    const isNewest = (): boolean => works.get(tab) === work && work.state === state && work.seen === seen;
+    try {
+        const guesses = seen.columns.map(({ type }) => type);
+        const asked = JSON.stringify([engine, guesses]);
+        if (engine && work.offered?.for !== asked) {
+            const types = await importRequests.offeredTypes(engine, guesses);
+            work.offered = { for: asked, types };
+        }
+        const target = JSON.stringify([state.connection, state.database, state.schema, state.table]);
+        if (engine && state.table !== undefined && work.table?.for !== target) {
+            const columns = await tableColumns(state, engine);
+            // An empty one may only be unknown yet.
+            work.table = columns.length > 0 ? { for: target, columns } : undefined;
+        }
+        if (!isNewest()) {
+            return;
+        }
+        const table = state.table === undefined ? undefined : (work.table?.columns ?? []);
+        const columns = plannedColumns(state, seen, engine, work.offered?.types ?? [], table);
+        const imported = columns.flatMap(({ column }) => column ?? []);
+        const preview = await importRequests.preview(imported, seen.decimalComma, seen.shown);
+        if (isNewest()) {
+            change(tab, { seen, isWhole, columns, table, preview });
+            if (isWhole) {
+                await check(tab, work, checkedPlan(state.file, seen, columns));
+            }
+        }
+    } catch (error) {
+        if (isNewest()) {
+            change(tab, { failure: (error as Error).message });
+        }
+    }
+}
+
+/** Finds the rows that don't fit. What was known of them stays until that lasts. */
+async function check(tab: string, work: Work, plan: FilePlan): Promise<void> {
+    const asked = JSON.stringify(plan);
+    if (work.checked === asked) {
+        return;
+    }
+    work.checked = asked;
+    work.checking?.cancel();
+    change(tab, { isChecked: false });
+    if (plan.columns.length === 0) {
+        return;
+    }
+    const isNewest = (): boolean => works.get(tab) === work && work.checked === asked;
+    const began = performance.now();
+    const checking = importRequests
+        .check(plan)
+        .onPart((checked) => isNewest() && performance.now() - began > quickCheck && change(tab, { checked }));
+    work.checking = checking;
+    try {
+        const checked = await checking;
+        if (isNewest()) {
+            change(tab, { checked, isChecked: true });
+        }
+    } catch (error) {
+        if (isNewest()) {
+            throw error;
+        }
+    }
+}
+
+/** Gives up what goes on for a tab. */
+function forget(tab: string): void {
+    const work = works.get(tab);
+    work?.looking?.cancel();
+    work?.checking?.cancel();
+    works.delete(tab);
+    useDrafts.setState(({ drafts }) => ({ drafts: new Map([...drafts].filter(([other]) => other !== tab)) }));
+}
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "import") {
+        forget(id);
+    }
+});

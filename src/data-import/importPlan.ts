@@ -1,0 +1,166 @@
+import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts";
+import type { FileColumn, FilePlan } from "../../backend/data-import/importTypes.ts";
+import type { FileSeen, GuessedColumn, OfferedType } from "../../backend/data-import/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { ColumnChoice, ImportState } from "./importState.ts";
+
+/** A column of a table that is there already. */
+export interface TableColumn {
+    name: string;
+    /** As its server writes it. */
+    written: string;
+    type: CanonicalType;
+    takesNull: boolean;
+    /** Whether the table has a value for it where the file has none. */
+    hasValue: boolean;
+    /** Nobody can write into it. */
+    isComputed: boolean;
+}
+
+/** One of the file's columns, and what becomes of it. */
+export interface PlannedColumn {
+    from: number;
+    guess: GuessedColumn;
+    /** What is imported; nothing when it is left out. */
+    column?: FileColumn;
+    /** Its type as the server writes it. */
+    written: string;
+    /** What it could be in a new table. */
+    offered: readonly OfferedType[];
+}
+
+const longestName = 60;
+
+/** A name that fits among those of the engine's tables. */
+export function proposedName(engine: EngineId | undefined, text: string, otherwise: string): string {
+    const words = engine === "pgsql" || engine === "oracle" ? text.replaceAll(/(\p{Ll})(\p{Lu})/gu, "$1_$2") : text;
+    const name = words
+        .normalize()
+        .replaceAll(/[^\p{L}\p{N}_]+/gu, "_")
+        .replaceAll(/^_+|_+$/g, "")
+        .slice(0, longestName);
+    const cased = engine === "pgsql" ? name.toLowerCase() : engine === "oracle" ? name.toUpperCase() : name;
+    return cased || otherwise;
+}
+
+/** The names of a new table's columns, each once. */
+function proposedNames(engine: EngineId | undefined, columns: readonly GuessedColumn[]): string[] {
+    const taken = new Set<string>();
+    return columns.map(({ name }, at) => {
+        const proposed = proposedName(engine, name, engine === "oracle" ? `COLUMN_${at + 1}` : `column_${at + 1}`);
+        let free = proposed;
+        for (let count = 2; taken.has(free.toLowerCase()); count++) {
+            free = `${proposed}_${count}`;
+        }
+        taken.add(free.toLowerCase());
+        return free;
+    });
+}
+
+const plainName = (name: string): string => name.toLowerCase().replaceAll(/[^\p{L}\p{N}]/gu, "");
+
+/** For each of the file's columns the table's column of the same name. Without names they go by their order. */
+function matchedNames(columns: readonly GuessedColumn[], table: readonly TableColumn[], hasNames: boolean): (string | undefined)[] {
+    const writable = table.filter(({ isComputed }) => !isComputed);
+    const byName = new Map(writable.map(({ name }) => [plainName(name), name]));
+    return columns.map(({ name }, at) => {
+        if (!hasNames) {
+            return writable[at]?.name;
+        }
+        const found = byName.get(plainName(name));
+        byName.delete(plainName(name));
+        return found;
+    });
+}
+
+export const isTime = ({ kind }: CanonicalType): boolean => kind === "date" || kind === "timestamp";
+export const isText = ({ kind }: CanonicalType): boolean => kind === "text" || kind === "other";
+
+function plannedColumn(
+    from: number,
+    guess: GuessedColumn,
+    into: string | undefined,
+    type: CanonicalType,
+    choice: ColumnChoice,
+    dayFirst: boolean | undefined,
+    takesNull: boolean,
+): FileColumn | undefined {
+    if (into === undefined) {
+        return undefined;
+    }
+    const order = dayFirst ?? guess.dayFirst;
+    const nullWord = choice.hasNullWord === false ? undefined : guess.nullWord;
+    return {
+        name: into,
+        type,
+        from,
+        // A column that takes no NULL has nothing else for a missing text.
+        empty: choice.empty ?? (takesNull ? guess.empty : "text"),
+        ...(nullWord !== undefined && { nullWord }),
+        ...(!takesNull && { isRequired: true }),
+        ...(order !== undefined && isTime(type) && { dayFirst: order }),
+    };
+}
+
+/** What becomes of the file's columns by the guesses and by what the user has changed. */
+export function plannedColumns(
+    { columns: choices, dayFirst }: ImportState,
+    { columns, form }: Pick<FileSeen, "columns" | "form">,
+    engine: EngineId | undefined,
+    offered: readonly (readonly OfferedType[])[],
+    table: readonly TableColumn[] | undefined,
+): PlannedColumn[] {
+    const hasNames = form.kind === "json" || form.hasNames;
+    const names = table ? matchedNames(columns, table, hasNames) : proposedNames(engine, columns);
+    return columns.map((guess, from) => {
+        const choice = choices[from] ?? {};
+        const into = choice.into === undefined ? names[from] : (choice.into ?? undefined);
+        const own = offered[from] ?? [];
+        const target = table?.find(({ name }) => name === into);
+        const type = target?.type ?? choice.type ?? own[0]?.type ?? guess.type;
+        const written = target?.written ?? own.find((other) => JSON.stringify(other.type) === JSON.stringify(type))?.written ?? "";
+        const isThere = !table || target !== undefined;
+        return {
+            from,
+            guess,
+            written,
+            offered: own,
+            column: isThere ? plannedColumn(from, guess, into, type, choice, dayFirst, target?.takesNull ?? true) : undefined,
+        };
+    });
+}
+
+/** Columns of the table that need a value and get none. */
+export const missingColumns = (table: readonly TableColumn[], planned: readonly PlannedColumn[]): string[] =>
+    table
+        .filter(({ name, takesNull, hasValue, isComputed }) => {
+            const isFilled = planned.some(({ column }) => column?.name === name);
+            return !takesNull && !hasValue && !isComputed && !isFilled;
+        })
+        .map(({ name }) => name);
+
+/** Two of the file's columns can't go into the same one. */
+export function doubledColumn(planned: readonly PlannedColumn[]): string | undefined {
+    const names = planned.flatMap(({ column }) => column?.name ?? []);
+    return names.find((name, at) => names.indexOf(name) !== at);
+}
+
+/** The import as the back end takes it. */
+export const filePlan = (file: string, { form, decimalComma }: FileSeen, columns: readonly PlannedColumn[]): FilePlan => ({
+    file,
+    form,
+    decimalComma,
+    columns: columns.flatMap(({ column }) => column ?? []),
+});
+
+/** Dates that could all be read either way fit either way: the rows that don't fit are the same before and after the answer. */
+export const checkedPlan = (file: string, seen: FileSeen, columns: readonly PlannedColumn[]): FilePlan =>
+    filePlan(
+        file,
+        seen,
+        columns.map((planned) =>
+            planned.column && planned.guess.openDate !== undefined
+                ? { ...planned, column: { ...planned.column, dayFirst: true } }
+                : planned,
+        ),
+    );

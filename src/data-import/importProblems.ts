@@ -1,0 +1,56 @@
+import { databaseOf } from "../metaInfo/metaInfoStore.ts";
+import type { ImportDraft } from "./importDrafts.ts";
+import { doubledColumn, isTime, missingColumns, type PlannedColumn } from "./importPlan.ts";
+import type { ImportState } from "./importState.ts";
+
+/** The first column with a date that nobody but the user can read. */
+export const openColumn = ({ columns }: Pick<ImportDraft, "columns">): PlannedColumn | undefined =>
+    columns.find(({ column, guess }) => column && isTime(column.type) && column.dayFirst === undefined && guess.openDate !== undefined);
+
+const listed = (names: readonly string[]): string => new Intl.ListFormat("en", { type: "conjunction" }).format(names);
+
+/** As sentences. */
+export interface ImportProblem {
+    what: string;
+    advice: string;
+}
+
+function newTableProblem(name: string, names: readonly string[], { connection, database, schema }: ImportState): ImportProblem | undefined {
+    if (name.trim() === "" || names.includes("")) {
+        return name.trim() === ""
+            ? { what: "The new table needs a name.", advice: "Write it above." }
+            : { what: "A column has no name.", advice: "Write it above its values." };
+    }
+    const isThere = databaseOf(connection!, database).names.some(
+        (other) =>
+            (other.kind === "table" || other.kind === "view")
+            && other.name.toLowerCase() === name.toLowerCase()
+            && (schema === undefined || other.schema === schema),
+    );
+    return isThere
+        ? { what: `There is a table ${name} already.`, advice: "Choose it above to add the rows to it, or write another name." }
+        : undefined;
+}
+
+/** Why nothing can be imported as things are. `newTable` is the name that a new one would have. */
+export function importProblem(state: ImportState, { columns, table: known }: ImportDraft, newTable: string): ImportProblem | undefined {
+    const { table } = state;
+    const names = columns.flatMap(({ column }) => (column ? [column.name] : []));
+    if (table !== undefined && known?.length === 0) {
+        return { what: `The columns of ${table} aren't known yet.`, advice: "Its database is being read." };
+    }
+    if (names.length === 0) {
+        return { what: "No column of the file is imported.", advice: "Choose below what becomes of them." };
+    }
+    const doubled = doubledColumn(columns);
+    if (doubled !== undefined) {
+        return { what: `Two columns of the file go into ${doubled}.`, advice: "Choose another one for one of them." };
+    }
+    if (table === undefined) {
+        return newTableProblem(newTable, names, state);
+    }
+    const missing = missingColumns(known ?? [], columns);
+    return missing.length > 0
+        ? { what: `${table} needs a value for ${listed(missing)}.`, advice: "Choose below which column of the file goes there." }
+        : undefined;
+}

@@ -1,0 +1,135 @@
+import { create } from "zustand";
+import type { LeftOutRow } from "../../backend/data-import/importTypes.ts";
+import type { ImportChange, ImportRun } from "../../backend/data-import/requests.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { databaseOf } from "../metaInfo/metaInfoStore.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { openTableTab } from "../tables/openTableTab.ts";
+import { draftOf } from "./importDrafts.ts";
+import { filePlan } from "./importPlan.ts";
+import { importProblem, openColumn } from "./importProblems.ts";
+import { importRequests } from "./importRequests.ts";
+import type { ImportState } from "./importState.ts";
+import { newTableName, schemaOf } from "./importTarget.ts";
+
+/** An import and the first rows that it has left out. */
+export interface ShownRun {
+    run: ImportRun;
+    listed: readonly LeftOutRow[];
+}
+
+const useRuns = create<{ runs: ReadonlyMap<string, ShownRun> }>(() => ({ runs: new Map() }));
+
+export const runOf = (tab: string): ShownRun | undefined => useRuns.getState().runs.get(tab);
+export const useImportRun = (tab: string): ShownRun | undefined => useRuns(({ runs }) => runs.get(tab));
+
+export const isUnderWay = ({ run }: ShownRun): boolean => run.state === "running" || run.state === "cancelling";
+
+/** Shows the table that has got the rows. */
+export function showRows({ place }: ImportRun): void {
+    const connection = connectionOf(place.connection);
+    if (connection) {
+        openTableTab({ connection, database: place.database }, { schema: place.schema, name: place.table });
+    }
+}
+
+/** Who doesn't look at an import is told of its end. */
+function tellEnd(id: string, run: ImportRun): void {
+    if (useWorkspaceStore.getState().activeId === id) {
+        return;
+    }
+    const { table } = run.place;
+    if (run.state === "failed") {
+        tell(`The import into ${table} failed: ${run.why}`, { failed: true });
+    } else if (run.state === "done") {
+        const leftOut = run.leftOut > 0 ? `, ${run.leftOut.toLocaleString("en")} were left out` : "";
+        tell(`${counted(run.written)} ${run.written === 1 ? "is" : "are"} in ${table}${leftOut}.`, {
+            action: { label: "Show them", run: () => showRows(run) },
+        });
+    }
+}
+
+function take({ id, run, from, listed }: ImportChange): void {
+    const before = runOf(id);
+    const all = [...(before?.listed.slice(0, from) ?? []), ...listed];
+    useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, listed: all }) }));
+    if (before && isUnderWay(before) && !isUnderWay({ run, listed })) {
+        tellEnd(id, run);
+        forgetClosed(id);
+    }
+}
+
+/** An ended import stays as long as its tab. */
+function forgetClosed(id: string): void {
+    const shown = runOf(id);
+    if (shown && !isUnderWay(shown) && !useWorkspaceStore.getState().getTab(id)) {
+        void forgetRun(id);
+    }
+}
+
+/** Goes back to what was chosen before the import. */
+export async function forgetRun(id: string): Promise<void> {
+    useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
+    await importRequests.forget(id);
+}
+
+/** Begins with the window, for an import goes on without its tab. */
+export function followImports(): void {
+    importRequests
+        .watch()
+        .onPart(take)
+        // It ends with the back end, which the window tells in its own way.
+        .catch(() => {});
+}
+
+onTabClosed(({ id }) => forgetClosed(id));
+
+/** Why the import can't begin; as a button says it. */
+export function whyNotNow(tab: string, state: ImportState): string | undefined {
+    const draft = draftOf(tab);
+    const { checked, isChecked, isWhole } = draft;
+    const connection = connectionOf(state.connection);
+    const open = openColumn(draft);
+    if (!connection) {
+        return "Choose first where the rows go";
+    }
+    if (connection.readOnly) {
+        return `${connection.name} is a connection that only reads`;
+    }
+    if (!isWhole) {
+        return "The file is still being read";
+    }
+    if (open) {
+        return `Say first which day ${open.guess.openDate!.split(/[T ,]/)[0]} is`;
+    }
+    if (isChecked && checked!.fitting === 0) {
+        return "There are no rows that fit";
+    }
+    const [first] = checked?.listed ?? [];
+    if (state.stopsAtBadRow && first) {
+        return `It would stop at line ${first.line.toLocaleString("en")}`;
+    }
+    return importProblem(state, draft, newTableName(state, connection.engine))?.what.replace(/\.$/, "");
+}
+
+export async function startImport(tab: string, state: ImportState): Promise<void> {
+    const { seen, columns, checked, isChecked } = draftOf(tab);
+    const connection = connectionOf(state.connection)!;
+    const isNew = state.table === undefined;
+    const { names } = databaseOf(connection.id, state.database);
+    const place = {
+        connection: connection.id,
+        database: state.database,
+        schema: schemaOf(state, connection.engine, names),
+        table: state.table ?? newTableName(state, connection.engine).trim(),
+        isNew,
+    };
+    const options = { stopsAtBadRow: state.stopsAtBadRow === true, keepsPart: false };
+    try {
+        await importRequests.start(tab, place, filePlan(state.file, seen!, columns), options, isChecked ? checked!.fitting : seen!.rows);
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}

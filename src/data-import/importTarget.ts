@@ -1,0 +1,17 @@
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { proposedName } from "./importPlan.ts";
+import type { ImportState } from "./importState.ts";
+
+const usualSchemas: Partial<Record<EngineId, string>> = { mssql: "dbo", pgsql: "public" };
+
+/** Where new tables go: the usual schema, or the one that has the others. */
+export function schemaOf({ schema }: ImportState, engine: EngineId, names: readonly ObjectName[]): string {
+    return schema ?? usualSchemas[engine] ?? names.find(({ kind }) => kind === "table")?.schema ?? "";
+}
+
+const withoutEnding = (file: string): string => nameOfPath(file).replace(/\.[^.]+$/, "");
+
+export const newTableName = ({ newName, file }: ImportState, engine: EngineId | undefined): string =>
+    newName ?? proposedName(engine, withoutEnding(file), "new_table");
