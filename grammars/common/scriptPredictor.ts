@@ -110,8 +110,8 @@ export class ScriptPredictor extends ParserATNSimulator {
         const room = this.foresight.size + mostStacks / 2;
         const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let choice = start;
-        /** The choices as they were behind each bracket that is still open. */
-        const opened: Choice[] = [];
+        /** The brackets that are still open, with the choice as it was behind each. */
+        const opened: { index: number; choice: Choice }[] = [];
         /** Where the brackets around the last mistake ended. */
         let closing: Place | undefined;
         for (let place = from; ; place = place.next ??= this.behind(place)) {
@@ -125,10 +125,11 @@ export class ScriptPredictor extends ParserATNSimulator {
                 }
                 // When an error lies further ahead, the alternative that came so far will find it. If it lies in brackets, what
                 // follows them may still tell: a mistake in a WITH clause says nothing about the query behind. Where too few of
-                // them are closed, one closing bracket must do for several.
-                const atBracket = opened.pop();
-                closing = atBracket && (this.closingBracket(place) ?? closing);
-                const rest = closing && this.foresight.behindBrackets(atBracket!, choice.alternatives);
+                // them are closed, one closing bracket must do for several, but for none that opens behind it: that would go on for ever.
+                const bracket = opened.pop();
+                const last: Place | undefined = closing && bracket && closing.index > bracket.index ? closing : undefined;
+                closing = bracket && (this.closingBracket(place) ?? last);
+                const rest = closing && this.foresight.behindBrackets(bracket!.choice, choice.alternatives);
                 if (typeof rest !== "object") {
                     return choice === start ? noneFits : rest || choice.alternatives[0];
                 }
@@ -144,7 +145,7 @@ export class ScriptPredictor extends ParserATNSimulator {
             }
             choice = next;
             if (place.type === openingBracket) {
-                opened.push(choice);
+                opened.push({ index: place.index, choice });
             } else if (place.type === closingBracket) {
                 opened.pop();
             }
