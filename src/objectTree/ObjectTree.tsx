@@ -20,6 +20,7 @@ import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow, hintOf } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
+import { openPropertyGraphQuery } from "./propertyGraphQueryTemplate.ts";
 import { useServerLists } from "./serverLists.ts";
 import "./objectTree.css";
 
@@ -87,6 +88,15 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
             ];
         case "tables":
             return [{ label: "New table", icon: "design", run: () => openNewTable(meant) }];
+        case "graph":
+            return [
+                {
+                    label: "Write a first query",
+                    icon: "script",
+                    keys: "Enter",
+                    run: () => void openPropertyGraphQuery(meant.connection, meant.graph),
+                },
+            ];
         case "group":
             return [];
     }
@@ -104,6 +114,8 @@ function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void
         } else {
             void openDefinition(meant, meant.object);
         }
+    } else if (meant.is === "graph") {
+        void openPropertyGraphQuery(meant.connection, meant.graph);
     } else {
         toggle(id);
     }

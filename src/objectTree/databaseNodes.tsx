@@ -24,6 +24,7 @@ export type Meant =
     | { is: "database"; connection: SavedConnection; database: string | undefined }
     | { is: "object"; connection: SavedConnection; database: string | undefined; object: ObjectName }
     | { is: "column"; connection: SavedConnection; database: string | undefined; object: ObjectName; column: Column }
+    | { is: "graph"; connection: SavedConnection; graph: Pick<ObjectName, "schema" | "name"> }
     | { is: "tables"; connection: SavedConnection; database: string | undefined }
     | { is: "group" };
 
@@ -179,18 +180,32 @@ function groupsOf(place: Place, id: string, { names }: KnownDatabase): DatabaseN
     return nodes;
 }
 
-const listLabels = { users: "Users", "system objects": "System objects" } satisfies Record<ServerList, string>;
+const listLabels = {
+    users: "Users",
+    "property graphs": "Property graphs",
+    "system objects": "System objects",
+} satisfies Record<ServerList, string>;
 
-const serverItemNode = (place: Place, id: string, list: ServerList, { kind, schema, name }: ServerItem): DatabaseNode => ({
-    id: nodeIdOf(id, schema, name),
-    label: schema === "" ? name : `${schema}.${name}`,
-    sign: <Icon name={list === "users" ? "user" : kind === "table" ? "table" : "view"} />,
-    note: list === "users" ? kind : undefined,
-    meant:
-        list === "users"
-            ? { is: "group" }
-            : // As tables, which have no text to show: the server keeps that of its own views to itself.
-              { is: "object", ...place, object: { kind: "table", schema, name, signature: "" } },
+const listIcons = { users: "user", "property graphs": "dependencies", "system objects": "view" } satisfies Record<ServerList, IconName>;
+
+function meaningOf(place: Place, list: ServerList, { schema, name }: ServerItem): Meant {
+    switch (list) {
+        case "users":
+            return { is: "group" };
+        case "property graphs":
+            return { is: "graph", connection: place.connection, graph: { schema, name } };
+        case "system objects":
+            // As tables, which have no text to show: the server keeps that of its own views to itself.
+            return { is: "object", ...place, object: { kind: "table", schema, name, signature: "" } };
+    }
+}
+
+const serverItemNode = (place: Place, id: string, list: ServerList, item: ServerItem): DatabaseNode => ({
+    id: nodeIdOf(id, item.schema, item.name),
+    label: item.schema === "" ? item.name : `${item.schema}.${item.name}`,
+    sign: <Icon name={item.kind === "table" ? "table" : listIcons[list]} />,
+    note: list === "users" ? item.kind : undefined,
+    meant: meaningOf(place, list, item),
 });
 
 /** What stands behind a database's own objects, or behind the databases of a server. */

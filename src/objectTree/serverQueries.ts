@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 
 /** What a server has beside the objects that its users made. It is read only when somebody opens its group. */
-export type ServerList = "users" | "system objects";
+export type ServerList = "users" | "property graphs" | "system objects";
 
 /** Whether a list belongs to the whole server or to each of its databases. */
 export const isOfServer = (engine: EngineId, list: ServerList): boolean => engine === "mysql" || (engine === "pgsql" && list === "users");
@@ -14,6 +14,10 @@ export const serverQueries: Record<ServerList, Partial<Record<EngineId, string>>
         mysql: "select distinct '', '', grantee from information_schema.user_privileges order by grantee",
         oracle: "select '', '', username from all_users where oracle_maintained = 'N' order by username",
         pgsql: `select case when rolcanlogin then 'login' else 'group' end, '', rolname from pg_roles where rolname !~ '^pg_' order by rolname`,
+    },
+    // Servers before 23ai have none, and no views that tell them.
+    "property graphs": {
+        oracle: "select 'graph', owner, object_name from all_objects where object_type = 'PROPERTY GRAPH' order by owner, object_name",
     },
     "system objects": {
         mssql: "SELECT 'view', SCHEMA_NAME(schema_id), name FROM sys.all_views WHERE is_ms_shipped = 1 ORDER BY SCHEMA_NAME(schema_id), name",
