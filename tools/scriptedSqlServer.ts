@@ -113,7 +113,7 @@ function ownAnswer(batch: string): Buffer | undefined {
     return batch.startsWith("select @@spid") ? whoAnswers : undefined;
 }
 
-const kinds = { batch: 1, procedure: 3, attention: 6, login: 0x10, preLogin: 0x12 };
+const kinds = { batch: 1, procedure: 3, attention: 6, bulk: 7, login: 0x10, preLogin: 0x12 };
 const answerKind = 4;
 const headerSize = 8;
 
@@ -136,6 +136,34 @@ function packets(content: Buffer, bytesInPacket = 4088): Buffer {
 const preLoginAnswer = (encryption: number): Buffer =>
     Buffer.concat([bytes(0, 0, 11, 0, 6), bytes(1, 0, 17, 0, 1), bytes(255), bytes(16, 0, 0, 0, 0, 0), bytes(encryption)]);
 
+/** The rows of a bulk load into columns of whole numbers and of texts without a limit. */
+function bulkRows(content: Buffer): (string | null)[][] {
+    let at = 1;
+    const take = (size: number): Buffer => content.subarray(at, (at += size));
+    const isText = Array.from({ length: take(2).readUInt16LE() }, () => {
+        take(6);
+        const isText = take(1)[0] === 0xe7;
+        take(isText ? 7 : 1);
+        take(take(1)[0]! * 2);
+        return isText;
+    });
+    const text = (): string | null => {
+        if (take(8).readBigUInt64LE() === 0xffff_ffff_ffff_ffffn) {
+            return null;
+        }
+        let value = "";
+        for (let size = take(4).readUInt32LE(); size > 0; size = take(4).readUInt32LE()) {
+            value += take(size).toString("utf16le");
+        }
+        return value;
+    };
+    const rows: (string | null)[][] = [];
+    while (take(1)[0] === 0xd1) {
+        rows.push(isText.map((is) => (is ? text() : String(take(take(1)[0]!).readInt32LE()))));
+    }
+    return rows;
+}
+
 /** One client of the server. */
 export interface Conversation {
     send(answer: Buffer, bytesInPacket?: number): void;
@@ -153,6 +181,8 @@ export interface ScriptedSqlServer {
 }
 
 interface ServerOptions {
+    /** Gets the rows of a bulk load, which always works. */
+    onBulkRows?: (rows: (string | null)[][]) => void;
     /** Certificate and key, as files. Without them the server says that it has no TLS. */
     proof?: { certificate: string; key: string };
     /** Refuses every sign-in with this answer. */
@@ -183,7 +213,10 @@ function secure(
     };
 }
 
-export async function startScriptedSqlServer(script: Script, { proof, refusal }: ServerOptions = {}): Promise<ScriptedSqlServer> {
+export async function startScriptedSqlServer(
+    script: Script,
+    { proof, refusal, onBulkRows }: ServerOptions = {},
+): Promise<ScriptedSqlServer> {
     const sockets = new Set<Socket>();
     const server = createServer((socket) => {
         sockets.add(socket);
@@ -219,6 +252,12 @@ export async function startScriptedSqlServer(script: Script, { proof, refusal }:
                     }
                     conversation.send(attentionDone);
                     break;
+                case kinds.bulk: {
+                    const rows = bulkRows(content);
+                    onBulkRows?.(rows);
+                    conversation.send(say.done({ rows: rows.length, kind: "insert", last: true }));
+                    break;
+                }
                 default: {
                     // Headers come first: their length, then 10 bytes before the transaction's number.
                     conversation.transaction = content.readBigUInt64LE(10);

@@ -1,9 +1,10 @@
 import { Request } from "tedious";
-import type { OpenSession } from "../sessions/engineSession.ts";
+import type { EngineSession, OpenSession } from "../sessions/engineSession.ts";
 import { createMssqlStatementMetadata } from "../transaction/mssqlStatementMetadata.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { executeMssqlWithActualPlan } from "./mssqlActualPlanExecution.ts";
 import { runMssqlBatches } from "./mssqlBatchExecution.ts";
+import { loadMssqlTexts } from "./mssqlBulkLoad.ts";
 import { connectMssql } from "./mssqlDriver.ts";
 
 /** By the first part of the version. */
@@ -14,7 +15,12 @@ const azure: Partial<Record<string, string>> = { 5: "Azure SQL Database", 8: "Az
 const whoAnswers =
     "select @@spid, cast(serverproperty('ProductVersion') as nvarchar(128)), cast(serverproperty('EngineEdition') as nvarchar(128))";
 
-export const openMssqlSession: OpenSession = async (target, onLost) => {
+export interface MssqlSession extends EngineSession {
+    /** Puts rows into a table of texts whose first column is for their numbers, from 0. */
+    loadTexts(table: string, columns: readonly string[], rows: readonly (string | null)[][]): Promise<void>;
+}
+
+export const openMssqlSession: (...given: Parameters<OpenSession>) => Promise<MssqlSession> = async (target, onLost) => {
     const lifeline = new Lifeline(onLost);
     const { connection, stream, database } = await connectMssql(target);
     connection.on("error", (error) => lifeline.lose(whyLost(stream, error)));
@@ -41,6 +47,7 @@ export const openMssqlSession: OpenSession = async (target, onLost) => {
         number,
         run: (statement, sink) =>
             statement.withPlan ? executeMssqlWithActualPlan(session, statement, sink) : runMssqlBatches(session, [statement], sink),
+        loadTexts: (table, columns, rows) => loadMssqlTexts(connection, lifeline, table, columns, rows),
         ping: () =>
             lifeline.whileAlive(
                 new Promise((resolve, reject) => {

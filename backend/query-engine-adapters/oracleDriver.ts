@@ -13,7 +13,7 @@ import { hostOf, openServer } from "../network/openServer.ts";
 import { openStream } from "../network/openStream.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import type { Cell, ResultColumn, ValueKind } from "../sessions/engineSession.ts";
-import type { OracleAnswer, OraclePort, OracleRows } from "./oraclePort.ts";
+import type { OracleAnswer, OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
 import {
     daysText,
     ExactNumber,
@@ -309,6 +309,18 @@ export async function connectOracle(target: Target): Promise<{ port: OraclePort;
                 changed: answer.rowsAffected ?? 0,
                 isFaulty: answer.warning !== undefined,
             };
+        },
+        async executeMany(text, rows) {
+            const bindDefs = (rows[0] ?? []).map((_, at) => {
+                const values = rows.flatMap((row) => row[at] ?? []);
+                return {
+                    type: values[0] instanceof Uint8Array ? oracledb.DB_TYPE_RAW : oracledb.DB_TYPE_VARCHAR,
+                    // A longer value would fail all of them.
+                    maxSize: values.reduce((most, value) => Math.max(most, Buffer.byteLength(value)), 1),
+                };
+            });
+            const { batchErrors = [] } = await connection.executeMany(text, rows as unknown[][], { bindDefs, batchErrors: true });
+            return (batchErrors as (OracleFailure & { offset: number })[]).map((failure) => ({ row: failure.offset, failure }));
         },
         async readOutput() {
             const lines: string[] = [];

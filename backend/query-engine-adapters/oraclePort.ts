@@ -24,12 +24,16 @@ export interface OracleFailure extends Error {
     offset?: number;
 }
 
+export type OracleValue = string | Uint8Array | null;
+
 /** All that a session asks of Oracle's client. */
 export interface OraclePort {
     version: string;
     /** The server's number of the session. */
     number: string;
     execute(text: string, parameters?: (string | number | null)[]): Promise<OracleAnswer>;
+    /** Executes a statement for each row of values, and answers what is said of those that fail. All others are done. */
+    executeMany(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
     /** What programs have written by DBMS_OUTPUT since the last time. */
     readOutput(): Promise<string[]>;
     inTransaction(): boolean;

@@ -83,6 +83,7 @@ function sessionOf(answers: (text: string, parameters?: unknown[]) => Partial<Or
             version: "19.21.0.0.0",
             number: "41",
             execute: async (text, parameters) => ({ results: [], changed: 0, isFaulty: false, ...answers(text, parameters) }),
+            executeMany: async () => [],
             readOutput: async () => [],
             inTransaction: () => false,
             schema: () => "HR",

@@ -2,13 +2,18 @@ import type { EngineSession, OpenSession, Sink, Statement } from "../sessions/en
 import { changesData } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { endsOracleSession, oracleError, programError, programErrors, storedProgram } from "./oracleMessages.ts";
-import type { OracleFailure, OraclePort, OracleRows } from "./oraclePort.ts";
+import type { OracleFailure, OraclePort, OracleRows, OracleValue } from "./oraclePort.ts";
 
 /** The first rows are there with the answer; then each question costs a round trip. */
 const firstRows = 200;
 const rowsAtOnce = 2000;
 
-export function createOracleSession(port: OraclePort, lifeline: Lifeline): EngineSession {
+export interface OracleSession extends EngineSession {
+    /** Runs a statement for each row of values, and answers what is said of those that fail. All others are in. */
+    insertRows(text: string, rows: readonly OracleValue[][]): Promise<{ row: number; failure: OracleFailure }[]>;
+}
+
+export function createOracleSession(port: OraclePort, lifeline: Lifeline): OracleSession {
     let isRunning = false;
     let isCancelled = false;
 
@@ -113,6 +118,15 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Engin
                 isRunning = false;
             }
         },
+        async insertRows(text, rows) {
+            isRunning = true;
+            isCancelled = false;
+            try {
+                return await lifeline.whileAlive(port.executeMany(text, rows));
+            } finally {
+                isRunning = false;
+            }
+        },
         ping: () => lifeline.whileAlive(port.ping()),
         cancel() {
             if (isRunning && !isCancelled) {
@@ -132,7 +146,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Engin
     };
 }
 
-export const openOracleSession: OpenSession = async (target, onLost) => {
+export const openOracleSession: (...given: Parameters<OpenSession>) => Promise<OracleSession> = async (target, onLost) => {
     const { connectOracle } = await import("./oracleDriver.ts");
     const { port, stream } = await connectOracle(target);
     const lifeline = new Lifeline(onLost);

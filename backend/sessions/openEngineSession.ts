@@ -28,10 +28,16 @@ async function apply(session: EngineSession, { engine, timeZone }: SavedConnecti
     }
 }
 
-/** Opens a session of the connection's engine, with what the connection wants for all its sessions. */
-export const openEngineSession: OpenSession = async (target, onLost) => {
-    const open: OpenSession = await engineSessions[target.connection.engine]();
+/** Opens a session with what the connection wants for all its sessions. */
+export async function openSession<Session extends EngineSession>(
+    open: (...given: Parameters<OpenSession>) => Promise<Session>,
+    ...[target, onLost]: Parameters<OpenSession>
+): Promise<Session> {
     const session = await open(target, onLost);
     await apply(session, target.connection);
     return session;
-};
+}
+
+/** Opens a session of the connection's engine. */
+export const openEngineSession: OpenSession = async (target, onLost) =>
+    openSession<EngineSession>(await engineSessions[target.connection.engine](), target, onLost);

@@ -90,6 +90,9 @@ export class RowBatch {
     }
 }
 
-/** Adds the values that are refused. */
+/** Adds the values that are refused, where it is known which ones. */
 export const withValues = (refused: readonly RefusedRow[], rows: readonly Row[], columns: readonly ImportColumn[]): RefusedRow[] =>
-    refused.map((refusal) => ({ ...refusal, value: rows[refusal.row]![columns.findIndex(({ name }) => name === refusal.column)] }));
+    refused.map((refusal) => {
+        const at = columns.findIndex(({ name }) => name === refusal.column);
+        return at < 0 ? refusal : { ...refusal, value: rows[refusal.row]![at]! };
+    });

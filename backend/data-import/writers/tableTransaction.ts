@@ -64,7 +64,7 @@ export class TableTransaction {
         try {
             await this.ask({ text: explorerProviders[this.engine].rollback });
             if (this.isHalfMade) {
-                await this.ask({ text: `DROP TABLE ${this.path}` });
+                await this.ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
             }
         } catch (error) {
             if (this.isHalfMade) {

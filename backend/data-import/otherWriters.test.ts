@@ -1,0 +1,169 @@
+// What can be shown without a SQL Server and an Oracle: that the rows arrive, that the statements are valid SQL, and what becomes of the answers.
+import { expect, test } from "vitest";
+import { scriptMakers } from "../../language/scripts.ts";
+import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
+import { Lifeline } from "../query-engine-adapters/lifeline.ts";
+import type { OracleFailure, OraclePort, OracleValue } from "../query-engine-adapters/oraclePort.ts";
+import { createOracleSession } from "../query-engine-adapters/oracleSession.ts";
+import { runImport } from "./importRunner.ts";
+import type { ImportColumn, ImportTarget, LeftOutRow, RowSource } from "./importTypes.ts";
+import { columnFacts } from "./writers/mssqlColumns.ts";
+import { makeOracleWriter } from "./writers/oracleWriter.ts";
+import { openWriter } from "./writers/tableTransaction.ts";
+
+const answer = (...rows: (string | null)[][]): Buffer =>
+    Buffer.concat([
+        say.columns(...rows[0]!.map((): [string, Buffer] => ["", types.nvarchar])),
+        ...rows.map((row) => say.row(...row.map(nvarchar))),
+        say.done({ rows: rows.length, last: true }),
+    ]);
+const done = say.done({ last: true });
+
+async function* sourceOf(rows: (string | null)[][]): RowSource {
+    yield { lines: rows.map((_, row) => row + 2), rows, leftOut: [] };
+}
+
+async function expectValid(engine: "mssql" | "oracle", statements: readonly string[]): Promise<void> {
+    const makeScript = await scriptMakers[engine]();
+    for (const text of statements) {
+        const reading = makeScript(text).check();
+        let step = reading.next();
+        while (!step.done) {
+            step = reading.next();
+        }
+        expect(step.value.errors, text).toEqual([]);
+    }
+}
+
+test("SQL Server gets exact texts, converts them itself, and tells which rows it refuses", async () => {
+    const columns: ImportColumn[] = [
+        { name: "id", type: { kind: "integer", bits: 32 } },
+        { name: "odd]name", type: { kind: "text", length: 20 } },
+        { name: "made", type: { kind: "timestamp" } },
+        { name: "old", type: { kind: "text", length: 5 } },
+        { name: "twice", type: { kind: "integer", bits: 32 } },
+        { name: "data", type: { kind: "binary" } },
+        { name: "total", type: { kind: "decimal", precision: 38, scale: 10 } },
+    ];
+    const facts = [
+        ["id", "int", "4", "10", "0", null, "1", "1"],
+        ["odd]name", "nvarchar", "40", "0", "0", "Latin1_General_CI_AS", "0", "1"],
+        ["made", "datetime", "8", "23", "3", null, "0", "1"],
+        ["old", "varchar", "5", "0", "0", "Latin1_General_CI_AS", "0", "1"],
+        ["twice", "int", "4", "10", "0", null, "0", "0"],
+        ["data", "varbinary", "16", "0", "0", null, "0", "1"],
+        ["total", "decimal", "17", "38", "10", null, "0", "1"],
+    ];
+    const exact = "-1234567890123456789012345678.0123456789";
+    const rows = Array.from({ length: 8 }, (_, at) => [String(at), "Zoë 😀", "2026-04-03 07:58:00", null, null, "00ff", exact]);
+    rows[6]![1] = "";
+    const statements: string[] = [];
+    const loaded: (string | null)[][] = [];
+    const server = await startScriptedSqlServer(
+        (batch) => {
+            statements.push(batch);
+            if (batch.includes("sys.columns")) {
+                return answer(...facts);
+            }
+            if (batch.includes("BEGIN TRANSACTION")) {
+                return Buffer.concat([say.transactionBegins(5), done]);
+            }
+            if (batch.startsWith("WITH r")) {
+                return answer(["3", "0"]);
+            }
+            const [, from, to] = /row >= (\d+) AND row < (\d+)/.exec(batch) ?? [];
+            if (Number(from) <= 5 && Number(to) > 5) {
+                const text =
+                    "Violation of UNIQUE KEY constraint 'UQ'. Cannot insert duplicate key in object 'dbo.t'. The duplicate key value is (5).";
+                return Buffer.concat([say.message(2627, 14, text), say.done({ last: true, failed: true })]);
+            }
+            return done;
+        },
+        { onBulkRows: (rows) => loaded.push(...rows) },
+    );
+    const leftOut: LeftOutRow[] = [];
+    const connection = { id: "s", name: "s", engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa", tls: "off" } as const;
+    const outcome = await runImport(
+        { target: { connection, secrets: {} }, schema: "dbo", table: "t", isNew: true },
+        columns,
+        sourceOf(rows),
+        { stopsAtBadRow: false, keepsPart: false },
+        async (progress) => void leftOut.push(...progress.leftOut),
+        new AbortController().signal,
+    );
+    server.end();
+    expect(loaded).toEqual(rows.map((row, at) => [String(at), ...row]));
+    expect(outcome).toMatchObject({ written: 6, leftOut: 2 });
+    expect(leftOut).toEqual([
+        { line: 5, column: "id", value: "3", why: "Is no int" },
+        { line: 7, why: "There is a row with the key (5) already" },
+    ]);
+    expect(statements.filter((text) => text.startsWith("insert bulk"))).toEqual([expect.stringContaining("#rows")]);
+    // The one with a parameter travels in another form.
+    const plain = statements.filter((text) => !text.startsWith("insert bulk") && !text.includes("@p1"));
+    await expectValid("mssql", [...plain, columnFacts.text]);
+    const inserts = statements.filter((text) => text.includes("INSERT INTO"));
+    expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
+    // A transaction that the server has ended would let each further insert stay.
+    expect(inserts.filter((text) => !text.startsWith("IF @@TRANCOUNT = 0"))).toEqual([]);
+}, 60_000);
+
+const failed = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
+
+test("Oracle gets all rows of a batch at once, converts their texts itself, and tells which ones it refuses", async () => {
+    const columns: ImportColumn[] = [
+        { name: "ID", type: { kind: "decimal", precision: 10, scale: 0 } },
+        { name: "Odd name", type: { kind: "text", length: 20 } },
+        { name: "DAY", type: { kind: "date" } },
+        { name: "MADE", type: { kind: "timestamp", digits: 0 } },
+        { name: "EXACT", type: { kind: "timestamp", digits: 9, hasZone: true } },
+        { name: "PAID", type: { kind: "boolean" } },
+        { name: "DATA", type: { kind: "binary" } },
+        { name: "TWICE", type: { kind: "integer", bits: 32 } },
+    ];
+    const statements: string[] = [];
+    const sent: OracleValue[][] = [];
+    const port: OraclePort = {
+        version: "19.21.0.0.0",
+        number: "41",
+        async execute(text) {
+            statements.push(text);
+            const rows = text.includes("all_tab_cols") ? [["TWICE"]] : [];
+            return { results: [{ columns: [], next: async () => rows.splice(0), close: async () => {} }], changed: 0, isFaulty: false };
+        },
+        async executeMany(text, rows) {
+            statements.push(text);
+            sent.push(...rows);
+            return [
+                { row: 1, failure: failed("ORA-12899", 'value too large for column "HR"."T"."Odd name" (actual: 25, maximum: 20)') },
+                { row: 2, failure: failed("ORA-02290", "check constraint (HR.ID_POSITIVE) violated") },
+            ];
+        },
+        readOutput: async () => [],
+        inTransaction: () => true,
+        schema: () => "HR",
+        ping: async () => {},
+        interrupt: async () => {},
+        close: async () => {},
+    };
+    const session = createOracleSession(port, new Lifeline((why) => expect.fail(why)));
+    const connection = { id: "o", name: "o", engine: "oracle" } as const;
+    const target: ImportTarget = { target: { connection, secrets: {} }, schema: "HR", table: "T", isNew: true };
+    const writer = await openWriter(target, async () => session, makeOracleWriter(target, columns));
+    const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2"];
+    writer.add([row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
+    expect(await writer.write()).toEqual([
+        { row: 1, column: "Odd name", value: "Zoë", why: "Too long for the column" },
+        { row: 2, why: "Breaks the check ID_POSITIVE" },
+    ]);
+    expect(
+        sent.map((values) => [values[0], values[4], values[5], Buffer.from(values[6] as Uint8Array).toString("hex"), values.length]),
+    ).toEqual([
+        ["1", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 7],
+        ["2", "2026-04-03 07:58:00.0+05:30", "1", "00ff", 7],
+        ["-3", "2026-04-03 07:58:00.123456789+05:30", "1", "00ff", 7],
+    ]);
+    await writer.undo();
+    expect(statements.at(-1)).toBe("DROP TABLE HR.T PURGE");
+    await expectValid("oracle", statements);
+}, 60_000);

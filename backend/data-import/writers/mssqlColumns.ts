@@ -1,0 +1,94 @@
+// How texts become the values of SQL Server's columns. The server does it, since only there nothing is rounded on the way.
+import { catalogQuery } from "../../catalogQuery.ts";
+
+export const columnFacts = catalogQuery(
+    "name type length precision scale collation isIdentity isGiven",
+    `SELECT c.name, COALESCE(b.name, t.name), c.max_length, c.precision, c.scale, c.collation_name, c.is_identity,
+        CASE WHEN c.is_computed = 1 OR c.generated_always_type > 0 OR t.name = N'timestamp' THEN 0 ELSE 1 END
+    FROM sys.columns AS c JOIN sys.types AS t ON t.user_type_id = c.user_type_id LEFT JOIN sys.types AS b ON b.user_type_id = t.system_type_id
+    WHERE c.object_id = OBJECT_ID(@p1)`,
+);
+type ColumnFacts = Record<(typeof columnFacts.columns)[number], string>;
+
+/** A condition that is true for texts that the column can't hold. */
+interface Problem {
+    condition: string;
+    why: string;
+}
+
+interface Conversion {
+    value: string;
+    problems: Problem[];
+}
+
+/** A conversion to a text would cut it and replace characters without a word. */
+function textConversion(text: string, { type, length, collation }: ColumnFacts): Conversion {
+    const bytes = type === "text" || type === "ntext" ? -1 : Number(length);
+    const isWide = type.startsWith("n");
+    const stored = isWide ? text : `CONVERT(varchar(max), ${text} COLLATE ${collation})`;
+    const problems: Problem[] = [];
+    if (!isWide) {
+        const condition = `CONVERT(nvarchar(max), ${stored}) COLLATE Latin1_General_BIN2 <> ${text} COLLATE Latin1_General_BIN2`;
+        problems.push({ condition, why: "Has characters that the column can't keep" });
+    }
+    if (bytes > 0) {
+        problems.push({ condition: `DATALENGTH(${stored}) > ${bytes}`, why: `Longer than ${isWide ? bytes / 2 : bytes} characters` });
+    }
+    return { value: text, problems };
+}
+
+/**
+ * 121 reads times as ISO writes them, whatever the login's language, and 2 reads hexadecimal digits. The server may convert the
+ * texts of rows that are left out, too, so that must not fail.
+ */
+function converted(text: string, type: string, style = ""): Conversion {
+    const value = `TRY_CONVERT(${type}, ${text}${style})`;
+    return { value, problems: [{ condition: `${text} IS NOT NULL AND ${value} IS NULL`, why: `Is no ${type}` }] };
+}
+
+/** What a column gets from the text of an expression. */
+export function conversionOf(text: string, facts: ColumnFacts): Conversion {
+    const { type, length, precision, scale } = facts;
+    switch (type) {
+        case "char":
+        case "varchar":
+        case "text":
+        case "nchar":
+        case "nvarchar":
+        case "ntext":
+            return textConversion(text, facts);
+        case "decimal":
+        case "numeric":
+            return converted(text, `${type}(${precision},${scale})`);
+        case "date":
+            return converted(text, type, ", 121");
+        case "time":
+        case "datetime2":
+        case "datetimeoffset":
+            return converted(text, `${type}(${scale})`, ", 121");
+        case "datetime":
+        case "smalldatetime": {
+            // These read no more than three digits of a second's fraction.
+            const { value, problems } = converted(text, "datetime2(7)", ", 121");
+            const exact = converted(value, type);
+            return { value: exact.value, problems: [...problems, ...exact.problems] };
+        }
+        case "binary":
+        case "varbinary":
+        case "image": {
+            const bytes = converted(text, "varbinary(max)", ", 2");
+            const isLimited = type !== "image" && Number(length) > 0;
+            const tooLong = { condition: `LEN(${text}) > ${2 * Number(length)}`, why: `More than ${length} bytes` };
+            return { value: bytes.value, problems: [...bytes.problems, ...(isLimited ? [tooLong] : [])] };
+        }
+        case "sql_variant":
+            return { value: `CONVERT(nvarchar(4000), ${text})`, problems: [] };
+        case "geometry":
+        case "geography":
+        case "hierarchyid":
+            // Their own programs read the text.
+            return { value: `CONVERT(${type}, ${text})`, problems: [] };
+        default:
+            return converted(text, type);
+    }
+}

@@ -1,0 +1,30 @@
+import type { StatementError } from "../../sessions/backendSession.ts";
+import type { Refusal } from "./rowWriter.ts";
+
+/** Errors of keys, checks, NULLs and lengths, which end a statement and leave its transaction alone. */
+const rowsFaults = new Set([515, 547, 550, 1946, 2601, 2627, 2628, 8152]);
+export const isRowsFault = ({ code }: StatementError): boolean => rowsFaults.has(Number(code));
+
+/** What the server says of a row, in words that need no knowledge of it. Names stand in quotes, whatever its language. */
+export function refusalOf({ message, code }: StatementError): Refusal {
+    const names = [...message.matchAll(/["'«]([^"'»]+)["'»]/g)].map(([, name]) => name!);
+    switch (Number(code)) {
+        case 515:
+            return { column: names[0], why: "Must not be NULL" };
+        case 547: {
+            const [constraint, , table, column] = names;
+            return column && /FOREIGN KEY/.test(message)
+                ? { why: `${table!.replace(/^dbo\./, "")} has no such ${column}` }
+                : { why: `Breaks the check ${constraint}` };
+        }
+        case 2601:
+        case 2627: {
+            const [, key] = /(\([^]*\))\.?$/.exec(message) ?? [];
+            return { why: key ? `There is a row with the key ${key} already` : "There is a row with this key already" };
+        }
+        case 2628:
+            return { column: names[1], why: "Too long for the column" };
+        default:
+            return { why: message };
+    }
+}

@@ -1,0 +1,74 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { askCatalog } from "../../catalogQuery.ts";
+import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import { columnFacts, conversionOf } from "./mssqlColumns.ts";
+import { isRowsFault, refusalOf } from "./mssqlRefusals.ts";
+import { RowBatch, withValues, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
+import { openWriter } from "./tableTransaction.ts";
+
+/** After some errors the server ends the transaction, and each further statement would stay. */
+const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server has ended the transaction.', 1; END;";
+
+/**
+ * Rows go by bulk load into a temporary table of texts, and from there into the table itself: its triggers, checks and identity
+ * work as for any insert, and rows that are refused needn't travel again.
+ */
+export const openMssqlWriter: OpenRowWriter = (target, columns) =>
+    openWriter(target, openMssqlSession, async ({ session, ask, transaction }) => {
+        const { path } = transaction;
+        await ask({ text: "SET XACT_ABORT OFF" });
+        await transaction.begin(target.isNew ? columns : undefined);
+        const known = new Map((await askCatalog(ask, columnFacts, [path])).map((facts) => [facts.name, facts]));
+        const staged = columns.map((_, at) => `c${at}`);
+        const given = columns.flatMap(({ name }, at) => {
+            const facts = known.get(name);
+            if (!facts) {
+                throw new Error(`${path} has no column ${name}.`);
+            }
+            return facts.isGiven === "1" ? { name, facts, ...conversionOf(staged[at]!, facts) } : [];
+        });
+        if (given.some(({ facts }) => facts.isIdentity === "1")) {
+            await ask({ text: `SET IDENTITY_INSERT ${path} ON` });
+        }
+        const problems = given.flatMap((column) => column.problems.map((problem) => ({ ...problem, column: column.name })));
+        const texts = staged.map((name) => `${name} nvarchar(max) NULL`).join(", ");
+        await ask({ text: `CREATE TABLE #rows (row int NOT NULL PRIMARY KEY, problem int NULL, ${texts})` });
+        const cases = problems.map(({ condition }, at) => `WHEN ${condition} THEN ${at}`).join(" ");
+        const findProblems = `WITH r AS (SELECT problem, CASE ${cases} END AS found FROM #rows) UPDATE r SET problem = found WHERE found IS NOT NULL; SELECT row, problem FROM #rows WHERE problem IS NOT NULL`;
+        const names = given.map(({ name }) => nameInSql("mssql", name)).join(", ");
+        const insert = `INSERT INTO ${path} (${names}) SELECT ${given.map(({ value }) => value).join(", ")} FROM #rows WHERE problem IS NULL`;
+
+        async function write(from: number, to: number): Promise<Refusal | undefined> {
+            try {
+                await ask({ text: `${whileInTransaction} ${insert} AND row >= ${from} AND row < ${to} ORDER BY row` });
+                return undefined;
+            } catch (error) {
+                if (error instanceof StatementError && isRowsFault(error)) {
+                    return refusalOf(error);
+                }
+                throw error;
+            }
+        }
+
+        const batch = new RowBatch();
+        return {
+            add: (rows) => batch.add(rows),
+            async write() {
+                const rows = batch.take();
+                await ask({ text: "TRUNCATE TABLE #rows" });
+                await session.loadTexts("#rows", ["row", ...staged], rows);
+                const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
+                const refused: RefusedRow[] = misfits.map(([row, problem]) => {
+                    const { column, why } = problems[Number(problem)]!;
+                    return { row: Number(row), column, why };
+                });
+                refused.push(...(await writeAroundRefusals(rows.length, write)));
+                return withValues(
+                    refused.toSorted((one, other) => one.row - other.row),
+                    rows,
+                    columns,
+                );
+            },
+        };
+    });

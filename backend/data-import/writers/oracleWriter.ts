@@ -1,0 +1,90 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import type { OracleValue } from "../../query-engine-adapters/oraclePort.ts";
+import { openOracleSession, type OracleSession } from "../../query-engine-adapters/oracleSession.ts";
+import { openSession } from "../../sessions/openEngineSession.ts";
+import type { ImportColumn, ImportTarget } from "../importTypes.ts";
+import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
+import { RowBatch, withValues, type OpenRowWriter, type RowWriter } from "./rowWriter.ts";
+import { openWriter, type WriterSession } from "./tableTransaction.ts";
+
+/** Without a schema it is the session's own. */
+const computedColumns = `
+    SELECT c.column_name FROM all_tab_cols c
+    WHERE c.owner = COALESCE(:1, SYS_CONTEXT('USERENV', 'CURRENT_SCHEMA')) AND c.table_name = :2 AND c.virtual_column = 'YES'`;
+
+interface Binding {
+    /** How the server makes the column's value of what it gets, whatever the session's settings. */
+    expression: (place: string) => string;
+    value: (text: string) => OracleValue;
+}
+
+const asItIs = (text: string): OracleValue => text;
+
+/** A format with a fraction wants one. */
+const withFraction = (text: string): string =>
+    text.replace(/(:\d\d)(\.\d+)? ?(?=$|[-+]\d\d:?\d\d$)/, (_, seconds, fraction = ".0") => `${seconds}${fraction}`);
+
+function bindingOf({ type }: ImportColumn): Binding {
+    switch (type.kind) {
+        case "boolean":
+            return { expression: (place) => place, value: (text) => (text === "true" ? "1" : "0") };
+        case "binary":
+            return { expression: (place) => place, value: (text) => Buffer.from(text, "hex") };
+        case "date":
+            return { expression: (place) => `TO_DATE(${place}, 'YYYY-MM-DD')`, value: asItIs };
+        case "timestamp":
+            if (type.digits === 0 && !type.hasZone) {
+                return { expression: (place) => `TO_DATE(${place}, 'YYYY-MM-DD HH24:MI:SS')`, value: asItIs };
+            }
+            return {
+                expression: (place) =>
+                    type.hasZone
+                        ? `TO_TIMESTAMP_TZ(${place}, 'YYYY-MM-DD HH24:MI:SS.FFTZH:TZM')`
+                        : `TO_TIMESTAMP(${place}, 'YYYY-MM-DD HH24:MI:SS.FF')`,
+                value: withFraction,
+            };
+        default:
+            return { expression: (place) => place, value: asItIs };
+    }
+}
+
+export const makeOracleWriter =
+    (target: ImportTarget, columns: readonly ImportColumn[]) =>
+    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<Pick<RowWriter, "add" | "write">> => {
+        const { path } = transaction;
+        await ask({ text: "ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,'" });
+        await transaction.begin(target.isNew ? columns : undefined);
+        const computed = new Set((await ask({ text: computedColumns, parameters: [target.schema, target.table] })).map(([name]) => name));
+        const given = columns.flatMap((column, at) => (computed.has(column.name) ? [] : { name: column.name, at, ...bindingOf(column) }));
+        const names = given.map(({ name }) => nameInSql("oracle", name)).join(", ");
+        const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
+
+        const batch = new RowBatch();
+        return {
+            add: (rows) => batch.add(rows),
+            async write() {
+                const rows = batch.take();
+                const failures = await session.insertRows(
+                    insert,
+                    rows.map((row) =>
+                        given.map(({ at, value }) => {
+                            const text = row[at]!;
+                            return text === null ? null : value(text);
+                        }),
+                    ),
+                );
+                const other = failures.find(({ failure }) => !isRowsFault(failure));
+                if (other) {
+                    throw other.failure;
+                }
+                return withValues(
+                    failures.map(({ row, failure }) => ({ ...refusalOf(failure), row })),
+                    rows,
+                    columns,
+                );
+            },
+        };
+    };
+
+export const openOracleWriter: OpenRowWriter = (target, columns) =>
+    openWriter(target, (...given) => openSession(openOracleSession, ...given), makeOracleWriter(target, columns));
