@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
     enclosed,
@@ -8,6 +8,7 @@ import {
     isKey,
     namesInSql,
     optionText,
+    wordsText,
     textInSql,
     type TableDdl,
     type TableName,
@@ -33,8 +34,8 @@ export function columnText({ name: called, type, nullable, value, options }: Col
         given = `${options["default constraint"] ? ` ${constraintName("mssql", options["default constraint"]).trim()}` : ""} DEFAULT ${value.expression}`;
     }
     const mask = options["masked with"] === undefined ? "" : ` MASKED WITH (FUNCTION = ${text(options["masked with"]).slice(1)})`;
-    const period = optionText(options, "generated always as row");
-    return `${name(called)} ${type}${optionText(options, "filestream")}${optionText(options, "collate")}${optionText(options, "sparse")}${mask}${given}${period.toUpperCase()}${optionText(options, "hidden")}${rule}${optionText(options, "rowguidcol")}`;
+    const period = wordsText(options, "generated always as row");
+    return `${name(called)} ${type}${optionText(options, "filestream")}${optionText(options, "collate")}${optionText(options, "sparse")}${mask}${given}${period}${optionText(options, "hidden")}${rule}${optionText(options, "rowguidcol")}`;
 }
 
 function indexWords({ options }: Index): string {
@@ -117,19 +118,15 @@ export const mssqlTableDdl: TableDdl = {
         ];
         return `CREATE TABLE ${path(table)} (\n${indented(inside)}\n)${tableWords(table.options)}`;
     },
-    afterTable(table: Table) {
-        const indexes = table.indexes.filter((index) => !isKey(index));
-        return [
-            ...indexes.map((index) => createIndexText(table, index)),
-            ...table.foreignKeys.map((key) => {
-                const unchecked = "not trusted" in key.options ? "WITH NOCHECK " : "";
-                return `ALTER TABLE ${path(table)} ${unchecked}ADD ${mssqlTableDdl.foreignKey(key)}`;
-            }),
-            ...[...table.indexes, ...table.checks, ...table.foreignKeys].flatMap((part) => switchedOff(table, part)),
-            ...(table.comment ? [descriptionText(table, undefined, "", table.comment)] : []),
-            ...table.columns
-                .filter(({ comment }) => comment !== "")
-                .map((column) => descriptionText(table, column.name, "", column.comment)),
-        ];
-    },
+    indexes: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => createIndexText(table, index)),
+    constraints: (table) =>
+        table.foreignKeys.map((key) => {
+            const unchecked = "not trusted" in key.options ? "WITH NOCHECK " : "";
+            return `ALTER TABLE ${path(table)} ${unchecked}ADD ${mssqlTableDdl.foreignKey(key)}`;
+        }),
+    settings: (table) => [
+        ...[...table.indexes, ...table.checks, ...table.foreignKeys].flatMap((part) => switchedOff(table, part)),
+        ...(table.comment ? [descriptionText(table, undefined, "", table.comment)] : []),
+        ...table.columns.filter(({ comment }) => comment !== "").map((column) => descriptionText(table, column.name, "", column.comment)),
+    ],
 };

@@ -80,5 +80,7 @@ export const mysqlTableDdl: TableDdl = {
         const settings = tableSettings(table).filter(([word]) => word !== "COMMENT" || table.comment !== "");
         return `CREATE TABLE ${path(table)} (\n${indented(inside)}\n) ${settings.map((setting) => setting.join(" = ")).join(" ")}`;
     },
-    afterTable: () => [],
+    indexes: () => [],
+    constraints: () => [],
+    settings: () => [],
 };

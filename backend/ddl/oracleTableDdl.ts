@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import type { Column, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import type { Column, Index, Options } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
     enclosed,
@@ -7,6 +7,7 @@ import {
     indented,
     isKey,
     optionText,
+    wordsText,
     textInSql,
     type TableDdl,
     type TableName,
@@ -18,7 +19,7 @@ const path = (table: TableName): string => pathInSql("oracle", table.schema, tab
 /** The server makes up the others each time. */
 const ownName = (part: { name: string; named: boolean }): string => (part.named ? constraintName("oracle", part.name) : "");
 
-const state = (options: Options): string => `${optionText(options, "deferrable")}${optionText(options, "disable")}`;
+const state = (options: Options): string => `${wordsText(options, "deferrable")}${optionText(options, "disable")}`;
 
 export const identityText = ({ always, options }: { always: boolean; options: Options }): string =>
     `GENERATED ${always ? "ALWAYS" : "BY DEFAULT"}${optionText(options, "on null")} AS IDENTITY`;
@@ -67,9 +68,9 @@ export const oracleTableDdl: TableDdl = {
         const kept = temporary === undefined ? "" : ` ON COMMIT ${temporary.toUpperCase()}`;
         return `CREATE ${temporary === undefined ? "" : "GLOBAL TEMPORARY "}TABLE ${path(table)} (\n${indented(inside)}\n)${kept}${optionText(options, "organization index")}`;
     },
-    afterTable: (table: Table) => [
-        ...table.indexes.filter((index) => !isKey(index)).map((index) => oracleTableDdl.createIndex(table, index)),
-        ...table.foreignKeys.map((key) => `ALTER TABLE ${path(table)} ADD ${oracleTableDdl.foreignKey(key)}`),
+    indexes: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => oracleTableDdl.createIndex(table, index)),
+    constraints: (table) => table.foreignKeys.map((key) => `ALTER TABLE ${path(table)} ADD ${oracleTableDdl.foreignKey(key)}`),
+    settings: (table) => [
         ...(table.comment ? [commentText(table, undefined, table.comment)] : []),
         ...table.columns.filter(({ comment }) => comment !== "").map((column) => commentText(table, column.name, column.comment)),
         ...("read only" in table.options ? [`ALTER TABLE ${path(table)} READ ONLY`] : []),

@@ -8,6 +8,7 @@ import {
     isKey,
     namesInSql,
     optionText,
+    wordsText,
     textInSql,
     type TableDdl,
     type TableName,
@@ -75,7 +76,7 @@ function partsOf({ parts }: Index): { keys: string; included: string } {
         .filter(({ options }) => !("include" in options))
         .map(({ column, isExpression, descending, options }) => {
             const { opclass = "" } = options;
-            const order = `${descending ? " DESC" : ""}${optionText(options, "nulls")}`;
+            const order = `${descending ? " DESC" : ""}${wordsText(options, "nulls")}`;
             return `${isExpression ? enclosed(column) : name(column)}${optionText(options, "collate")}${opclass && ` ${opclass}`}${order}`;
         });
     return { keys: keys.join(", "), included: included.length > 0 ? ` INCLUDE (${namesInSql("pgsql", included)})` : "" };
@@ -93,7 +94,7 @@ export function createTableText(table: Table, isBare = false): string {
         const defaults = table.columns.flatMap(({ name: column, value }) =>
             value.from === "default" && !isBare ? [`${name(column)} DEFAULT ${value.expression}`] : [],
         );
-        const own = [...defaults, ...checks];
+        const own = [...defaults, ...table.indexes.filter(isKey).map(pgsqlTableDdl.key), ...checks];
         const inside = own.length > 0 ? ` (\n${indented(own)}\n)` : "";
         return `${create} PARTITION OF ${options["partition of"]}${inside} ${options["for values"]}${tail}`;
     }
@@ -118,11 +119,11 @@ export const pgsqlTableDdl: TableDdl = {
         const written =
             role === "exclusion"
                 ? options.definition
-                : `${role === "primary key" ? "PRIMARY KEY" : "UNIQUE"}${notDistinct(options)} (${keys})${included}${settingsText(options)}${optionText(options, "deferrable")}`;
+                : `${role === "primary key" ? "PRIMARY KEY" : "UNIQUE"}${notDistinct(options)} (${keys})${included}${settingsText(options)}${wordsText(options, "deferrable")}`;
         return `${constraintName("pgsql", index.name)}${written}`;
     },
     foreignKey: (key) =>
-        `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${optionText(key.options, "deferrable")}${optionText(key.options, "not valid")}`,
+        `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${wordsText(key.options, "deferrable")}${optionText(key.options, "not valid")}`,
     check: ({ name: check, expression, options }) =>
         `${constraintName("pgsql", check)}CHECK ${enclosed(expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}`,
     createIndex(table, index) {
@@ -133,18 +134,19 @@ export const pgsqlTableDdl: TableDdl = {
         return `CREATE ${unique}INDEX${own} ON ${path(table)}${optionText(options, "using")} (${keys})${included}${notDistinct(options)}${settingsText(options)}${optionText(options, "where")}`;
     },
     createTable: (table) => createTableText(table),
-    afterTable(table) {
-        const alter = `ALTER TABLE ${path(table)}`;
-        return [
-            ...table.checks.filter(({ options }) => "not valid" in options).map((check) => `${alter} ADD ${pgsqlTableDdl.check(check)}`),
-            ...table.indexes.filter((index) => !isKey(index)).map((index) => pgsqlTableDdl.createIndex(table, index)),
-            ...table.indexes.flatMap((index) => indexRoles(table, index)),
-            ...table.foreignKeys.map((key) => `${alter} ADD ${pgsqlTableDdl.foreignKey(key)}`),
-            ...("row level security" in table.options ? [`${alter} ENABLE ROW LEVEL SECURITY`] : []),
-            ...("force row level security" in table.options ? [`${alter} FORCE ROW LEVEL SECURITY`] : []),
-            ...commentTexts(table),
-        ];
-    },
+    indexes: (table) =>
+        table.indexes.flatMap((index) => [...(isKey(index) ? [] : [pgsqlTableDdl.createIndex(table, index)]), ...indexRoles(table, index)]),
+    constraints: (table) =>
+        [
+            ...table.checks.filter(({ options }) => "not valid" in options).map(pgsqlTableDdl.check),
+            ...table.foreignKeys.map(pgsqlTableDdl.foreignKey),
+        ].map((text) => `ALTER TABLE ${path(table)} ADD ${text}`),
+    settings: (table) => [
+        ...("row level security" in table.options ? [`ALTER TABLE ${path(table)} ENABLE ROW LEVEL SECURITY`] : []),
+        ...("force row level security" in table.options ? [`ALTER TABLE ${path(table)} FORCE ROW LEVEL SECURITY`] : []),
+        ...(table.comment ? [tableComment(table, table.comment)] : []),
+        ...table.columns.filter(({ comment }) => comment !== "").map((column) => columnComment(table, column.name, column.comment)),
+    ],
 };
 
 export const tableComment = (table: TableName, comment: string): string =>
@@ -152,8 +154,3 @@ export const tableComment = (table: TableName, comment: string): string =>
 
 export const columnComment = (table: TableName, column: string, comment: string): string =>
     `COMMENT ON COLUMN ${path(table)}.${name(column)} IS ${comment === "" ? "NULL" : textInSql("pgsql", comment)}`;
-
-const commentTexts = (table: Table): string[] => [
-    ...(table.comment ? [tableComment(table, table.comment)] : []),
-    ...table.columns.filter(({ comment }) => comment !== "").map((column) => columnComment(table, column.name, column.comment)),
-];

@@ -1,6 +1,6 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
-import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, type TableDdl } from "./tableDdl.ts";
+import { constraintName, enclosed, foreignKeyText, indented, isKey, optionText, wordsText, type TableDdl } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
@@ -9,7 +9,7 @@ const plainDefault = /^(?:x?'(?:[^']|'')*'|"(?:[^"]|"")*"|[-+]?(?:\d+\.?\d*|\.\d
 
 /** `key` is the key that stands in the column's own text. */
 function columnText({ name: called, type, nullable, value, options }: Column, key?: Index): string {
-    const conflict = optionText(options, "on conflict");
+    const conflict = wordsText(options, "on conflict");
     const isRowNumber = value.from === "identity";
     let own = "";
     if (isRowNumber || key?.role === "primary key") {
@@ -56,8 +56,8 @@ function ownKeys({ columns, indexes }: Table): Map<string, Index> {
 export const sqliteTableDdl: TableDdl = {
     column: (column) => columnText(column),
     key: (index) =>
-        `${constraintName("sqlite", index.name)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"} (${partsText(index)})${optionText(index.options, "on conflict")}`,
-    foreignKey: (key) => `${constraintName("sqlite", key.name)}${foreignKeyText("sqlite", key)}${optionText(key.options, "deferrable")}`,
+        `${constraintName("sqlite", index.name)}${index.role === "primary key" ? "PRIMARY KEY" : "UNIQUE"} (${partsText(index)})${wordsText(index.options, "on conflict")}`,
+    foreignKey: (key) => `${constraintName("sqlite", key.name)}${foreignKeyText("sqlite", key)}${wordsText(key.options, "deferrable")}`,
     check: ({ name: called, expression }) => `${constraintName("sqlite", called)}CHECK ${enclosed(expression)}`,
     createIndex: (table, index) =>
         `CREATE ${index.role === "unique index" ? "UNIQUE " : ""}INDEX ${name(index.name)} ON ${name(table.name)} (${partsText(index)})${optionText(index.options, "where")}`,
@@ -77,5 +77,7 @@ export const sqliteTableDdl: TableDdl = {
         const kinds = ["without rowid", "strict"].filter((word) => word in options).map((word) => word.toUpperCase());
         return `CREATE TABLE ${name(table.name)} (\n${indented(inside)}\n)${kinds.length > 0 ? ` ${kinds.join(", ")}` : ""}`;
     },
-    afterTable: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => sqliteTableDdl.createIndex(table, index)),
+    indexes: (table) => table.indexes.filter((index) => !isKey(index)).map((index) => sqliteTableDdl.createIndex(table, index)),
+    constraints: () => [],
+    settings: () => [],
 };

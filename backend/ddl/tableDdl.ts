@@ -17,9 +17,19 @@ export interface TableDdl {
     createIndex(table: TableName, index: Index): string;
     /** The CREATE TABLE alone, with all that can stand in it. */
     createTable(table: Table): string;
-    /** What of a table can't stand there: indexes, comments, settings. */
-    afterTable(table: Table): string[];
+    /** What can't stand there, or must wait for other tables: its indexes, the constraints that speak of others, comments and switches. */
+    indexes(table: Table): string[];
+    constraints(table: Table): string[];
+    settings(table: Table): string[];
 }
+
+/** A table that is there for itself, with all that belongs to it. */
+export const wholeTable = (ddl: TableDdl, table: Table): string[] => [
+    ddl.createTable(table),
+    ...ddl.indexes(table),
+    ...ddl.constraints(table),
+    ...ddl.settings(table),
+];
 
 /** Indexes that stand in a table's own text. */
 export const isKey = ({ role }: Index): boolean => role === "primary key" || role === "unique key" || role === "exclusion";
@@ -27,6 +37,9 @@ export const isKey = ({ role }: Index): boolean => role === "primary key" || rol
 /** An option as the DDL writes it: " FILLFACTOR 70"; nothing where the object hasn't got it. */
 export const optionText = (options: Options, name: string, written = name.toUpperCase()): string =>
     name in options ? ` ${written}${options[name] && ` ${options[name]}`}` : "";
+
+/** The same for options whose value are words of the DDL, too: " DEFERRABLE INITIALLY DEFERRED". */
+export const wordsText = (options: Options, name: string): string => optionText(options, name).toUpperCase();
 
 export const textInSql = (engine: EngineId, text: string): string => valueSql(engine, { kind: "text" }, text);
 
@@ -53,5 +66,5 @@ export function foreignKeyText(engine: EngineId, key: ForeignKey): string {
     const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = key;
     const target = `${pathInSql(engine, targetSchema, targetTable)}${targetColumns.length > 0 ? ` (${namesInSql(engine, targetColumns)})` : ""}`;
     const actions = `${onDelete && ` ON DELETE ${onDelete.toUpperCase()}`}${onUpdate && ` ON UPDATE ${onUpdate.toUpperCase()}`}`;
-    return `FOREIGN KEY (${namesInSql(engine, columns)}) REFERENCES ${target}${optionText(options, "match")}${actions}`;
+    return `FOREIGN KEY (${namesInSql(engine, columns)}) REFERENCES ${target}${wordsText(options, "match")}${actions}`;
 }

@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { Column, Table } from "../metaInfo/schemaModel.ts";
-import { isKey } from "../ddl/tableDdl.ts";
+import { isKey, wholeTable } from "../ddl/tableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
 import type { DesignStep, TableDesign } from "./designTypes.ts";
 import { mssqlPlan } from "./mssqlPlan.ts";
@@ -39,8 +39,7 @@ function completed(engine: EngineId, design: TableDesign): TableDesign {
 function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
     verify(design, []);
     const table = tableOf(design);
-    const ddl = tableDdl[engine];
-    return [ddl.createTable(table), ...ddl.afterTable(table)].map((sql) => ({ sql, does: "add", about: design.name }));
+    return wholeTable(tableDdl[engine], table).map((sql) => ({ sql, does: "add", about: design.name }));
 }
 
 /** The statements that make a table what the design wants, in an order that runs. `before` is missing for a new table. */

@@ -155,7 +155,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     step("PRAGMA legacy_alter_table = ON");
     step(`ALTER TABLE ${name(between)} RENAME TO ${name(after.name)}`);
     step("PRAGMA legacy_alter_table = OFF");
-    for (const sql of [...sqliteTableDdl.afterTable(after), ...triggers]) {
+    for (const sql of [...sqliteTableDdl.indexes(after), ...triggers]) {
         step(sql);
     }
     return steps;

@@ -184,6 +184,7 @@ export const quietForms: Record<DialectId, string> = {
         CREATE|ALTER USER * IDENTIFIED BY » VALUES *
         CREATE|ALTER USER * IDENTIFIED BY VALUES » *
         NOAUDIT » *
+        CREATE|ALTER SEQUENCE * BY|CACHE|MAXVALUE|MINVALUE|WITH » - *
 
         * » $ELSE|$ELSIF|$END|$ERROR|$IF|$THEN *
         * » $ x *

@@ -51,3 +51,4 @@ create view v of t with object identifier ("ID") as select * from s;
 select * from t match_recognize (order by a measures last(b.a) as z pattern (b+) define b as b.a > 1);
 select a from external ((a int) type oracle_loader default directory d access parameters (fields terminated by ',') location ('a.csv'));
 create table t (o obj) nested table treat(o as sub).items store as i;
+create sequence s start with -1 increment by -5 minvalue -100 maxvalue -1;

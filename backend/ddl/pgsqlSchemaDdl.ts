@@ -1,0 +1,108 @@
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { objectKey, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
+import { isInCircle, orderByNeeds } from "./orderByNeeds.ts";
+import { columnComment, createTableText, pgsqlTableDdl, sequenceText } from "./pgsqlTableDdl.ts";
+import { enclosed, isKey, optionText, textInSql } from "./tableDdl.ts";
+
+const name = (text: string): string => nameInSql("pgsql", text);
+const path = ({ schema, name: called }: { schema: string; name: string }): string => pathInSql("pgsql", schema, called);
+const text = (value: string): string => textInSql("pgsql", value);
+
+function typeText(type: UserType): string {
+    const { body, options } = type;
+    switch (body.form) {
+        case "enum":
+            return `CREATE TYPE ${path(type)} AS ENUM (${body.values.map(text).join(", ")})`;
+        case "composite": {
+            const columns = body.columns.map((column) => `${name(column.name)} ${column.type}${optionText(column.options, "collate")}`);
+            return `CREATE TYPE ${path(type)} AS (${columns.join(", ")})`;
+        }
+        case "domain": {
+            const rule = `${body.expression && ` DEFAULT ${body.expression}`}${body.nullable ? "" : " NOT NULL"}`;
+            const checks = body.checks.map((check) => ` CONSTRAINT ${name(check.name)} CHECK ${enclosed(check.expression)}`);
+            return `CREATE DOMAIN ${path(type)} AS ${body.base}${optionText(options, "collate")}${rule}${checks.join("")}`;
+        }
+        case "other":
+            return body.definition;
+    }
+}
+
+function created(object: SchemaObject, isBare = false): string[] {
+    switch (object.kind) {
+        case "table":
+            return [createTableText(object, isBare)];
+        case "type":
+            return [typeText(object)];
+        case "sequence":
+            return [`CREATE SEQUENCE ${path(object)} AS ${object.type} ${sequenceText(object.options)}`.trimEnd()];
+        case "trigger": {
+            const { enabled } = object.options;
+            const table = pathInSql("pgsql", object.schema, object.table);
+            return [object.definition, ...(enabled ? [`ALTER TABLE ${table} ${enabled.toUpperCase()} TRIGGER ${name(object.name)}`] : [])];
+        }
+        default:
+            return [object.definition];
+    }
+}
+
+function commentTexts(object: SchemaObject): string[] {
+    const { kind, schema, signature, comment } = object;
+    const isOfTable = kind === "trigger" || kind === "rule" || kind === "policy";
+    const target =
+        kind === "schema" || kind === "extension"
+            ? name(object.name)
+            : isOfTable
+              ? `${name(object.name)} ON ${pathInSql("pgsql", schema, signature)}`
+              : `${path(object)}${"parameters" in object ? `(${signature})` : ""}`;
+    const word = kind === "type" && object.body.form === "domain" ? "domain" : kind;
+    const columns = kind === "view" || kind === "materialized view" ? object.columns : [];
+    return [
+        ...(comment ? [`COMMENT ON ${word.toUpperCase()} ${target} IS ${text(comment)}`] : []),
+        ...columns.filter((column) => column.comment !== "").map((column) => columnComment(object, column.name, column.comment)),
+    ];
+}
+
+const isRoutine = (key: string): boolean => /^\["(?:function|aggregate)"/.test(key);
+
+/** Statements that make the objects in an empty database. */
+export function pgsqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
+    const of = (...kinds: SchemaObject["kind"][]): SchemaObject[] => objects.filter(({ kind }) => kinds.includes(kind));
+    const tables = objects.filter((object): object is Table => object.kind === "table");
+    const byKey = new Map(objects.map((object) => [objectKey(object), object]));
+    // A default may call a function that reads the very table: then defaults and checks follow.
+    const bare = new Set<SchemaObject>(tables.filter((table) => isInCircle(table, byKey)));
+    const body = orderByNeeds(of("type", "table", "function", "procedure", "aggregate", "view", "materialized view"), (object) =>
+        bare.has(object) ? object.needs.filter((need) => !isRoutine(need)) : object.needs,
+    );
+    const later = tables
+        .filter((table) => bare.has(table))
+        .flatMap((table) =>
+            [
+                ...table.columns.flatMap(({ name: column, value }) =>
+                    value.from === "default" ? [`ALTER COLUMN ${name(column)} SET DEFAULT ${value.expression}`] : [],
+                ),
+                ...table.checks.filter(({ options }) => !("not valid" in options)).map((check) => `ADD ${pgsqlTableDdl.check(check)}`),
+            ].map((clause) => `ALTER TABLE ${path(table)} ${clause}`),
+        );
+    return [
+        ...(of("function", "procedure").length > 0 ? ["SET check_function_bodies = off"] : []),
+        ...[...of("schema"), ...of("extension", "collation"), ...of("sequence")].flatMap((object) => created(object)),
+        ...body.flatMap((object) => created(object, bare.has(object))),
+        ...later,
+        ...body.flatMap((object) => {
+            if (object.kind === "table") {
+                return pgsqlTableDdl.indexes(object);
+            }
+            return "indexes" in object
+                ? object.indexes.filter((index) => !isKey(index)).map((index) => pgsqlTableDdl.createIndex(object, index))
+                : [];
+        }),
+        ...tables.flatMap(pgsqlTableDdl.constraints),
+        ...of("statistics", "rule", "trigger", "policy").flatMap((object) => created(object)),
+        ...of("sequence").flatMap((sequence) =>
+            sequence.options["owned by"] ? [`ALTER SEQUENCE ${path(sequence)} OWNED BY ${sequence.options["owned by"]}`] : [],
+        ),
+        ...tables.flatMap(pgsqlTableDdl.settings),
+        ...objects.filter(({ kind }) => kind !== "table").flatMap(commentTexts),
+    ];
+}

@@ -1,0 +1,30 @@
+import type { EngineId } from "../../language/engines.ts";
+
+/** What begins with them has statements inside, or must stand alone. */
+const programs: Partial<Record<EngineId, RegExp>> = {
+    mssql: /^create\s+(?:or\s+alter\s+)?(?:view|proc|function|trigger|schema)/i,
+    mysql: /^create\s+(?:or\s+replace\s+)?(?:definer\s*=\s*\S+\s+|aggregate\s+)*(?:function|procedure|trigger|event|package)/i,
+    oracle: /^create\s+(?:or\s+replace\s+)?(?:(?:non)?editionable\s+)?(?:function|procedure|trigger|package|type)/i,
+};
+
+const leadingComments = /^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?\*\/)+/;
+
+/** Statements as a script that the engine's own console and our editor cut into the same statements again. */
+export function scriptText(engine: EngineId, statements: readonly string[]): string {
+    const isProgram = (statement: string): boolean => programs[engine]?.test(statement.replace(leadingComments, "")) ?? false;
+    if (engine === "mssql" && statements.some(isProgram)) {
+        return statements.map((statement) => `${statement}\nGO`).join("\n\n");
+    }
+    return statements
+        .map((statement) => {
+            if (!isProgram(statement)) {
+                return `${statement};`;
+            }
+            if (engine === "oracle") {
+                return `${statement}\n/`;
+            }
+            const end = ["//", "$$", ";;"].find((mark) => !statement.includes(mark)) ?? "$end$";
+            return statement.includes(";") ? `DELIMITER ${end}\n${statement}${end}\nDELIMITER ;` : `${statement};`;
+        })
+        .join("\n\n");
+}
