@@ -8,6 +8,7 @@ const listHeight = 240;
 const mostChoices = 200;
 
 interface Props {
+    tab: string;
     label: string;
     /** What stands in it at first. */
     text: string;
@@ -37,7 +38,7 @@ function fitting(choices: readonly string[], typed: string): string[] {
 }
 
 /** The field over the cell that is being changed, with what can be chosen below it. */
-export function CellField({ label, text, isTyped, choices, isList, take, close }: Props): ReactNode {
+export function CellField({ tab, label, text, isTyped, choices, isList, take, close }: Props): ReactNode {
     const [typed, setTyped] = useState(text);
     const [isTouched, setTouched] = useState(isTyped);
     const [chosen, setChosen] = useState(-1);
@@ -72,9 +73,10 @@ export function CellField({ label, text, isTyped, choices, isList, take, close }
     });
     useEffect(
         () =>
-            fieldOpened(() => {
+            fieldOpened(tab, () => {
+                const wasClosed = isClosed.current;
                 const isDone = latest.current();
-                if (isDone) {
+                if (isDone && !wasClosed) {
                     close("stay");
                 }
                 return isDone;

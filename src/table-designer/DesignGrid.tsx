@@ -32,7 +32,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     const entries = section.entries(draft);
     const given = design.active[section.id];
     const found = entries.findIndex(({ row }) => row.id === given?.row);
-    const at = Math.max(0, found);
+    const at = found >= 0 ? found : Math.max(0, Math.min(given?.at ?? 0, entries.length - 1));
     const place = Math.min(given?.cell ?? 0, cells.length - 1);
     const entry = entries[at];
     const cell = cells[place]!;
@@ -48,9 +48,10 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     }, []);
 
     const go = (row: number, column: number, opened?: { typed?: string }): void => {
-        const target = entries[Math.max(0, Math.min(row, entries.length - 1))];
+        const to = Math.max(0, Math.min(row, entries.length - 1));
+        const target = entries[to];
         if (target) {
-            goTo(tab, section.id, { row: target.row.id, cell: Math.max(0, Math.min(column, cells.length - 1)) }, opened);
+            goTo(tab, section.id, { row: target.row.id, at: to, cell: Math.max(0, Math.min(column, cells.length - 1)) }, opened);
         }
     };
 
@@ -75,7 +76,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         } else if (cell.on !== undefined) {
             writeCell(tab, around, entry, cell, cell.read(entry.row.now, around) === "" ? cell.on : "");
         } else {
-            goTo(tab, section.id, { row: entry.row.id, cell: place }, typed === undefined ? {} : { typed });
+            go(at, place, typed === undefined ? {} : { typed });
         }
     }
 
@@ -115,10 +116,10 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
 
     function menu(): MenuEntries {
         if (!entry) {
-            return [{ label: `Add ${section.one}`, icon: "add", keys: shownKeys("Insert"), run: () => addEntry(tab, section.id) }];
+            return [{ label: section.adds, icon: "add", keys: shownKeys("Insert"), run: () => addEntry(tab, section.id) }];
         }
         const change = changeOf(draft, entry.list, entry.row);
-        const name = entry.row.now.name || `this ${section.one}`;
+        const name = entry.row.now.name || "it";
         const isColumn = section.id === "columns";
         const move = (by: 1 | -1): MenuEntries[number] => ({
             label: by < 0 ? "Move up" : "Move down",
@@ -136,7 +137,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
             },
             ...(isColumn ? [move(-1), move(1)] : []),
             null,
-            { label: `Add ${section.one}`, icon: "add", keys: shownKeys("Insert"), run: () => addEntry(tab, section.id) },
+            { label: section.adds, icon: "add", keys: shownKeys("Insert"), run: () => addEntry(tab, section.id) },
             {
                 label: change === "deleted" ? `Keep ${name}` : `Drop ${name}`,
                 icon: change === "deleted" ? "undo" : "delete",
@@ -223,6 +224,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     const openField = entry && field && (
         <CellField
             key={`${entry.row.id} ${place}`}
+            tab={tab}
             label={cell.title}
             text={field.typed ?? cell.read(entry.row.now, around)}
             isTyped={field.typed !== undefined}
@@ -253,7 +255,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                 data-focus
                 onPointerDown={(event) => {
                     const to = pointed(event);
-                    if (to && !isInField(event) && finishField()) {
+                    if (to && !isInField(event) && finishField(tab)) {
                         go(to.row, to.cell);
                     }
                 }}
@@ -290,6 +292,8 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                             entry={own}
                             cells={cells}
                             around={around}
+                            change={changeOf(draft, own.list, own.row)}
+                            isKey={isInKey(draft, own)}
                             active={number === at ? place : undefined}
                             field={number === at ? openField : undefined}
                             id={activeId}
@@ -301,7 +305,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                 <div className="nothing">
                     <p>{sections[section.id].nothing}</p>
                     <button type="button" className="plain-button" onClick={() => addEntry(tab, section.id)}>
-                        Add {section.one === "index" ? "an" : "a"} {section.one}
+                        {section.adds}
                     </button>
                 </div>
             )}

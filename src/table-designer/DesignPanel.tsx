@@ -17,6 +17,9 @@ const signs = { add: "+", change: "~", drop: "−" } as const;
 
 /** What of the design a statement is about, if it can be taken back by itself. */
 function entryOf(draft: Draft, { about }: DesignStep): Entry | undefined {
+    if (about === draft.name || about === draft.before?.name) {
+        return undefined;
+    }
     return listNames
         .flatMap((list) => draft[list].map((row): Entry => ({ list, row })))
         .find(({ list, row }) => (row.before?.name === about || row.now.name === about) && changeOf(draft, list, row) !== undefined);
@@ -138,11 +141,9 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                         <span>{fails}</span>
                     </p>
                 ))}
-                {[...new Set(steps.flatMap(({ costs }) => costs ?? []))].map((costs) => (
-                    <p key={costs} className="cost">
-                        {costs}
-                    </p>
-                ))}
+                {steps.some(({ costs }) => costs) && (
+                    <p className="cost">{[...new Set(steps.flatMap(({ costs }) => costs ?? []))].join(" ")}</p>
+                )}
                 {/* Whoever types just now knows it. */}
                 {(design.field ? [] : lacking).map(({ text }, at) => (
                     <p key={at} className="cost">

@@ -1,7 +1,6 @@
 import { memo, type ReactNode } from "react";
 import { Icon } from "../pieces/Icon.tsx";
-import { changeOf } from "./designDraft.ts";
-import { isInKey } from "./editing.ts";
+import type { ChangeKind } from "./designDraft.ts";
 import type { Cell, Entry, Surroundings } from "./sections.ts";
 
 const signs = { new: "+", deleted: "−", changed: "~" } as const;
@@ -12,6 +11,9 @@ interface RowProps {
     entry: Entry;
     cells: readonly Cell[];
     around: Surroundings;
+    change: ChangeKind | undefined;
+    /** Whether it is a column of the table's key. */
+    isKey: boolean;
     /** The number of the active cell, if it is in this row. */
     active: number | undefined;
     field: ReactNode;
@@ -19,9 +21,8 @@ interface RowProps {
 }
 
 export const DesignRow = memo(
-    function DesignRow({ number, entry, cells, around, active, field, id }: RowProps): ReactNode {
-        const { list, row } = entry;
-        const change = changeOf(around.draft, list, row);
+    function DesignRow({ number, entry, cells, around, change, isKey, active, field, id }: RowProps): ReactNode {
+        const { row } = entry;
         return (
             <tr data-row={row.id} data-change={change}>
                 <th scope="row" aria-label={change}>
@@ -48,7 +49,7 @@ export const DesignRow = memo(
                                 {before !== now && before !== "" && <del>{before}</del>}
                                 {now}
                             </span>
-                            {at === 0 && isInKey(around.draft, entry) && <Icon name="key" label="Key" />}
+                            {at === 0 && isKey && <Icon name="key" label="Key" />}
                             {active === at && field}
                         </td>
                     );
@@ -61,5 +62,9 @@ export const DesignRow = memo(
         && one.number === other.number
         && one.active === other.active
         && one.field === other.field
-        && one.around === other.around,
+        && one.change === other.change
+        && one.isKey === other.isKey
+        && one.cells.length === other.cells.length
+        // A column shows nothing but itself, and a table may have a thousand.
+        && (one.around === other.around || one.entry.list === "columns"),
 );

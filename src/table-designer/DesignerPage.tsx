@@ -15,6 +15,7 @@ import { isRecommented, isRenamed } from "./designDraft.ts";
 import { isChanged, openDesign, useDesigns, type Design } from "./designStore.ts";
 import type { DesignerState } from "./designerState.ts";
 import { addEntry } from "./editing.ts";
+import { finishField } from "./openField.ts";
 import { tablePath } from "./keyText.ts";
 import { sections, type Surroundings } from "./sections.ts";
 import { TableFields } from "./TableFields.tsx";
@@ -26,7 +27,6 @@ interface BarProps extends TabProps<DesignerState> {
 }
 
 function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
-    const { one } = sections[state.section];
     return (
         <div className="bar" data-region="bar">
             {connection && (
@@ -48,18 +48,14 @@ function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
                                     type="radio"
                                     name={`part-${id}`}
                                     checked={state.section === section.id}
-                                    onChange={() => setState({ ...state, section: section.id })}
+                                    onChange={() => finishField(id) && setState({ ...state, section: section.id })}
                                 />
                                 {section.title} {section.entries(design.draft).length}
                             </label>
                         ))}
                     </div>
                     <span className="push" />
-                    <IconButton
-                        icon="add"
-                        label={`Add ${one === "index" ? "an" : "a"} ${one} (Insert)`}
-                        onClick={() => addEntry(id, state.section)}
-                    />
+                    <IconButton icon="add" label={`${sections[state.section].adds} (Insert)`} onClick={() => addEntry(id, state.section)} />
                     <MenuButton
                         entries={() => commandEntries(["showRows", "nameTable", null, "undoChange", "redoChange", null, "refreshDesign"])}
                         align="end"
@@ -93,7 +89,9 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
     const showsFields = !draft.before || design.showsFields === true || isRenamed(draft) || isRecommented(draft);
     return (
         <>
-            {showsFields && <TableFields tab={id} engine={connection.engine} draft={draft} schema={schema} />}
+            {showsFields && (
+                <TableFields tab={id} engine={connection.engine} draft={draft} schema={schema} isAsked={design.showsFields ?? false} />
+            )}
             <DesignGrid
                 key={section.id}
                 tab={id}

@@ -1,7 +1,7 @@
-import { useRef, type ReactNode } from "react";
+import { useEffect, useRef, type ReactNode } from "react";
 import type { EngineId } from "../../language/engines.ts";
-import type { Draft } from "./designDraft.ts";
-import { edit } from "./designStore.ts";
+import { isEqual, type Draft } from "./designDraft.ts";
+import { designIn, edit } from "./designStore.ts";
 import { goTo } from "./editing.ts";
 import { fieldOpened } from "./openField.ts";
 import { tablePath } from "./keyText.ts";
@@ -9,14 +9,13 @@ import { hasComments } from "./sections.ts";
 import { readName, splitOutside } from "./writtenNames.ts";
 
 /** Only a new table can be put into another schema. */
-function named(draft: Draft, typed: string): Draft {
-    const names = splitOutside(typed, ".").map(readName);
-    return draft.before || names.length !== 2 || draft.schema === ""
-        ? { ...draft, name: draft.before ? typed : names.join(".") }
-        : { ...draft, schema: names[0]!, name: names[1]! };
+function named({ before, schema }: Draft, typed: string): Partial<Draft> {
+    const names = before ? [typed] : splitOutside(typed, ".").map(readName);
+    return names.length === 2 && schema !== "" ? { schema: names[0], name: names[1] } : { name: names.join(".") };
 }
 
 interface FieldProps {
+    tab: string;
     label: string;
     value: string;
     placeholder?: string;
@@ -26,8 +25,13 @@ interface FieldProps {
 }
 
 /** Holds from Enter on, or when it is left. */
-function Field({ label, value, placeholder, isFirst, take, next }: FieldProps): ReactNode {
+function Field({ tab, label, value, placeholder, isFirst, take, next }: FieldProps): ReactNode {
+    const field = useRef<HTMLInputElement>(null);
     const forget = useRef<() => void>(undefined);
+    useEffect(() => {
+        // Undo, or a save, has changed it.
+        field.current!.value = value;
+    }, [value]);
     const finish = (typed: string): void => {
         if (typed !== value) {
             take(typed);
@@ -37,14 +41,14 @@ function Field({ label, value, placeholder, isFirst, take, next }: FieldProps): 
         <label>
             {label}
             <input
-                key={value}
+                ref={field}
                 className="field"
                 defaultValue={value}
                 placeholder={placeholder}
                 autoFocus={isFirst}
                 spellCheck={false}
                 onFocus={({ target }) => {
-                    forget.current = fieldOpened(() => {
+                    forget.current = fieldOpened(tab, () => {
                         finish(target.value.trim());
                         return true;
                     });
@@ -72,30 +76,40 @@ interface Props {
     draft: Draft;
     /** Need not be named. */
     schema: string;
+    /** Whether the user goes on here. */
+    isAsked: boolean;
 }
 
 /** The table's own name and comment. */
-export function TableFields({ tab, engine, draft, schema }: Props): ReactNode {
+export function TableFields({ tab, engine, draft, schema, isAsked }: Props): ReactNode {
     const root = useRef<HTMLDivElement>(null);
+    const take = (change: (draft: Draft) => Partial<Draft>): void => {
+        const now = designIn(tab)!.draft;
+        const changed = { ...now, ...change(now) };
+        if (!isEqual(changed, now)) {
+            edit(tab, changed);
+        }
+    };
     const next = (): void => {
         root.current!.parentElement!.querySelector<HTMLElement>(".design-grid")!.focus();
         const [first] = draft.columns;
         if (draft.columns.length === 1 && first!.now.name === "") {
-            goTo(tab, "columns", { row: first!.id, cell: 0 }, {});
+            goTo(tab, "columns", { row: first!.id, at: 0, cell: 0 }, {});
         }
     };
     return (
-        <div className="table-fields" ref={root}>
+        <div className="table-fields" data-region="bar" ref={root}>
             <Field
+                tab={tab}
                 label="Table"
                 value={draft.before || draft.name === "" ? draft.name : tablePath({ schema }, draft.schema, draft.name)}
                 placeholder="its name"
-                isFirst
-                take={(text) => edit(tab, named(draft, text))}
+                isFirst={isAsked || draft.name === ""}
+                take={(text) => take((now) => named(now, text))}
                 next={next}
             />
             {hasComments[engine] && (
-                <Field label="Comment" value={draft.comment} take={(comment) => edit(tab, { ...draft, comment })} next={next} />
+                <Field tab={tab} label="Comment" value={draft.comment} take={(comment) => take(() => ({ comment }))} next={next} />
             )}
         </div>
     );

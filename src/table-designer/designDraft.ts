@@ -34,7 +34,7 @@ export type Draft = { [List in ListName]: DraftRow<Parts[List]>[] } & {
 export const listNames = ["columns", "indexes", "foreignKeys", "checks"] as const satisfies ListName[];
 
 export function isEqual(one: unknown, other: unknown): boolean {
-    if (typeof one !== "object" || typeof other !== "object" || one === null || other === null) {
+    if (one === other || typeof one !== "object" || typeof other !== "object" || one === null || other === null) {
         return one === other;
     }
     const [own, others] = [Object.entries(one), new Map(Object.entries(other))];

@@ -14,6 +14,8 @@ export const designerRequests = backend.client<TableDesignerRequests>(TABLE_DESI
 /** The cell that the keys work on. */
 export interface ActiveCell {
     row: string;
+    /** Where the row stands, for the case that it goes. */
+    at: number;
     /** Its number among the cells of the section. */
     cell: number;
 }
@@ -161,10 +163,11 @@ export const upon = (draft: Draft, design: TableDesign | undefined): Draft =>
 /** The active cells go with the parts that they belong to, which may have other ids now. */
 const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>
     Object.fromEntries(
-        Object.entries(active).map(([id, { row, cell }]) => {
+        Object.entries(active).map(([id, cell]) => {
             const { entries } = sections[id as SectionId];
-            const name = entries(draft).find((entry) => entry.row.id === row)?.row.now.name;
-            return [id, { cell, row: entries(now).find((entry) => entry.row.now.name === name)?.row.id ?? row }];
+            const name = entries(draft).find(({ row }) => row.id === cell.row)?.row.now.name;
+            const row = entries(now).find((entry) => entry.row.now.name === name)?.row.id ?? cell.row;
+            return [id, { ...cell, row }];
         }),
     );
 

@@ -12,7 +12,7 @@ import { changeDesign, designIn, edit, freshDraft, isChanged, refreshDesign, ste
 import { addEntry } from "./editing.ts";
 import { finishField } from "./openField.ts";
 import { saveDesign } from "./saveDesign.tsx";
-import type { SectionId } from "./sections.ts";
+import { sections, type SectionId } from "./sections.ts";
 
 const DesignerPage = lazy(() => import("./DesignerPage.tsx"));
 
@@ -26,7 +26,7 @@ function useDesignerSigns(id: string, { connection }: DesignerState): TabSigns {
 
 async function mayCloseDesigner(id: string, { connection }: DesignerState): Promise<boolean> {
     const design = designIn(id);
-    if (!design || !finishField()) {
+    if (!design || !finishField(id)) {
         return design === undefined;
     }
     if (design.saving) {
@@ -55,8 +55,8 @@ async function mayCloseDesigner(id: string, { connection }: DesignerState): Prom
 
 const isOpen = (id: string): boolean => designIn(id) !== undefined && !designIn(id)!.saving;
 
-const adding = (label: string, section: SectionId) => ({
-    label,
+const adding = (section: SectionId) => ({
+    label: sections[section].adds,
     applies: isOpen,
     run(id: string, state: DesignerState) {
         setTabState(id, { ...state, section });
@@ -106,10 +106,10 @@ export const designerTab: TabKind<DesignerState> = {
             run: (id) => step(id, "future"),
         },
         undoAll: { label: "Take all changes back", applies: (id) => isOpen(id) && isChanged(designIn(id)!), run: undoAll },
-        addColumn: adding("Add a column", "columns"),
-        addKey: adding("Add a key, or a foreign key", "keys"),
-        addIndex: adding("Add an index", "indexes"),
-        addCheck: adding("Add a check", "checks"),
+        addColumn: adding("columns"),
+        addKey: adding("keys"),
+        addIndex: adding("indexes"),
+        addCheck: adding("checks"),
         nameTable: {
             label: "Change the table's name or comment",
             applies: (id) => isOpen(id) && designIn(id)!.draft.before !== undefined,
@@ -119,7 +119,7 @@ export const designerTab: TabKind<DesignerState> = {
             label: "Read the table anew",
             keys: ["F5"],
             applies: (id) => isOpen(id) && designIn(id)!.draft.before !== undefined,
-            run: (id) => void (finishField() && refreshDesign(id)),
+            run: (id) => void (finishField(id) && refreshDesign(id)),
         },
         showRows: {
             label: "Show the table's rows",

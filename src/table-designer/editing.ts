@@ -7,6 +7,7 @@ import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { addPart, dropPart, isEqual, isGone, movePart, setPart, undoRow, type Draft } from "./designDraft.ts";
 import { restoreDesignerState } from "./designerState.ts";
 import { amend, changeDesign, designIn, edit, step, type ActiveCell } from "./designStore.ts";
+import { finishField } from "./openField.ts";
 import { sections, type Cell, type Entry, type SectionId, type Surroundings } from "./sections.ts";
 
 /** Makes a cell the one that the keys work on. With `field` it opens. */
@@ -16,12 +17,13 @@ export function goTo(tab: string, section: SectionId, cell: ActiveCell, field?: 
 
 /** Adds a row before the one at `place` or at the end, and opens its first cell. */
 export function addEntry(tab: string, section: SectionId, place?: number): void {
-    if (designIn(tab)!.saving) {
+    if (designIn(tab)!.saving || !finishField(tab)) {
         return;
     }
     const { draft, id } = sections[section].add(designIn(tab)!.draft, place);
     edit(tab, draft);
-    goTo(tab, section, { row: id, cell: 0 }, {});
+    const at = sections[section].entries(draft).findIndex(({ row }) => row.id === id);
+    goTo(tab, section, { row: id, at, cell: 0 }, {});
 }
 
 /** A new row that nobody has filled goes as it came. */

@@ -1,18 +1,18 @@
 /** Takes what stands in the open cell. Answers false when it can't be taken; then the cell stays open and says why. */
 type Finish = () => boolean;
 
-/** At most one cell is open in the window. */
-let finish: Finish | undefined;
+/** By tab: one that was left with a wrong text waits for the user to come back. */
+const open = new Map<string, Finish>();
 
 /** Returns what takes the field out of account again. */
-export function fieldOpened(take: Finish): () => void {
-    finish = take;
+export function fieldOpened(tab: string, finish: Finish): () => void {
+    open.set(tab, finish);
     return () => {
-        if (finish === take) {
-            finish = undefined;
+        if (open.get(tab) === finish) {
+            open.delete(tab);
         }
     };
 }
 
 /** What stands in an open cell counts for whatever is done next. */
-export const finishField = (): boolean => finish?.() ?? true;
+export const finishField = (tab: string): boolean => open.get(tab)?.() ?? true;

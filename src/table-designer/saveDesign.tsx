@@ -61,7 +61,7 @@ function showMissing(tab: string): boolean {
         const cell = sections[section].cells(read.offers.engine, draft).findIndex(({ title }) => title === first.cell);
         const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
         setTabState(tab, { ...state, section });
-        changeDesign(tab, { active: { ...designIn(tab)!.active, [section]: { row: row.id, cell } }, field: {} });
+        changeDesign(tab, { active: { ...designIn(tab)!.active, [section]: { row: row.id, at: 0, cell } }, field: {} });
     }
     return true;
 }
@@ -121,7 +121,7 @@ function foretold(tab: string): string | undefined {
 
 /** Shows what will run, and runs it when the user says so. Answers whether the table is as designed then. */
 export async function saveDesign(tab: string): Promise<boolean> {
-    if (!finishField() || designIn(tab)!.saving) {
+    if (!finishField(tab) || designIn(tab)!.saving) {
         return false;
     }
     if (!isChanged(designIn(tab)!)) {

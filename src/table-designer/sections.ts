@@ -43,8 +43,8 @@ export interface Cell {
 export interface Section {
     id: SectionId;
     title: string;
-    /** One row of it. */
-    one: string;
+    /** What adds a row. */
+    adds: string;
     nothing: string;
     cells(engine: EngineId, draft: Draft): Cell[];
     entries(draft: Draft): Entry[];
@@ -293,7 +293,7 @@ export const sections: Record<SectionId, Section> = {
     columns: {
         id: "columns",
         title: "Columns",
-        one: "column",
+        adds: "Add a column",
         nothing: "The table has no columns yet.",
         cells: columnCells,
         entries: (draft) => entriesOf(draft, "columns"),
@@ -302,7 +302,7 @@ export const sections: Record<SectionId, Section> = {
     keys: {
         id: "keys",
         title: "Keys",
-        one: "key",
+        adds: "Add a key",
         nothing: "No key tells the rows apart, and none leads to another table.",
         cells: () => keyCells,
         entries: (draft) => [
@@ -319,7 +319,7 @@ export const sections: Record<SectionId, Section> = {
     indexes: {
         id: "indexes",
         title: "Indexes",
-        one: "index",
+        adds: "Add an index",
         nothing: "No index besides those of the keys.",
         cells: indexCells,
         entries: (draft) => entriesOf(draft, "indexes").filter(({ row }) => !isKey(row.now as Index)),
@@ -328,7 +328,7 @@ export const sections: Record<SectionId, Section> = {
     checks: {
         id: "checks",
         title: "Checks",
-        one: "check",
+        adds: "Add a check",
         nothing: "No condition that each row must meet.",
         cells: () => [
             cellOf("checks", {
