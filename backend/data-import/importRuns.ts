@@ -1,12 +1,14 @@
 import type { Handlers } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { FilePlan, ImportOptions, ImportOutcome, ImportProgress, LeftOutRow } from "./importTypes.ts";
 import type { DataImportRequests, ImportChange, ImportPlace, ImportRun } from "./requests.ts";
 
-/** Nobody reads more of the rows that were left out. */
+/** Of the rows that were left out nobody reads more, and nobody mends more. */
 const mostListed = 1000;
+const mostKept = 100_000;
 /** Taking back what a server has of a large import takes a while (ms). */
 const longestUndo = 10 * 60_000;
 /** The program's own end can't wait so long. */
@@ -15,6 +17,8 @@ const longestAtEnd = 3000;
 interface Run {
     now: ImportRun;
     listed: LeftOutRow[];
+    /** Why each row was left out, by its line. */
+    reasons: Map<number, string>;
     cancelled: AbortController;
     ended: Promise<void>;
 }
@@ -27,7 +31,7 @@ interface Surroundings {
 }
 
 export interface ImportRuns {
-    handlers: Pick<Handlers<DataImportRequests>, "start" | "watch" | "cancel" | "forget">;
+    handlers: Pick<Handlers<DataImportRequests>, "start" | "watch" | "cancel" | "saveLeftOut" | "forget">;
     end(): Promise<void>;
 }
 
@@ -41,6 +45,9 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
         const from = run.listed.length;
         const listed = leftOut.slice(0, mostListed - from);
         run.listed.push(...listed);
+        for (const { line, column, why } of leftOut.slice(0, mostKept - run.reasons.size)) {
+            run.reasons.set(line, column === undefined ? why : `${column}: ${why}`);
+        }
         watchers.forEach((watcher) => watcher({ id, run: run.now, from, listed }));
     }
 
@@ -68,7 +75,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
 
     return {
         handlers: {
-            start(id, place, plan, options, total) {
+            start(id, place, plan, options, expected) {
                 if (runs.get(id)?.now.state === "running") {
                     return;
                 }
@@ -77,13 +84,13 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                     plan,
                     state: "running",
                     written: 0,
-                    total,
+                    ...expected,
                     leftOut: 0,
                     started: Date.now(),
                     ms: 0,
                     notes: [],
                 };
-                const run: Run = { now, listed: [], cancelled: new AbortController(), ended: Promise.resolve() };
+                const run: Run = { now, listed: [], reasons: new Map(), cancelled: new AbortController(), ended: Promise.resolve() };
                 runs.set(id, run);
                 change(id, run, {});
                 run.ended = carryOut(id, run, place, plan, options);
@@ -105,6 +112,19 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                     change(id, run, { state: "cancelling" });
                     run.cancelled.abort();
                 }
+            },
+            saveLeftOut: {
+                async lasting({ signal }, id, typed) {
+                    const run = runs.get(id);
+                    if (!run) {
+                        throw new Error("This import isn't known any more. Import the file again to see what is left out.");
+                    }
+                    const file = wholePath(typed);
+                    const { reasons } = run;
+                    const { file: source, form } = run.now.plan;
+                    await doJob(processes, "importLeftOut", { source, form, reasons, file }, signal);
+                    return reasons.size;
+                },
             },
             forget(id) {
                 const state = runs.get(id)?.now.state;

@@ -85,16 +85,21 @@ export interface ImportPlace {
     isNew: boolean;
 }
 
+export interface ExpectedRows {
+    /** How many rows the file has. */
+    rows: number;
+    /** How many of them fit as far as the file tells. */
+    fitting: number;
+}
+
 /** An import as it stands. */
-export interface ImportRun {
+export interface ImportRun extends ExpectedRows {
     place: ImportPlace;
     plan: FilePlan;
     /** A cancelled or failed one has taken back what was in. */
     state: "running" | "cancelling" | "done" | "cancelled" | "failed";
     /** Rows that are in. */
     written: number;
-    /** How many rows the file has. */
-    total: number;
     leftOut: number;
     /** In milliseconds since 1970. */
     started: number;
@@ -126,12 +131,17 @@ export interface DataImportRequests {
     offeredTypes: (engine: EngineId, guesses: CanonicalType[]) => OfferedType[][];
     /** What the columns of a table are, by their types in its database. */
     tableTypes: (engine: EngineId, types: string[]) => CanonicalType[];
-    /** Begins an import of a file with `total` rows. It belongs to the back end and goes on without the tab whose id it has. */
-    start: (id: string, place: ImportPlace, plan: FilePlan, options: ImportOptions, total: number) => void;
+    /** Begins an import. It belongs to the back end and goes on without the tab whose id it has. */
+    start: (id: string, place: ImportPlace, plan: FilePlan, options: ImportOptions, expected: ExpectedRows) => void;
     /** Tells of every import, first as it is, then as it changes, until the window ends. */
     watch: () => Lasting<ImportChange>;
     /** Ends an import and takes back what is in. */
     cancel: (id: string) => void;
+    /**
+     * Writes the rows that an import has left out into a new CSV file ("~" is the user's folder), as their own file has them and
+     * with the reason in front. Answers how many they are.
+     */
+    saveLeftOut: (id: string, file: string) => Lasting<never, number>;
     /** Nobody looks at an ended import any more. */
     forget: (id: string) => void;
 }
@@ -146,5 +156,6 @@ export const DATA_IMPORT_CHANNELS = {
     start: "data-import:start",
     watch: "data-import:watch",
     cancel: "data-import:cancel",
+    saveLeftOut: "data-import:saveLeftOut",
     forget: "data-import:forget",
 } as const satisfies Channels<DataImportRequests>;

@@ -12,6 +12,7 @@ export const tasks = {
     export: () => import("../results-export/exportTask.ts"),
     import: () => import("../data-import/importTask.ts"),
     importLook: () => import("../data-import/lookTask.ts"),
+    importLeftOut: () => import("../data-import/leftOutTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
     dependencies: () => import("../dependencies/dependenciesTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),

@@ -151,7 +151,9 @@ export function ImportBar(props: TabProps<ImportState>): ReactNode {
     }, [connection, database]);
     return (
         <div className="bar import-bar" data-region="bar">
-            <span className="muted">Import</span>
+            <span className="muted" data-rare>
+                Import
+            </span>
             <button
                 type="button"
                 className="connection"

@@ -9,7 +9,7 @@ import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../results/shownTimes.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { importRequests } from "./importRequests.ts";
-import { forgetRun, isUnderWay, showRows, type ShownRun } from "./importRuns.ts";
+import { forgetRun, isUnderWay, saveLeftOut, showRows, type ShownRun } from "./importRuns.ts";
 import { delimiterName } from "./ReadAs.tsx";
 import { CopyRows, RowList } from "./RowList.tsx";
 
@@ -28,21 +28,21 @@ function howItIsRead({ form, columns }: FilePlan): string {
     return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
-function timeLeft({ written, leftOut, total, ms }: ImportRun): string {
+function timeLeft({ written, leftOut, rows, ms }: ImportRun): string {
     const done = written + leftOut;
     return ms < surelyBegun || done === 0
         ? ""
-        : `About ${shownDuration(Math.ceil(((ms / done) * Math.max(0, total - done)) / 1000) * 1000)} left. `;
+        : `About ${shownDuration(Math.ceil(((ms / done) * Math.max(0, rows - done)) / 1000) * 1000)} left. `;
 }
 
 function Standing({ run }: { run: ImportRun }): ReactNode {
-    const { state, written, total, ms, why, notes, place } = run;
+    const { state, written, fitting, ms, why, notes, place } = run;
     const { table, isNew } = place;
     switch (state) {
         case "running":
             return (
                 <h1 className="sentence">
-                    {written.toLocaleString("en")} of {counted(total)} are in.
+                    {written.toLocaleString("en")} of {counted(fitting)} are in.
                     <small className="muted">{timeLeft(run)}It goes on when this tab is closed.</small>
                 </h1>
             );
@@ -119,12 +119,14 @@ function Next({ id, run }: { id: string; run: ImportRun }): ReactNode {
 /** An import that has begun. */
 export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): ReactNode {
     const { run, listed } = shown;
-    const { place, plan, written, leftOut, total, ms } = run;
+    const { place, plan, written, leftOut, rows, ms } = run;
     const connection = useConnection(place.connection);
     return (
         <>
             <div className="bar import-bar" data-region="bar">
-                <span className="muted">Import</span>
+                <span className="muted" data-rare>
+                    Import
+                </span>
                 <span className="connection">
                     <Icon name="file" />
                     <span>{nameOfPath(plan.file)}</span>
@@ -141,7 +143,7 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                 <b>{place.table}</b>
             </div>
             <Standing run={run} />
-            {isUnderWay(shown) && <Track share={total === 0 ? 0 : Math.min(1, (written + leftOut) / total)} label="Import" />}
+            {isUnderWay(shown) && <Track share={Math.min(1, (written + leftOut) / Math.max(1, rows))} label="Import" />}
             <div className="import-left-out" data-region="content">
                 {leftOut > 0 && (
                     <>
@@ -151,6 +153,11 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                             </h2>
                             {leftOut > listed.length && <small>The first {listed.length.toLocaleString("en")} are listed</small>}
                             <CopyRows rows={listed} kind={plan.form.kind} />
+                            {!isUnderWay(shown) && (
+                                <button type="button" className="plain-button" onClick={() => void saveLeftOut(id, run)}>
+                                    Save these rows as a file
+                                </button>
+                            )}
                         </div>
                         <RowList rows={listed} kind={plan.form.kind} />
                     </>

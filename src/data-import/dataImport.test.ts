@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
@@ -50,6 +50,11 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
         { counted_at: "2026-04-03 07:58:00", price: 0.5, by: "Zoë" },
         { counted_at: "2026-04-03 07:58:00", price: 1.5, by: null },
     ]);
+    await page.getByRole("button", { name: "Save these rows as a file" }).click();
+    await page.getByText("2 rows in").waitFor();
+    expect(readFileSync(join(folder, "stock count, left out.csv"), "utf8")).toBe(
+        "left out because,counted at,code,price,by\r\nprice: Not a number,03/04/2026,7,free,x\r\nThe other lines have 4,1,2\r\n",
+    );
     await page.getByRole("button", { name: "Show stock_count" }).click();
     await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
 }, 60_000);

@@ -2,6 +2,8 @@ import { create } from "zustand";
 import type { LeftOutRow } from "../../backend/data-import/importTypes.ts";
 import type { ImportChange, ImportRun } from "../../backend/data-import/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { downloadPath } from "../files/fileRequests.ts";
+import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
@@ -75,6 +77,19 @@ export async function forgetRun(id: string): Promise<void> {
     await importRequests.forget(id);
 }
 
+/** Puts the rows that were left out among the user's downloads, to be mended there and imported. */
+export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Promise<void> {
+    try {
+        const file = await downloadPath(`${nameOfPath(plan.file).replace(/\.[^.]+$/, "")}, left out`, "csv");
+        const count = await importRequests.saveLeftOut(id, file);
+        tell(`${count < leftOut ? "The first " : ""}${counted(count)} in ${file}`, {
+            action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+        });
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
 /** Begins with the window, for an import goes on without its tab. */
 export function followImports(): void {
     importRequests
@@ -128,7 +143,8 @@ export async function startImport(tab: string, state: ImportState): Promise<void
     };
     const options = { stopsAtBadRow: state.stopsAtBadRow === true, keepsPart: false };
     try {
-        await importRequests.start(tab, place, filePlan(state.file, seen!, columns), options, isChecked ? checked!.fitting : seen!.rows);
+        const expected = { rows: seen!.rows, fitting: isChecked ? checked!.fitting : seen!.rows };
+        await importRequests.start(tab, place, filePlan(state.file, seen!, columns), options, expected);
     } catch (error) {
         tell((error as Error).message, { failed: true });
     }
