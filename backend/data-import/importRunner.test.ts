@@ -3,8 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import type { EngineId } from "../../language/engines.ts";
+import { engineIds, type EngineId } from "../../language/engines.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
+import { exactValues } from "../../tools/exactValues.ts";
+import { realTypes } from "../../tools/realTypes.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
@@ -25,6 +29,31 @@ const connections: Partial<Record<EngineId, Partial<Target["connection"]>>> = {
 const schemas: Partial<Record<EngineId, string>> = { pgsql: "importing" };
 
 type Values = (string | null)[][];
+
+/** What two texts have in common when they are the same value of a type. */
+function sameFor(type: CanonicalType, text: string | null): unknown {
+    const plain = text?.replace(/(\.\d*?)0+(?=\D*$)/, "$1").replace(/\.(?=\D*$)/, "");
+    switch (type.kind) {
+        case "boolean":
+            return text === "true" || text === "1";
+        case "float":
+            return type.bits === 32 ? Math.fround(Number(text)) : Number(text);
+        case "decimal":
+        case "time":
+            return plain;
+        case "timestamp": {
+            // MySQL tells moments in the session's zone.
+            const [, clock = "", fraction, zone = "+00"] = /^(.*?)(\.\d+)? ?([-+]\d\d(?::\d\d)?)?$/.exec(plain ?? "") ?? [];
+            return type.hasZone ? `${Date.parse(`${clock.replace(" ", "T")}${zone.padEnd(6, ":00")}`)}${fraction}` : plain;
+        }
+        case "json":
+            return type.isVerbatim ? text : JSON.stringify(JSON.parse(text ?? ""));
+        case "text":
+            return type.isFixed ? text?.trimEnd() : text;
+        default:
+            return text;
+    }
+}
 
 /** Blocks as a file gives them. */
 async function* sourceOf(rows: Values, inBlock = 7, leftOut: LeftOutRow[] = []): RowSource {
@@ -152,5 +181,99 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         }
         await expect(load("gone", all, cancelling(), { isNew: true, signal: cancelled.signal })).rejects.toThrow("aborted");
         expect(await isThere("gone")).toBe(false);
+    });
+
+    test.each(engineIds)("all values of %s find room in new tables and come back as they were", async (other) => {
+        const types = realTypes[other].map(({ type, values }, at) => ({
+            name: `c${at}`,
+            type: engineTypes[other].toCanonical(type),
+            values,
+        }));
+        const count = Math.max(...types.map(({ values }) => values.length));
+        const rows: Values = Array.from({ length: count }, (_, row) => types.map(({ values }) => values[row] ?? null));
+        const table = `from_${other}`;
+        expect(await load(table, types, sourceOf(rows), { isNew: true })).toMatchObject({ written: count, rows: [] });
+        const back = await run(`select * from ${path(table)}`);
+        const changed = rows.flatMap((row, at) =>
+            row.flatMap((value, column) => {
+                const { type } = types[column]!;
+                const there = back[at]![column]!;
+                return value === null || sameFor(type, value) === sameFor(type, there)
+                    ? []
+                    : `${realTypes[other][column]!.type}: ${value.slice(0, 60)} -> ${there?.slice(0, 60)}`;
+            }),
+        );
+        expect(changed).toEqual([]);
+    });
+
+    const { values = [], settings = [] } = exactValues[engine]!;
+    test("the exact values arrive unchanged in a table that is there", async () => {
+        const select = values.map(([expression], at) => `${expression} as v${at}`).join(", ");
+        await run(...settings, `create table ${path("exact")} as select ${select} limit 0`);
+        const session = await openEngineSession(target, () => {});
+        let types: string[] = [];
+        await session.run(
+            { text: `select * from ${path("exact")}` },
+            {
+                result(columns) {
+                    types = columns.map(({ type }) => type);
+                    return { add: () => undefined, end() {} };
+                },
+                message: ({ text }) => expect.fail(text),
+                changed() {},
+            },
+        );
+        await session.close();
+        const columns = types.map((type, at) => ({ name: `v${at}`, type: engineTypes[engine].toCanonical(type) }));
+        const row = values.map(([, text]) => text);
+        expect(await load("exact", columns, sourceOf([row]))).toMatchObject({ written: 1, rows: [] });
+        expect(await run(...settings, `select * from ${path("exact")}`)).toEqual([row]);
+    });
+
+    test("the database's own numbers go on behind the given ones, and what it computes is left to it", async () => {
+        const made: Partial<Record<EngineId, string[]>> = {
+            pgsql: [
+                "create table importing.numbered (id int generated always as identity primary key, a serial, k int, twice int generated always as (k * 2) stored)",
+            ],
+            mysql: ["create table numbered (id int auto_increment primary key, k int, twice int as (k * 2) stored)"],
+            sqlite: ["create table numbered (id integer primary key autoincrement, k int, twice int as (k * 2) stored)"],
+        };
+        await run(...made[engine]!);
+        const type = { kind: "integer", bits: 32 } as const;
+        const numbered = ["id", "k", "twice", ...(engine === "pgsql" ? ["a"] : [])].map((name) => ({ name, type }));
+        const rows = [0, 5, 6].map((id) => [String(id), "4", "9", String(id)].slice(0, numbered.length));
+        expect(await load("numbered", numbered, sourceOf(rows))).toMatchObject({ written: 3, rows: [], notes: [] });
+        await run(`insert into ${path("numbered")} (k) values (7)`);
+        expect(await run(`select id, k, twice from ${path("numbered")} order by id`)).toEqual([
+            ["0", "4", "8"],
+            ["5", "4", "8"],
+            ["6", "4", "8"],
+            ["7", "7", "14"],
+        ]);
+    });
+
+    test("what is in stays when the user wants it, also in a new table", async () => {
+        async function* breaking(): RowSource {
+            yield* sourceOf(
+                Array.from({ length: 25_000 }, (_, at) => [String(at), "é"]),
+                25_000,
+            );
+            throw new Error("The file is gone.");
+        }
+        await expect(load("part", all, breaking(), { isNew: true, keepsPart: true })).rejects.toThrow("The file is gone.");
+        const [[count] = []] = await run(`select count(*) from ${path("part")}`);
+        expect(Number(count)).toBeGreaterThan(0);
+        await expect(load("part", all, breaking())).rejects.toThrow("The file is gone.");
+        expect(await run(`select count(*) from ${path("part")}`)).toEqual([[count]]);
+    });
+
+    test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {
+        await run("create table plain (id int primary key) engine = MyISAM");
+        const rows = ["1", "2", "2", "3"].map((id) => [id]);
+        const { written, rows: left } = await load("plain", [{ name: "id", type: { kind: "integer", bits: 32 } }], sourceOf(rows));
+        expect({ written, left }).toEqual({
+            written: 3,
+            left: [{ line: 4, column: "id", value: "2", why: "There is a row with this id already" }],
+        });
     });
 });

@@ -31,17 +31,11 @@ const special = /['\\\0]/;
 const escapes: Record<string, string> = { "'": "''", "\\": "\\\\", "\0": "\\0" };
 const quoted = (text: string): string => `'${special.test(text) ? text.replaceAll(/['\\\0]/g, (sign) => escapes[sign]!) : text}'`;
 
-const plainNumber = /^-?\d+(?:\.\d+)?(?:e[-+]?\d+)?$/i;
-
-/** How a column's values stand in a statement. */
+/** How a column's values stand in a statement. Numbers are texts, too: as such they keep all digits in any column. */
 function literalOf({ type }: ImportColumn): (value: string) => string {
     switch (type.kind) {
         case "boolean":
             return (value) => (value === "true" ? "1" : value === "false" ? "0" : quoted(value));
-        case "integer":
-        case "decimal":
-        case "float":
-            return (value) => (plainNumber.test(value) ? value : quoted(value));
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
