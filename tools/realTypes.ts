@@ -77,6 +77,7 @@ export const realTypes: Record<EngineId, { type: string; back?: string; values: 
         { type: "uuid", values: [uuid] },
         { type: "inet6", values: ["2001:db8::ff00:42:8329"] },
         { type: "enum('a','it''s','b,c')", values: ["it's", "b,c"] },
+        { type: String.raw`enum('a\\b')`, values: [String.raw`a\b`] },
         { type: "set('new','x','long one')", back: "varchar(14)", values: ["new,x,long one", ""] },
     ],
     oracle: [

@@ -58,7 +58,7 @@ function ownType(type: CanonicalType, version: string): string | undefined {
         case "json":
             return type.isVerbatim ? undefined : "json";
         case "enum":
-            return `enum(${type.values.map((value) => `'${value.replaceAll("'", "''")}'`).join(",")})`;
+            return `enum(${type.values.map((value) => `'${value.replaceAll("\\", "\\\\").replaceAll("'", "''")}'`).join(",")})`;
         case "spatial":
             return "geometry";
         case "other":

@@ -8,8 +8,13 @@ const textLengths: Record<string, number | undefined> = { tiny: 255, "": 65_535,
 
 const spatialTypes = /^(?:geometry|point|linestring|polygon|multi(?:point|linestring|polygon)|geom(?:etry)?collection)$/;
 
-/** "enum('a','it''s')" has two values. */
-const valuesOf = (type: string): string[] => [...type.matchAll(/'((?:[^']|'')*)'/g)].map(([, value]) => value!.replaceAll("''", "'"));
+const escaped: Record<string, string> = { n: "\n", r: "\r", 0: "\0" };
+
+/** "enum('a','it''s')" has two values. The server writes some of their signs with a backslash. */
+const valuesOf = (type: string): string[] =>
+    [...type.matchAll(/'((?:[^'\\]|''|\\[^])*)'/g)].map(([, value]) =>
+        value!.replaceAll(/''|\\([^])/g, (_, sign?: string) => (sign === undefined ? "'" : (escaped[sign] ?? sign))),
+    );
 
 export function toCanonical(type: string): CanonicalType {
     const [, list] = /^(enum|set)\s*\(/i.exec(type) ?? [];
