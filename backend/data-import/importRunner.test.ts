@@ -64,6 +64,15 @@ async function* sourceOf(rows: Values, inBlock = 7, leftOut: LeftOutRow[] = []):
     }
 }
 
+/** It ends in the middle, as when a disk goes away. */
+async function* breaking(): RowSource {
+    yield* sourceOf(
+        Array.from({ length: 25_000 }, (_, at) => [String(at), "é"]),
+        25_000,
+    );
+    throw new Error("The file is gone.");
+}
+
 describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine) => {
     const target: Target = { connection: { id: engine, name: engine, engine, tls: "off", ...connections[engine] }, secrets: {} };
     const schema = schemas[engine] ?? "";
@@ -253,13 +262,6 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
     });
 
     test("what is in stays when the user wants it, also in a new table", async () => {
-        async function* breaking(): RowSource {
-            yield* sourceOf(
-                Array.from({ length: 25_000 }, (_, at) => [String(at), "é"]),
-                25_000,
-            );
-            throw new Error("The file is gone.");
-        }
         await expect(load("part", all, breaking(), { isNew: true, keepsPart: true })).rejects.toThrow("The file is gone.");
         const [[count] = []] = await run(`select count(*) from ${path("part")}`);
         expect(Number(count)).toBeGreaterThan(0);

@@ -1,7 +1,16 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { ImportColumn, ImportOptions, ImportOutcome, ImportProgress, ImportTarget, LeftOutRow, RowSource } from "./importTypes.ts";
+import type {
+    ImportColumn,
+    ImportOptions,
+    ImportOutcome,
+    ImportProgress,
+    ImportRows,
+    ImportTarget,
+    LeftOutRow,
+    RowSource,
+} from "./importTypes.ts";
 import { rowWriters } from "./writers/index.ts";
-import type { Row } from "./writers/rowWriter.ts";
+import type { RefusedRow, Row, WriteBatch } from "./writers/rowWriter.ts";
 
 /** The user is told no more often (ms). */
 const tellEvery = 100;
@@ -35,17 +44,65 @@ function lengthOfRow(rows: readonly Row[]): number {
     return some.flat().reduce((sum, value) => sum + (value?.length ?? 0) + 1, 0) / Math.max(1, some.length);
 }
 
+/** So many batches may wait for the server, so that neither it nor the reader rests while the other one is slow. */
+const batchesAhead = 3;
+
 const placeOf = ({ line, column }: LeftOutRow): string => `Line ${line.toLocaleString("en")}${column === undefined ? "" : `, ${column}`}`;
 
+/** Counts the rows of an import and tells of them. */
+class ImportCount {
+    written = 0;
+    /** Rows that stay whatever happens. */
+    kept = 0;
+    leftOut = 0;
+    private untold: LeftOutRow[] = [];
+    private toldAt = 0;
+    private readonly stopsAtBadRow: boolean;
+    private readonly progress: (progress: ImportProgress) => Promise<void>;
+
+    constructor({ stopsAtBadRow }: ImportOptions, progress: (progress: ImportProgress) => Promise<void>) {
+        this.stopsAtBadRow = stopsAtBadRow;
+        this.progress = progress;
+    }
+
+    leaveOut(rows: readonly LeftOutRow[]): void {
+        const [first] = rows;
+        if (first && this.stopsAtBadRow) {
+            this.untold.push(first);
+            throw new Error(`${placeOf(first)}: ${first.why}.`);
+        }
+        this.untold.push(...rows);
+        this.leftOut += rows.length;
+    }
+
+    async tell(isLast: boolean): Promise<void> {
+        if (isLast || Date.now() - this.toldAt > tellEvery) {
+            this.toldAt = Date.now();
+            const leftOut = this.untold;
+            this.untold = [];
+            await this.progress({ written: this.written, leftOut });
+        }
+    }
+}
+
+/** What the user is told of refused rows; `lines` tells where in the file each row of their batch began. */
+const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): LeftOutRow[] =>
+    refused.map(({ row, column, value, why }) => ({
+        line: lines[row]!,
+        ...(column !== undefined && { column }),
+        ...(typeof value === "string" && { value: value.slice(0, longestTold) }),
+        why,
+    }));
+
 /**
- * Writes all rows of a source into a table. While the server takes one batch, the next one is read. Rejects when the import
+ * Writes all rows of a source into a table. While the server takes one batch, the next ones are read. Rejects when the import
  * doesn't come to its end; then nothing of it stays, unless the user wanted to keep what is in.
  */
 export async function runImport(
     target: ImportTarget,
     columns: readonly ImportColumn[],
     source: RowSource,
-    { stopsAtBadRow, keepsPart }: ImportOptions,
+    options: ImportOptions,
     progress: (progress: ImportProgress) => Promise<void>,
     signal: AbortSignal,
 ): Promise<ImportOutcome> {
@@ -53,6 +110,7 @@ export async function runImport(
     const openWriter = await rowWriters[engine]();
     signal.throwIfAborted();
     const writer = await openWriter(target, columns);
+    const count = new ImportCount(options, progress);
     let isAtWork = false;
     const cancel = (): void => {
         // One that comes late might hit what takes the rows back.
@@ -62,94 +120,68 @@ export async function runImport(
     };
     signal.addEventListener("abort", cancel);
 
-    let written = 0;
-    /** Those that stay whatever happens. */
-    let kept = 0;
-    let leftOutCount = 0;
-    let untold: LeftOutRow[] = [];
-    let toldAt = 0;
-
-    const tell = async (isLast: boolean): Promise<void> => {
-        if (isLast || Date.now() - toldAt > tellEvery) {
-            toldAt = Date.now();
-            const leftOut = untold;
-            untold = [];
-            await progress({ written, leftOut });
-        }
-    };
-    const leaveOut = (rows: LeftOutRow[]): void => {
-        const [first] = rows;
-        if (first && stopsAtBadRow) {
-            untold.push(first);
-            throw new Error(`${placeOf(first)}: ${first.why}.`);
-        }
-        untold.push(...rows);
-        leftOutCount += rows.length;
-    };
-
-    /** Writes what has been added; `lines` tells where in the file each row began. */
-    async function write(lines: readonly number[]): Promise<void> {
+    async function write(batch: WriteBatch, lines: readonly number[]): Promise<void> {
         signal.throwIfAborted();
         isAtWork = true;
-        const refused = await writer.write().finally(() => {
+        const refused = await batch().finally(() => {
             isAtWork = false;
         });
-        written += lines.length - refused.length;
-        leaveOut(
-            refused.map(({ row, column, value, why }) => ({
-                line: lines[row]!,
-                ...(column !== undefined && { column }),
-                ...(typeof value === "string" && { value: value.slice(0, longestTold) }),
-                why,
-            })),
-        );
-        if (keepsPart) {
+        count.written += lines.length - refused.length;
+        count.leaveOut(leftOutRows(refused, lines));
+        if (options.keepsPart) {
             await writer.commit(false);
-            kept = written;
+            count.kept = count.written;
         }
-        await tell(false);
+        await count.tell(false);
     }
 
-    let writing = Promise.resolve();
-    /** Of the rows that have been added. */
+    /** The batches in their order; after a failure none follows. */
+    const waiting: Promise<void>[] = [];
+    let last = Promise.resolve();
+    /** Of the rows that have been added to the next batch. */
     let lines: number[] = [];
-    const writeNext = async (): Promise<void> => {
-        await writing;
-        writing = write(lines);
-        // It is waited for, but not before the next batch is there.
-        writing.catch(() => {});
+    async function writeNext(): Promise<void> {
+        const [batch, itsLines] = [writer.take(), lines];
         lines = [];
-    };
-    try {
-        for await (const block of source) {
-            leaveOut(block.leftOut);
-            const most = resolveWriteBatchRows(engine, lengthOfRow(block.rows));
-            for (let at = 0; at < block.rows.length;) {
-                const to = Math.min(block.rows.length, at + most - lines.length);
-                if (to > at) {
-                    writer.add(block.rows.slice(at, to));
-                    lines.push(...block.lines.slice(at, to));
-                    at = to;
-                }
-                if (lines.length >= most) {
-                    await writeNext();
-                }
+        last = last.then(() => write(batch, itsLines));
+        // It is waited for, but later.
+        last.catch(() => {});
+        waiting.push(last);
+        if (waiting.length > batchesAhead) {
+            await waiting.shift();
+        }
+    }
+    async function add(block: ImportRows): Promise<void> {
+        const most = resolveWriteBatchRows(engine, lengthOfRow(block.rows));
+        for (let at = 0; at < block.rows.length;) {
+            const to = at + Math.max(1, most - lines.length);
+            writer.add(block.rows.slice(at, to));
+            lines.push(...block.lines.slice(at, to));
+            at = to;
+            if (lines.length >= most) {
+                await writeNext();
             }
         }
+    }
+    try {
+        for await (const block of source) {
+            count.leaveOut(block.leftOut);
+            await add(block);
+        }
         await writeNext();
-        await writing;
+        await last;
         signal.throwIfAborted();
         const notes = await writer.commit(true);
-        await tell(true);
-        return { written, leftOut: leftOutCount, notes };
+        await count.tell(true);
+        return { written: count.written, leftOut: count.leftOut, notes };
     } catch (error) {
-        await writing.catch(() => {});
+        await last.catch(() => {});
         const remains = await writer.undo().then(
             () => "",
             (problem: Error) => ` ${problem.message}`,
         );
-        written = kept;
-        await tell(true);
+        count.written = count.kept;
+        await count.tell(true);
         if (remains === "") {
             signal.throwIfAborted();
         }

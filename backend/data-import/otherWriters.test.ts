@@ -152,7 +152,7 @@ test("Oracle gets all rows of a batch at once, converts their texts itself, and 
     const writer = await openWriter(target, async () => session, makeOracleWriter(target, columns));
     const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2"];
     writer.add([row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
-    expect(await writer.write()).toEqual([
+    expect(await writer.take()()).toEqual([
         { row: 1, column: "Odd name", value: "Zoë", why: "Too long for the column" },
         { row: 2, why: "Breaks the check ID_POSITIVE" },
     ]);

@@ -4,7 +4,7 @@ import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { columnFacts, conversionOf } from "./mssqlColumns.ts";
 import { isRowsFault, refusalOf } from "./mssqlRefusals.ts";
-import { RowBatch, withValues, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
+import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
 import { openWriter } from "./tableTransaction.ts";
 
 /** After some errors the server ends the transaction, and each further statement would stay. */
@@ -51,24 +51,15 @@ export const openMssqlWriter: OpenRowWriter = (target, columns) =>
             }
         }
 
-        const batch = new RowBatch();
-        return {
-            add: (rows) => batch.add(rows),
-            async write() {
-                const rows = batch.take();
-                await ask({ text: "TRUNCATE TABLE #rows" });
-                await session.loadTexts("#rows", ["row", ...staged], rows);
-                const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
-                const refused: RefusedRow[] = misfits.map(([row, problem]) => {
-                    const { column, why } = problems[Number(problem)]!;
-                    return { row: Number(row), column, why };
-                });
-                refused.push(...(await writeAroundRefusals(rows.length, write)));
-                return withValues(
-                    refused.toSorted((one, other) => one.row - other.row),
-                    rows,
-                    columns,
-                );
-            },
-        };
+        return gatherRows(columns, async (rows) => {
+            await ask({ text: "TRUNCATE TABLE #rows" });
+            await session.loadTexts("#rows", ["row", ...staged], rows);
+            const misfits = problems.length > 0 ? await ask({ text: findProblems }) : [];
+            const refused: RefusedRow[] = misfits.map(([row, problem]) => {
+                const { column, why } = problems[Number(problem)]!;
+                return { row: Number(row), column, why };
+            });
+            refused.push(...(await writeAroundRefusals(rows.length, write)));
+            return refused.toSorted((one, other) => one.row - other.row);
+        });
     });

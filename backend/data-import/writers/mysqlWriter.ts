@@ -3,7 +3,7 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./mysqlRefusals.ts";
-import { RowBatch, withValues, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
+import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
 import { openWriter } from "./tableTransaction.ts";
 
 /**
@@ -111,15 +111,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns) =>
             return refused;
         }
 
-        const batch = new RowBatch();
-        return {
-            add: (rows) => batch.add(rows),
-            async write() {
-                const rows = batch.take();
-                const refused = isTransactional
-                    ? await writeAroundRefusals(rows.length, (from, to) => write(rows, from, to))
-                    : await writeSingly(rows);
-                return withValues(refused, rows, columns);
-            },
-        };
+        return gatherRows(columns, (rows) =>
+            isTransactional ? writeAroundRefusals(rows.length, (from, to) => write(rows, from, to)) : writeSingly(rows),
+        );
     });

@@ -4,7 +4,7 @@ import { openOracleSession, type OracleSession } from "../../query-engine-adapte
 import { openSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
-import { RowBatch, withValues, type OpenRowWriter, type RowWriter } from "./rowWriter.ts";
+import { gatherRows, type OpenRowWriter, type RowWriter } from "./rowWriter.ts";
 import { openWriter, type WriterSession } from "./tableTransaction.ts";
 
 /** Without a schema it is the session's own. */
@@ -50,7 +50,7 @@ function bindingOf({ type }: ImportColumn): Binding {
 
 export const makeOracleWriter =
     (target: ImportTarget, columns: readonly ImportColumn[]) =>
-    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<Pick<RowWriter, "add" | "write">> => {
+    async ({ session, ask, transaction }: WriterSession<OracleSession>): Promise<Pick<RowWriter, "add" | "take">> => {
         const { path } = transaction;
         await ask({ text: "ALTER SESSION SET NLS_NUMERIC_CHARACTERS = '.,'" });
         await transaction.begin(target.isNew ? columns : undefined);
@@ -59,31 +59,22 @@ export const makeOracleWriter =
         const names = given.map(({ name }) => nameInSql("oracle", name)).join(", ");
         const insert = `INSERT INTO ${path} (${names}) VALUES (${given.map(({ expression }, at) => expression(`:${at + 1}`)).join(", ")})`;
 
-        const batch = new RowBatch();
-        return {
-            add: (rows) => batch.add(rows),
-            async write() {
-                const rows = batch.take();
-                const failures = await session.insertRows(
-                    insert,
-                    rows.map((row) =>
-                        given.map(({ at, value }) => {
-                            const text = row[at]!;
-                            return text === null ? null : value(text);
-                        }),
-                    ),
-                );
-                const other = failures.find(({ failure }) => !isRowsFault(failure));
-                if (other) {
-                    throw other.failure;
-                }
-                return withValues(
-                    failures.map(({ row, failure }) => ({ ...refusalOf(failure), row })),
-                    rows,
-                    columns,
-                );
-            },
-        };
+        return gatherRows(columns, async (rows) => {
+            const failures = await session.insertRows(
+                insert,
+                rows.map((row) =>
+                    given.map(({ at, value }) => {
+                        const text = row[at]!;
+                        return text === null ? null : value(text);
+                    }),
+                ),
+            );
+            const other = failures.find(({ failure }) => !isRowsFault(failure));
+            if (other) {
+                throw other.failure;
+            }
+            return failures.map(({ row, failure }) => ({ ...refusalOf(failure), row }));
+        });
     };
 
 export const openOracleWriter: OpenRowWriter = (target, columns) =>

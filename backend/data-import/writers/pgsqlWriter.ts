@@ -77,14 +77,16 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns) =>
                 waiting.push(Buffer.from(lines));
                 waitingRows += rows.length;
             },
-            async write() {
+            take() {
                 const batch = new CopyBatch(waiting, waitingRows);
                 [waiting, waitingRows] = [[], 0];
-                const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
-                return refused.map((refusal) => {
-                    const at = given.findIndex(({ name }) => name === refusal.column);
-                    return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };
-                });
+                return async () => {
+                    const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
+                    return refused.map((refusal) => {
+                        const at = given.findIndex(({ name }) => name === refusal.column);
+                        return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };
+                    });
+                };
             },
             async commit(isLast) {
                 const notes = isLast ? await countOn() : [];

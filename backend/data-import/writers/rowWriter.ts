@@ -11,12 +11,15 @@ export interface RefusedRow {
     why: string;
 }
 
+/** Answers the rows that the server refuses; all others are in then. Whatever else goes wrong rejects. */
+export type WriteBatch = () => Promise<RefusedRow[]>;
+
 /** Puts rows into one table. What is written stays only after `commit`. */
 export interface RowWriter {
-    /** Adds rows to the next batch, which may grow while the last one is still being written. */
+    /** Adds rows to a batch. */
     add(rows: readonly Row[]): void;
-    /** Writes the batch and answers the rows that the server refuses; all others are in then. Whatever else goes wrong rejects. */
-    write(): Promise<RefusedRow[]>;
+    /** Ends the batch, which can then be written in its turn, while the next one grows. */
+    take(): WriteBatch;
     /** `isLast` when no more rows come. Answers what the user should know of the table, as sentences. */
     commit(isLast: boolean): Promise<string[]>;
     /** Takes back what hasn't been committed, and with it a table that has been made for it. */
@@ -74,25 +77,22 @@ export async function writeAroundRefusals(
     return refused;
 }
 
-/** Rows that wait for their turn as they came. */
-export class RowBatch {
-    private rows: Row[] = [];
-
-    add(rows: readonly Row[]): void {
-        this.rows.push(...rows);
-    }
-
-    /** Takes the rows out; more may be added at once. */
-    take(): readonly Row[] {
-        const { rows } = this;
-        this.rows = [];
-        return rows;
-    }
+/** For writers that need a batch's rows as they came. Each refused value is found in them. */
+export function gatherRows(
+    columns: readonly ImportColumn[],
+    write: (rows: readonly Row[]) => Promise<RefusedRow[]>,
+): Pick<RowWriter, "add" | "take"> {
+    let gathered: Row[] = [];
+    const withValue = (rows: readonly Row[], refused: RefusedRow): RefusedRow => {
+        const at = columns.findIndex(({ name }) => name === refused.column);
+        return at < 0 ? refused : { ...refused, value: rows[refused.row]![at]! };
+    };
+    return {
+        add: (rows) => void gathered.push(...rows),
+        take() {
+            const rows = gathered;
+            gathered = [];
+            return async () => (await write(rows)).map((refused) => withValue(rows, refused));
+        },
+    };
 }
-
-/** Adds the values that are refused, where it is known which ones. */
-export const withValues = (refused: readonly RefusedRow[], rows: readonly Row[], columns: readonly ImportColumn[]): RefusedRow[] =>
-    refused.map((refusal) => {
-        const at = columns.findIndex(({ name }) => name === refusal.column);
-        return at < 0 ? refusal : { ...refusal, value: rows[refusal.row]![at]! };
-    });

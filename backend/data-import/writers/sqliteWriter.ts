@@ -1,7 +1,7 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
-import { RowBatch, withValues, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
+import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
 import { openWriter } from "./tableTransaction.ts";
 
 type Value = string | number | bigint | Uint8Array | null;
@@ -122,35 +122,26 @@ export const openSqliteWriter: OpenRowWriter = (target, columns) =>
             return made;
         }
 
-        const batch = new RowBatch();
-        return {
-            add: (rows) => batch.add(rows),
-            async write() {
-                const rows = batch.take();
-                const changed: RefusedRow[] = [];
-                /** The numbers of the rows that are tried. */
-                const tried: number[] = [];
-                function* values(): Generator<Value[]> {
-                    for (const [row, texts] of rows.entries()) {
-                        const made = valuesOf(texts);
-                        if (Array.isArray(made)) {
-                            tried.push(row);
-                            yield made;
-                        } else {
-                            changed.push({ row, ...made });
-                        }
+        return gatherRows(columns, async (rows) => {
+            const changed: RefusedRow[] = [];
+            /** The numbers of the rows that are tried. */
+            const tried: number[] = [];
+            function* values(): Generator<Value[]> {
+                for (const [row, texts] of rows.entries()) {
+                    const made = valuesOf(texts);
+                    if (Array.isArray(made)) {
+                        tried.push(row);
+                        yield made;
+                    } else {
+                        changed.push({ row, ...made });
                     }
                 }
-                const refused = session
-                    .runForRows(insert, values())
-                    .map((refusal) => refusalOf({ ...refusal, row: tried[refusal.row]! }, foreignKeys));
-                // Lets a cancel come in between.
-                await new Promise(setImmediate);
-                return withValues(
-                    [...changed, ...refused].toSorted((one, other) => one.row - other.row),
-                    rows,
-                    columns,
-                );
-            },
-        };
+            }
+            const refused = session
+                .runForRows(insert, values())
+                .map((refusal) => refusalOf({ ...refusal, row: tried[refusal.row]! }, foreignKeys));
+            // Lets a cancel come in between.
+            await new Promise(setImmediate);
+            return [...changed, ...refused].toSorted((one, other) => one.row - other.row);
+        });
     });

@@ -85,7 +85,7 @@ export interface WriterSession<Session extends EngineSession> {
 export async function openWriter<Session extends EngineSession>(
     target: ImportTarget,
     open: (target: Target, onLost: () => void) => Promise<Session>,
-    make: (parts: WriterSession<Session>) => Promise<Pick<RowWriter, "add" | "write"> & Partial<Pick<RowWriter, "commit">>>,
+    make: (parts: WriterSession<Session>) => Promise<Pick<RowWriter, "add" | "take"> & Partial<Pick<RowWriter, "commit">>>,
 ): Promise<RowWriter> {
     const session = await open(target.target, () => {});
     const ask = askSession(session);
