@@ -39,6 +39,24 @@ export class ColumnLayout {
         return this.setByHand.has(this.order[place]!);
     }
 
+    /** What the user has set, by the source's numbers. */
+    public get ownWidths(): ReadonlyMap<number, number> {
+        return new Map([...this.setByHand].toSorted((one, other) => one - other).map((column) => [column, this.widths[column]!]));
+    }
+
+    /** Puts the columns as the user has left them, by the source's numbers. Those that `order` lacks are hidden; one always stays. */
+    public restore(order: readonly number[], frozen: number, widths: ReadonlyMap<number, number>): void {
+        if (order.length > 0) {
+            this.order.splice(0, Infinity, ...order);
+        }
+        this.frozen = Math.min(frozen, this.count);
+        widths.forEach((width, column) => {
+            this.widths[column] = width;
+            this.setByHand.add(column);
+        });
+        this.place();
+    }
+
     public get frozenWidth(): number {
         return this.left(this.frozen);
     }

@@ -33,6 +33,9 @@ export function widthOfDigit(font: string): number {
 /** Makes columns as wide as their titles and the values of the rows from `firstRow` on; without a row, at once. */
 export async function fitColumns(model: GridModel, places: readonly number[], firstRow: number | null, font: string): Promise<void> {
     const { columns, source, shownRows, savedRowCount } = model;
+    if (places.length === 0) {
+        return;
+    }
     const wanted = places.map((place) => columns.order[place]!);
     const from = wanted.reduce((one, other) => Math.min(one, other), Infinity);
     const end = wanted.reduce((one, other) => Math.max(one, other), 0) + 1;

@@ -45,12 +45,14 @@ function drag(view: GridView, event: PointerEvent, moved: (x: number, y: number)
     root.addEventListener("lostpointercapture", end, { signal });
 }
 
-function dragWidth(view: GridView, { columns }: GridModel, event: PointerEvent, place: number): void {
+function dragWidth(view: GridView, model: GridModel, event: PointerEvent, place: number): void {
+    const { columns } = model;
     const start = columns.width(place) - event.clientX;
-    drag(view, event, (x) => {
+    const follow = (x: number): void => {
         columns.setWidths(new Map([[place, start + x]]), true);
         view.refresh();
-    });
+    };
+    drag(view, event, follow, () => model.changed());
 }
 
 export function listenToPointer(view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): void {

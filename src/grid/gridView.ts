@@ -371,7 +371,7 @@ export class GridView {
         if (model.fitted === "rows") {
             return;
         }
-        const places = [...model.columns.order.keys()];
+        const places = [...model.columns.order.keys()].filter((place) => !model.columns.isSetByHand(place));
         if (model.fitted === "nothing") {
             model.fitted = "titles";
             void this.fitColumns(places, null);

@@ -6,6 +6,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { focusContent } from "../workspace/focus.ts";
 import { openTable, useOpenTable, waitingRows } from "./openTables.ts";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 import { followReference } from "./references.ts";
@@ -69,7 +70,7 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 {!hasBegun && !busy && (
                     <div className="not-begun nothing">
                         <p>No rows have been read yet. Say above which you want.</p>
-                        <button type="button" className="plain-button" onClick={() => void model.refresh()}>
+                        <button type="button" className="plain-button" onClick={() => void model.showAll([])}>
                             Show the first rows
                         </button>
                     </div>
@@ -81,6 +82,12 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
             <Status tab={tab} model={model} />
         </>
     );
+}
+
+/** A button that has done its work goes, so the keys go back to the rows. */
+function toRows(act: () => Promise<void>): void {
+    focusContent();
+    void act();
 }
 
 function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
@@ -104,8 +111,13 @@ function Status({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                 </button>
             )}
             {hasBegun && !isComplete && total === undefined && (
-                <button type="button" onClick={() => void model.count()}>
+                <button type="button" onClick={() => toRows(() => model.count())}>
                     Count all
+                </button>
+            )}
+            {hasBegun && model.isFiltered && (
+                <button type="button" onClick={() => toRows(() => model.showAll())}>
+                    Show all rows
                 </button>
             )}
             {waitingElsewhere > 0 && (

@@ -2,6 +2,7 @@ import { useSyncExternalStore } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { arrangeAsLeft, keepArrangement, keptWanted } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
@@ -77,13 +78,24 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         const place = { connection, database, schema: step.schema, name: step.name };
         const shape = await tableRequests.shape(tab, place, isNew);
         const mayChange = connectionOf(connection)?.readOnly !== true;
-        const model = new TableModel(tab, place, shape, mayChange, step);
+        const isPlain = step.parent === undefined && Object.keys(step.filters).length === 0 && !step.where && !step.order;
+        const model = new TableModel(tab, place, shape, mayChange, { ...step, ...(isPlain && !state.waits && keptWanted(place)) });
+        arrangeAsLeft(model);
         await keptChanges(tab, at, model);
         // A tab with a text can be reopened after it was closed.
         keepChanges(tab, at, model);
-        model.onWanted = (wanted) => keepStep(tab, at, wanted);
+        model.onWanted = (wanted) => {
+            keepStep(tab, at, wanted);
+            // What led here from another table is no habit.
+            keepArrangement(model, step.parent === undefined ? wanted : undefined);
+        };
         let rows = model.changes.rows;
+        let layout = model.columns.version;
         model.subscribe(() => {
+            if (model.columns.version !== layout) {
+                layout = model.columns.version;
+                keepArrangement(model);
+            }
             if (model.changes.rows !== rows) {
                 ({ rows } = model.changes);
                 keepChanges(tab, at, model);

@@ -80,6 +80,18 @@ export class TableModel extends GridModel {
         }
     }
 
+    public get isFiltered(): boolean {
+        return this.filters.size > 0 || this.where !== "";
+    }
+
+    /** Without the filters, and in another order if one is given. */
+    public async showAll(order = this.order): Promise<void> {
+        if (await this.read(order, new Map(), "")) {
+            this.showsWhere = false;
+            this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
+        }
+    }
+
     public async count(): Promise<void> {
         this.total = await this.work("Counting all rows", (signal) =>
             until(signal, tableRequests.count(this.tab, this.place, this.queryOf())),

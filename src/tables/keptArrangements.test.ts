@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from "vitest";
+import type { TableShape } from "../../backend/table-explorer/requests.ts";
+import { arrangeAsLeft, keepArrangement, keptWanted } from "./keptArrangements.ts";
+import { TableModel } from "./tableModel.ts";
+
+const kept = new Map<string, string>();
+beforeEach(() => {
+    kept.clear();
+    const storage = { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value) };
+    Object.assign(globalThis, { localStorage: storage });
+});
+
+function open(name: string, ...columns: string[]): TableModel {
+    const shape = {
+        columns: columns.map((column) => ({ name: column })),
+        key: [],
+        references: [],
+        referencedBy: [],
+    } as unknown as TableShape;
+    const model = new TableModel("tab", { connection: "shop", schema: "", name }, shape, true, { schema: "", name, filters: {} });
+    arrangeAsLeft(model);
+    return model;
+}
+const shown = ({ columns, shape }: TableModel): string[] => columns.order.map((column) => shape.columns[column]!.name);
+
+test("a table comes back as it was left, with the columns that it has gained and lost meanwhile", () => {
+    const model = open("orders", "id", "customer", "total", "note", "fax");
+    model.columns.hide(4);
+    model.columns.move(2, 0);
+    model.columns.frozen = 1;
+    model.columns.setWidths(new Map([[0, 333]]), true);
+    keepArrangement(model, { filters: { total: "> 5" }, order: [{ column: "note", descending: true }] });
+    // A later change of the columns leaves the filters as they are.
+    keepArrangement(model);
+
+    const later = open("orders", "id", "made", "customer", "fax", "total", "paid");
+    expect(shown(later)).toEqual(["total", "paid", "id", "made", "customer"]);
+    expect([later.columns.frozen, later.columns.width(0), later.columns.isSetByHand(0), later.columns.isSetByHand(1)]).toEqual([
+        1,
+        333,
+        true,
+        false,
+    ]);
+    expect(keptWanted(later.place)).toEqual({ filters: { total: "> 5" }, order: [{ column: "note", descending: true }] });
+    expect(shown(open("others", "b", "a"))).toEqual(["b", "a"]);
+});
+
+test("only what differs from the table is kept, and of the last 500 tables", () => {
+    const model = open("plain", "a", "b");
+    keepArrangement(model, { filters: {} });
+    expect(kept.size).toBe(0);
+    for (let number = 0; number <= 500; number++) {
+        keepArrangement(open(`table ${number}`, "a"), { filters: { a: "1" } });
+    }
+    expect([0, 1, 500].map((number) => keptWanted(open(`table ${number}`, "a").place)?.filters)).toEqual([
+        undefined,
+        { a: "1" },
+        { a: "1" },
+    ]);
+});

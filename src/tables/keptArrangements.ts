@@ -1,0 +1,81 @@
+// How the user has left a table's columns and which rows he wanted there, for the next time that he opens it.
+import type { TablePlace } from "../../backend/table-explorer/requests.ts";
+import type { TableModel } from "./tableModel.ts";
+import type { TableStep } from "./tableState.ts";
+
+type Wanted = Pick<TableStep, "filters" | "where" | "order">;
+
+/** Columns go by their names, since the table may change meanwhile. */
+interface Arrangement {
+    /** Those that are shown, from the left; missing while all stand in the table's own order. */
+    columns?: string[];
+    hidden?: string[];
+    /** How many at the left stay in sight. */
+    frozen?: number;
+    /** In pixels, where the user has set them. */
+    widths?: Record<string, number>;
+    wanted?: Wanted;
+}
+
+const storageKey = "pelquin-table-arrangements";
+/** Those that were changed longest ago are forgotten. */
+const mostTables = 500;
+
+const keyOf = ({ connection, database, schema, name }: TablePlace): string => JSON.stringify([connection, database ?? null, schema, name]);
+
+function keptArrangements(): [key: string, arrangement: Arrangement][] {
+    try {
+        return Object.entries(JSON.parse(localStorage.getItem(storageKey) ?? "{}") as Record<string, Arrangement>);
+    } catch {
+        // What can't be read arranges nothing.
+        return [];
+    }
+}
+
+const arrangementOf = (place: TablePlace): Arrangement | undefined => new Map(keptArrangements()).get(keyOf(place));
+
+export const keptWanted = (place: TablePlace): Wanted | undefined => arrangementOf(place)?.wanted;
+
+function arrangementNow({ columns, shape }: TableModel, wanted: Wanted | undefined): Arrangement {
+    const nameOf = (column: number): string => shape.columns[column]!.name;
+    const isAsMade = columns.hidden.length === 0 && columns.order.every((column, place) => column === place);
+    const isWanted = wanted && (Object.keys(wanted.filters).length > 0 || wanted.where !== undefined || wanted.order !== undefined);
+    return {
+        ...(!isAsMade && { columns: columns.order.map(nameOf), hidden: columns.hidden.map(nameOf) }),
+        ...(columns.frozen > 0 && { frozen: columns.frozen }),
+        ...(columns.ownWidths.size > 0 && {
+            widths: Object.fromEntries([...columns.ownWidths].map(([column, width]) => [nameOf(column), width])),
+        }),
+        ...(isWanted && { wanted }),
+    };
+}
+
+/** Without `wanted` what was kept of the rows stays. */
+export function keepArrangement(model: TableModel, wanted = keptWanted(model.place)): void {
+    const key = keyOf(model.place);
+    const arrangement = arrangementNow(model, wanted);
+    const kept = keptArrangements();
+    const before = kept.find(([other]) => other === key)?.[1] ?? {};
+    if (JSON.stringify(before) !== JSON.stringify(arrangement)) {
+        const others = kept.filter(([other]) => other !== key).slice(1 - mostTables);
+        const own: typeof kept = Object.keys(arrangement).length > 0 ? [[key, arrangement]] : [];
+        localStorage.setItem(storageKey, JSON.stringify(Object.fromEntries([...others, ...own])));
+    }
+}
+
+/** Puts the columns of a newly opened table as they were left. New ones stand behind those that they follow in the table. */
+export function arrangeAsLeft({ columns, shape, place }: TableModel): void {
+    const { columns: shown, hidden = [], frozen = 0, widths = {} } = arrangementOf(place) ?? {};
+    const names = shape.columns.map(({ name }) => name);
+    const order = (shown ?? names).map((name) => names.indexOf(name)).filter((column) => column >= 0);
+    names.forEach((name, column) => {
+        if (!order.includes(column) && !hidden.includes(name)) {
+            order.splice(order.indexOf(column - 1) + 1 || order.length, 0, column);
+        }
+    });
+    const ownWidths = Object.entries(widths).flatMap(([name, width]): [number, number][] => {
+        const column = names.indexOf(name);
+        return column < 0 ? [] : [[column, width]];
+    });
+    columns.restore(order, frozen, new Map(ownWidths));
+}
