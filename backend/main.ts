@@ -13,6 +13,7 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { createDroppedFiles } from "./data-import/droppedFiles.ts";
 import { createImportRuns } from "./data-import/importRuns.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
@@ -94,7 +95,8 @@ async function main(): Promise<void> {
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
     const imports = createImportRuns({ processes, targetOf, restructured: metaInfo.restructured });
-    registerDataImportIpcHandlers(ipc, processes, imports);
+    const dropped = createDroppedFiles(join(resultsHome(), "dropped"));
+    registerDataImportIpcHandlers(ipc, processes, imports, dropped);
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
@@ -115,6 +117,7 @@ async function main(): Promise<void> {
     await endWhenTold(finished, () =>
         end(async () => {
             await Promise.all([imports.end(), sessions.end()]);
+            await dropped.remove();
             await processes.end();
         }),
     );

@@ -278,7 +278,7 @@ export class ColumnFacts {
             [this.clocks, { kind: "time", ...digits }],
             [this.booleans, { kind: "boolean" }],
             [this.uuids, { kind: "uuid" }],
-            [this.nested, { kind: "json" }],
+            [this.nested, { kind: "json", isVerbatim: true }],
         ];
         return others.find(([count]) => isAll(count))?.[1] ?? text;
     }

@@ -3,14 +3,16 @@ import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
+import type { DroppedFiles } from "./droppedFiles.ts";
 import type { ImportRuns } from "./importRuns.ts";
 import { glance } from "./lookThrough.ts";
 import { offeredTypes } from "./newColumnTypes.ts";
 import { previewOf } from "./preview.ts";
 import { DATA_IMPORT_CHANNELS, type DataImportRequests } from "./requests.ts";
 
-export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes, runs: ImportRuns): void {
+export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes, runs: ImportRuns, dropped: DroppedFiles): void {
     ipc.handle<DataImportRequests>(DATA_IMPORT_CHANNELS, {
+        keepDropped: dropped.keep,
         look: {
             lasting: ({ signal, send }, file, known) =>
                 doJob(processes, "importLook", { file: wholePath(file), known }, signal, (part) => void send(part)),

@@ -112,7 +112,7 @@ test("a line of names is known by its texts", async () => {
 
 test("in JSON quotes make a text, and a list in a value stays JSON", async () => {
     const seen = await look('[{"id":1,"sku":"12","at":"2026-04-03","tags":["a"]},{"id":2,"sku":"13","at":null,"tags":[]}]');
-    expect(written(seen)).toEqual(["id integer(32)", "sku text", "at date", "tags json"]);
+    expect(written(seen)).toEqual(["id integer(32)", "sku text", "at date", "tags json(true)"]);
     expect(seen.form).toEqual({ kind: "json", encoding: "utf-8", names: ["id", "sku", "at", "tags"] });
 });
 

@@ -119,6 +119,8 @@ export interface ImportChange {
 }
 
 export interface DataImportRequests {
+    /** Keeps a copy of a file that was dropped on the window, piece by piece, until the program ends. Answers its path. */
+    keepDropped: (name: string, piece: Uint8Array, path?: string) => string;
     /** Reads the whole file, for its last row may change what the first ones tell. `ms` says how long that took. */
     look: (file: string, known: FileKnown) => Lasting<LookPart, FileSeen & { ms: number }>;
     /** What a text's beginning tells at once, when the user reads it in another way. `size` is that of the whole file. */
@@ -147,6 +149,7 @@ export interface DataImportRequests {
 }
 
 export const DATA_IMPORT_CHANNELS = {
+    keepDropped: "data-import:keepDropped",
     look: "data-import:look",
     glance: "data-import:glance",
     preview: "data-import:preview",

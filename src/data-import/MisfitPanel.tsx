@@ -30,11 +30,21 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                 <span className="push" />
                 <div className="segments" role="radiogroup" aria-label="Rows that don't fit">
                     <label data-hint="What the server refuses is left out, too, and told">
-                        <input type="radio" checked={!state.stopsAtBadRow} onChange={() => setState({ ...state, stopsAtBadRow: false })} />
+                        <input
+                            type="radio"
+                            name={`misfits ${id}`}
+                            checked={!state.stopsAtBadRow}
+                            onChange={() => setState({ ...state, stopsAtBadRow: false })}
+                        />
                         Leave them out
                     </label>
                     <label data-hint="Then no row is imported">
-                        <input type="radio" checked={state.stopsAtBadRow} onChange={() => setState({ ...state, stopsAtBadRow: true })} />
+                        <input
+                            type="radio"
+                            name={`misfits ${id}`}
+                            checked={state.stopsAtBadRow}
+                            onChange={() => setState({ ...state, stopsAtBadRow: true })}
+                        />
                         Stop at the first
                     </label>
                 </div>

@@ -16,6 +16,9 @@ function bothDays(date: string): [dayFirst: string, monthFirst: string] {
     return [`${first} ${months[second - 1]}`, `${second} ${months[first - 1]}`];
 }
 
+const allGuessed = "The types are guessed from the whole file. Each can be changed.";
+const allMatched = "Its columns go where their names say. Each can be changed.";
+
 /** What matters most about the file just now; a question where only the user knows the answer. */
 export function Sentence({ state, setState, draft }: TabProps<ImportState> & { draft: ImportDraft }): ReactNode {
     const { seen, isWhole, checked, isChecked } = draft;
@@ -46,6 +49,7 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
             ? { what: "Where shall the rows go?", advice: "Choose a connection above." }
             : isWhole && importProblem(state, draft, newTableName(state, engine));
     const misfits = checked?.misfits ?? 0;
+    const leftOut = draft.columns.filter(({ column }) => !column).length;
     const [what, more] = problem
         ? [problem.what, problem.advice]
         : !isWhole
@@ -61,7 +65,14 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
     return (
         <h1 className="sentence">
             {what}
-            <small className="muted">{more ?? "The types are guessed from the whole file. Each can be changed."}</small>
+            <small className="muted">
+                {more
+                    ?? (state.table === undefined
+                        ? allGuessed
+                        : leftOut > 0
+                          ? `${counted(leftOut, "column")} of the file ${leftOut === 1 ? "isn't" : "aren't"} imported.`
+                          : allMatched)}
+            </small>
         </h1>
     );
 }

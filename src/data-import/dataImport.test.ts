@@ -59,15 +59,15 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
 }, 60_000);
 
-test("an import into a table goes on when its tab is closed, and its end is told", async () => {
+test("a dropped file goes into a table, which needs no tab for it, and its end is told", async () => {
     const { page } = window;
-    await choose(
-        "stock.json",
-        JSON.stringify([
-            { Shelf: "A-1", counted: 12, who: "mia" },
-            { Shelf: "A-2", counted: null, who: "tom" },
-        ]),
-    );
+    const content = '[{"Shelf":"A-1","counted":12,"who":"mia"},{"Shelf":"A-2","counted":null,"who":"tom"}]';
+    const dataTransfer = await page.evaluateHandle((text) => {
+        const data = new DataTransfer();
+        data.items.add(new File([text], "stock.json"));
+        return data;
+    }, content);
+    await page.dispatchEvent("main", "drop", { dataTransfer });
     await page.getByLabel("Table", { exact: true }).selectOption("stock");
     await page.getByText("stock needs a value for checked_by.").waitFor();
     await page.getByLabel("Where who goes").selectOption("checked_by");

@@ -5,6 +5,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { downloadPath } from "../files/fileRequests.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
+import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -88,6 +89,23 @@ export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Pro
     } catch (error) {
         tell((error as Error).message, { failed: true });
     }
+}
+
+/** Asks before the program's end would cost the user an import. */
+export async function mayImportsEnd(): Promise<boolean> {
+    const running = [...useRuns.getState().runs.values()].filter(isUnderWay);
+    const [first] = running;
+    if (!first) {
+        return true;
+    }
+    const { written, place } = first.run;
+    const choice = await ask({
+        title: running.length === 1 ? `Stop the import into ${place.table}?` : `Stop ${running.length} imports?`,
+        text: `${counted(written)} ${written === 1 ? "is" : "are"} in ${place.table} and would be taken back.`,
+        stay: "Let it go on",
+        choices: [{ id: "stop", label: "Stop and take the rows back" }],
+    });
+    return choice === "stop";
 }
 
 /** Begins with the window, for an import goes on without its tab. */

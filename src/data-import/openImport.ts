@@ -4,16 +4,21 @@ import { useConnectionStore } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import { askForFile } from "./chooseImportFile.ts";
+import { copyDropped, hasRows } from "./droppedImport.ts";
 import type { ImportState } from "./importState.ts";
 
 type Target = Pick<ImportState, "connection" | "database" | "schema" | "table">;
 
-/** Has the user choose a file and shows what an import of it would do. */
+/** Shows what an import of a file would do. */
+function showImport(file: string, target: Target): void {
+    const state: ImportState = { file, ...target, known: {}, columns: {} };
+    setTabSubject(openTab("import", "Import", state), nameOfPath(file));
+}
+
 async function openImport(target: Target): Promise<void> {
     const chosen = await askForFile();
     if (chosen) {
-        const state: ImportState = { file: chosen.path, ...target, known: {}, columns: {} };
-        setTabSubject(openTab("import", "Import", state), nameOfPath(chosen.path));
+        showImport(chosen.path, target);
     }
 }
 
@@ -21,9 +26,32 @@ async function openImport(target: Target): Promise<void> {
 export const importInto = (connection: SavedConnection, database: string | undefined, table?: Pick<ObjectName, "schema" | "name">): void =>
     void openImport({ connection: connection.id, database, ...(table && { schema: table.schema, table: table.name }) });
 
-/** Into the given database, or into one that the user chooses where there are several. */
-export function importFile(place?: { connection: SavedConnection; database: string | undefined }): void {
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+function targetAt(place: Place | undefined): Target {
     const { connections } = useConnectionStore.getState();
     const only = connections.length === 1 ? connections[0] : undefined;
-    void openImport(place ? { connection: place.connection.id, database: place.database } : { connection: only?.id });
+    return place ? { connection: place.connection.id, database: place.database } : { connection: only?.id };
+}
+
+/** Into the given database, or into one that the user chooses where there are several. */
+export const importFile = (place?: Place): void => void openImport(targetAt(place));
+
+/** Answers those that have no rows for a table. */
+export async function importDropped(files: readonly File[], place?: Place): Promise<File[]> {
+    const others: File[] = [];
+    for (const file of files) {
+        if (await hasRows(file)) {
+            const path = await copyDropped(file);
+            if (path !== undefined) {
+                showImport(path, targetAt(place));
+            }
+        } else {
+            others.push(file);
+        }
+    }
+    return others;
 }

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { SHELL_CHANNELS, type DockBadge, type ShellRequests } from "../../desktop/shellRequests.ts";
 import { backend } from "../backend/index.ts";
+import { mayImportsEnd } from "../data-import/importRuns.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -14,8 +15,11 @@ const useDockBadge = create<{ badge: DockBadge }>(() => ({ badge: null }));
 /** Whether a newer Pelquin waits to take the place of this one. */
 export const useUpdateReady = (): boolean => useDockBadge(({ badge }) => badge === "updateReady");
 
-/** Tabs come back, but a transaction ends with its session. */
+/** Tabs come back, but a transaction ends with its session, and an import with the program. */
 async function mayEnd(): Promise<boolean> {
+    if (!(await mayImportsEnd())) {
+        return false;
+    }
     for (const tab of useWorkspaceStore.getState().tabs) {
         const restored = restoredTab(tab);
         if (restored.kind?.mayClose && !(await restored.kind.mayClose(tab.id, restored.state))) {

@@ -47,7 +47,7 @@ function newScript(): void {
 }
 
 /** The connection of the tab in front, with its database. */
-function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
+export function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
     const { connection: id, database } = (tabInFront()?.state ?? {}) as { connection?: unknown; database?: string };
     const connection = typeof id === "string" ? connectionOf(id) : undefined;
     return connection && { connection, database };

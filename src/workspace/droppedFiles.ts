@@ -1,5 +1,7 @@
+import { importDropped } from "../data-import/openImport.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
+import { placeInFront } from "./commands.ts";
 
 /** Whether the tab in front has a use of its own for what is dropped. */
 function isTakenByTab(): boolean {
@@ -8,7 +10,16 @@ function isTakenByTab(): boolean {
     return tab !== undefined && restoredTab(tab).kind?.takesFiles === true;
 }
 
-/** Opens scripts that are dropped anywhere on the window. A file that nobody takes would open as a page in a window of its own. */
+/** Rows become tables, everything else is a script. */
+async function takeFiles(files: readonly File[]): Promise<void> {
+    const scripts = await importDropped(files, placeInFront());
+    if (scripts.length > 0) {
+        const { openDropped } = await import("../tabs/script/scriptFiles.tsx");
+        await openDropped(scripts);
+    }
+}
+
+/** Opens what is dropped anywhere on the window. A file that nobody takes would open as a page in a window of its own. */
 export function listenForDrops(): void {
     addEventListener("dragover", (event) => {
         if (event.dataTransfer?.types.includes("Files") && !isTakenByTab()) {
@@ -23,7 +34,7 @@ export function listenForDrops(): void {
             if (files.length > 0 && !isTakenByTab()) {
                 event.preventDefault();
                 event.stopPropagation();
-                void import("../tabs/script/scriptFiles.tsx").then(({ openDropped }) => openDropped(files));
+                void takeFiles(files);
             }
         },
         { capture: true },
