@@ -42,7 +42,10 @@ function referenceSystems() {
     });
 }
 
-/** Land and borders, cut at the 180th meridian: each ring or line as the steps from point to point, in hundredths of a degree. */
+/**
+ * Land and borders, cut at the 180th meridian: each ring or line as the steps from point to point, in hundredths of a degree. The
+ * rings of a piece of land stand together.
+ */
 function world() {
     const countries = JSON.parse(readFileSync(require.resolve("world-atlas/countries-50m.json"), "utf8"));
     const degrees = geoEquirectangular()
@@ -50,7 +53,7 @@ function world() {
         .translate([0, 0])
         .precision(0);
     const stepsOf = (object) => {
-        const lines = [];
+        const groups = [[]];
         let points = [];
         const finish = () => {
             let [x, y] = [0, 0];
@@ -63,7 +66,7 @@ function world() {
                 }
             }
             if (steps.length > 4) {
-                lines.push(steps);
+                groups.at(-1).push(steps);
             }
         };
         geoStream(
@@ -74,16 +77,16 @@ function world() {
                     points = [];
                 },
                 lineEnd: finish,
-                polygonStart: unused,
+                polygonStart: () => groups.push([]),
                 polygonEnd: unused,
                 sphere: unused,
             }),
         );
-        return lines;
+        return groups.filter((lines) => lines.length > 0);
     };
     return {
         land: stepsOf(feature(countries, countries.objects.land)),
-        borders: stepsOf(mesh(countries, countries.objects.countries, (one, other) => one !== other)),
+        borders: stepsOf(mesh(countries, countries.objects.countries, (one, other) => one !== other)).flat(),
     };
 }
 

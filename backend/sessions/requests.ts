@@ -1,5 +1,6 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
+import type { PackedValues } from "./packedValues.ts";
 import type { Message, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
 
 /** A statement of a script. The place of an error is counted from its start, since the script changes while a run lasts. */
@@ -121,7 +122,7 @@ export interface SessionRequests {
     /** The whole value; bytes for a binary one. */
     value: (result: string, row: number, column: number) => string | Uint8Array | null;
     /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one if there is one. */
-    column: (result: string, column: number, first: number, count: number) => (string | Uint8Array | null)[];
+    column: (result: string, column: number, first: number, count: number) => PackedValues;
     /**
      * Orders and filters all rows that have arrived. Wherever a result's id is taken, the answer's `id` gives the rows so
      * arranged, until the result is arranged anew.

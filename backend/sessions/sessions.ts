@@ -5,6 +5,7 @@ import { createResultStore, type ResultStore } from "../result-cache/resultStore
 import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
+import { packValues } from "./packedValues.ts";
 import { createOwnedSession, inDatabase, type Explained, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
 import type { Cell } from "./engineSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
@@ -192,7 +193,7 @@ export function createSessions({
                         break;
                     }
                 }
-                return values;
+                return packValues(values);
             },
             arrange: { lasting: ({ signal }, result, order, filters) => results.arrange(result, order, filters, signal) },
             find: { lasting: ({ signal }, result, text, from, backwards) => results.find(result, text, from, backwards, signal) },

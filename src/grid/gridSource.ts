@@ -1,5 +1,6 @@
 import type { ResultColumn } from "../../backend/sessions/engineSession.ts";
 import type { EngineId } from "../../language/engines.ts";
+import type { PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { Filter, FoundRow, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
 
 /** Rows in one order. They and their columns count from 0. */
@@ -11,7 +12,7 @@ export interface GridRows {
     /** The whole of a value that `rows` may have cut; bytes for a binary one. */
     value(row: number, column: number): Promise<string | Uint8Array | null>;
     /** The whole values of a column from a row on: as many of `count` as fit into an answer, at least one. Maps need it. */
-    column?(column: number, first: number, count: number): Promise<(string | Uint8Array | null)[]>;
+    column?(column: number, first: number, count: number): Promise<PackedValues>;
     /** Cells as the text that spreadsheets exchange, in parts. Without it the grid puts it together from `rows`. */
     text?(selection: Selection, withNames: boolean, onPart: (part: string) => void, signal: AbortSignal): Promise<unknown>;
     /** The nearest row with a text, from a row on or back from it; that row counts. Without it the grid reads the rows. */

@@ -95,9 +95,12 @@ export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonl
             }
         }
     };
-    for (const { kind, parts, ...bounds } of shapes) {
-        const [left, top] = [(bounds.left - x) * scale, (bounds.top - y) * scale];
-        const [right, bottom] = [(bounds.right - x) * scale, (bounds.bottom - y) * scale];
+    for (const shape of shapes) {
+        const { kind, parts } = shape;
+        const left = (shape.left - x) * scale;
+        const top = (shape.top - y) * scale;
+        const right = (shape.right - x) * scale;
+        const bottom = (shape.bottom - y) * scale;
         if (right < -margin || bottom < -margin || left > width + margin || top > height + margin) {
             continue;
         }
@@ -182,8 +185,10 @@ export function drawLabels(
     isFirst: (row: number) => boolean,
 ): void {
     const { width, height } = context.canvas;
-    const candidates = shapes.flatMap((shape) => {
-        const [across, down] = [(shape.right - shape.left) * scale, (shape.bottom - shape.top) * scale];
+    const candidates: { shape: Shape; size: number }[] = [];
+    for (const shape of shapes) {
+        const across = (shape.right - shape.left) * scale;
+        const down = (shape.bottom - shape.top) * scale;
         const isChosen = isFirst(shape.row);
         const isInSight =
             (shape.right - x) * scale > 0
@@ -191,8 +196,10 @@ export function drawLabels(
             && (shape.left - x) * scale < width
             && (shape.top - y) * scale < height;
         const hasRoom = shape.kind === "point" || (across > 20 * ratio && (shape.kind === "line" || down > textHeight * ratio));
-        return isInSight && (hasRoom || isChosen) && labels[shape.row] ? [{ shape, size: isChosen ? Infinity : across * down }] : [];
-    });
+        if (isInSight && (hasRoom || isChosen) && labels[shape.row]) {
+            candidates.push({ shape, size: isChosen ? Infinity : across * down });
+        }
+    }
     if (candidates.length > mostTried * 10) {
         // So many that none could be told from its neighbours.
         return;

@@ -1,6 +1,7 @@
 import { decodeShape } from "../../backend/exportTransforms/index.ts";
+import type { Cell } from "../../backend/sessions/engineSession.ts";
+import { unpackValues, type PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { EngineId } from "../../language/engines.ts";
-import { shapeValue } from "../grid/shapeText.ts";
 import { computePlanarTransform, resolveSrid, resolveSridMap, type Bounds, type Project, type ResolvedSrid } from "../sridLadder.ts";
 import { projectionOf } from "./projections.ts";
 import type { ReferenceSystems } from "./referenceSystems.ts";
@@ -16,6 +17,9 @@ export interface ShapeSource {
     /** The one that the user reads it as, where nobody says better. */
     choice?: number;
 }
+
+/** Oracle's shapes and those that PostgreSQL has by itself come as texts. */
+export const areTexts = ({ engine, kind }: ShapeSource): boolean => engine === "oracle" || kind !== "spatial";
 
 /** Rows that have something in common; the first of them stands for all. */
 export interface SomeRows {
@@ -68,7 +72,7 @@ export class MapContent {
     private readonly systems: ReferenceSystems;
     private readonly groups = new Map<number | undefined, Group>();
     private readonly projects = new Map<number, Project>();
-    private drawn: { version: number; shapes: Shape[] } = { version: 0, shapes: [] };
+    private drawn: { version: number; shapes: Shape[]; bounds: Bounds } = { version: 0, shapes: [], bounds: noBounds() };
     private rowCount = 0;
     private unreadable: MapStanding["unreadable"];
     /** The group whose coordinates the plane has. */
@@ -80,7 +84,8 @@ export class MapContent {
     }
 
     /** Takes the next rows. */
-    public add(values: readonly (string | Uint8Array | null)[], labels: readonly (string | null)[]): void {
+    public add(packed: PackedValues, labels: readonly (string | null)[]): void {
+        const values = unpackValues(packed, areTexts(this.source));
         for (const [at, value] of values.entries()) {
             const row = this.rowCount + at;
             this.labels[row] = labels[at] ?? undefined;
@@ -94,10 +99,12 @@ export class MapContent {
 
     /** In the map's own units, in the order in which they are drawn. */
     public get shapes(): readonly Shape[] {
-        if (this.drawn.version !== this.version) {
-            this.drawn = { version: this.version, shapes: this.arranged() };
-        }
-        return this.drawn.shapes;
+        return this.arrangement.shapes;
+    }
+
+    /** Of all shapes. */
+    public get bounds(): Bounds {
+        return this.arrangement.bounds;
     }
 
     public get isPlane(): boolean {
@@ -116,12 +123,6 @@ export class MapContent {
             }
         }
         this.version += 1;
-    }
-
-    public get bounds(): Bounds {
-        const bounds = noBounds();
-        this.shapes.forEach((shape) => widen(bounds, shape));
-        return bounds;
     }
 
     public get standing(): MapStanding {
@@ -163,15 +164,26 @@ export class MapContent {
         return this.systems.get(srid)!.name;
     }
 
+    /** It is made when it is needed: rows come quicker than pictures are drawn. */
+    private get arrangement(): { shapes: Shape[]; bounds: Bounds } {
+        if (this.drawn.version !== this.version) {
+            const shapes = this.arranged();
+            const bounds = noBounds();
+            shapes.forEach((shape) => widen(bounds, shape));
+            this.drawn = { version: this.version, shapes, bounds };
+        }
+        return this.drawn;
+    }
+
     private firstOf([row = 0, ...others]: readonly number[]): SomeRows {
         const label = this.labels[row];
         return { count: others.length + 1, row, ...(label !== undefined && { label }) };
     }
 
-    private addShape(row: number, value: string | Uint8Array): void {
-        const { engine, type, kind } = this.source;
+    private addShape(row: number, value: NonNullable<Cell>): void {
+        const { engine, type } = this.source;
         try {
-            const { geojson, srid } = decodeShape(engine, type, typeof value === "string" ? shapeValue({ kind }, value) : value);
+            const { geojson, srid } = decodeShape(engine, type, value);
             const shapes = shapesOf(row, geojson);
             if (shapes.length > 0) {
                 const group = this.groupOf(srid, row);

@@ -1,4 +1,5 @@
 // What the window and the map's worker tell each other.
+import type { PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { Bounds } from "../sridLadder.ts";
 import type { View } from "./drawing.ts";
 import type { MapStanding, ShapeSource } from "./mapContent.ts";
@@ -33,12 +34,12 @@ export type ToMap =
     /** Begins a map without any rows. */
     | { is: "source"; source: ShapeSource }
     /** The next rows. */
-    | { is: "rows"; values: (string | Uint8Array | null)[]; labels: (string | null)[] }
+    | { is: "rows"; values: PackedValues; labels: (string | null)[] }
     | { is: "choice"; choice: number | undefined }
     | { is: "draw"; drawing: Drawing }
     /** Asks for the row at a place of the map. */
     | { is: "pick"; x: number; y: number; slack: number }
-    | { is: "wkt"; value: string | Uint8Array };
+    | { is: "wkt"; values: PackedValues };
 
 export type FromMap =
     | { is: "standing"; standing: MapStanding }

@@ -8,7 +8,7 @@ import { fitted, zoomed } from "./views.ts";
 
 /** More rows would take the window's memory, and nobody tells so many shapes apart. */
 export const MOST_ON_MAP = 200_000;
-const rowsAtOnce = 2000;
+const rowsAtOnce = 5000;
 /** While the keys go from row to row, no shape's text is asked for (ms). */
 const patience = 120;
 /** A click has moved less than this (pixels). */
@@ -314,15 +314,17 @@ export class MapView {
                 if (count <= 0) {
                     break;
                 }
-                const values = await shownRows.column!(map.column, this.given, count);
-                const labels =
-                    map.labels === undefined ? [] : (await shownRows.rows(this.given, values.length, map.labels, map.labels + 1)).rows;
-                if (values.length === 0) {
+                const [values, labels] = await Promise.all([
+                    shownRows.column!(map.column, this.given, count),
+                    map.labels === undefined ? [] : shownRows.rows(this.given, count, map.labels, map.labels + 1).then(({ rows }) => rows),
+                ]);
+                const { length } = values.lengths;
+                if (length === 0) {
                     break;
                 }
                 if (!signal.aborted && edition === grid.edition) {
-                    this.tell({ is: "rows", values, labels: labels.map(([label = null]) => label) });
-                    this.given += values.length;
+                    this.tell({ is: "rows", values, labels: labels.slice(0, length).map(([label = null]) => label) });
+                    this.given += length;
                 }
             }
         } catch (error) {
@@ -356,15 +358,15 @@ export class MapView {
         clearTimeout(this.timer);
         this.timer = setTimeout(async () => {
             const { grid, map, activeRow } = this;
-            const [value = null] =
-                activeRow < grid.savedRowCount ? await grid.shownRows.column!(map.column, activeRow, 1).catch(() => []) : [];
+            const values =
+                activeRow < grid.savedRowCount ? await grid.shownRows.column!(map.column, activeRow, 1).catch(() => undefined) : undefined;
             if (activeRow !== this.activeRow || !this.hasBegun || this.ended.signal.aborted) {
                 return;
             }
-            if (value === null) {
-                map.change({ wkt: undefined });
+            if (typeof values?.lengths[0] === "number") {
+                this.tell({ is: "wkt", values });
             } else {
-                this.tell({ is: "wkt", value });
+                map.change({ wkt: undefined });
             }
         }, patience);
     }

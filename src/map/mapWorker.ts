@@ -1,7 +1,7 @@
 import { decodeShape, shapeWkt } from "../../backend/exportTransforms/index.ts";
-import { shapeValue } from "../grid/shapeText.ts";
+import { unpackValues } from "../../backend/sessions/packedValues.ts";
 import { draw, drawLabels, type View } from "./drawing.ts";
-import { MapContent, type ShapeSource } from "./mapContent.ts";
+import { areTexts, MapContent, type ShapeSource } from "./mapContent.ts";
 import type { Drawing, FromMap, ToMap } from "./mapMessages.ts";
 import { mercator } from "./projections.ts";
 import { referenceSystems } from "./referenceSystems.ts";
@@ -87,9 +87,9 @@ async function take(message: ToMap): Promise<void> {
             tell({ is: "picked", row: shapeAt(content.shapes, message.x, message.y, message.slack)?.row });
             break;
         case "wkt": {
-            const { value } = message;
+            const [value] = unpackValues(message.values, areTexts(source));
             try {
-                const shape = decodeShape(source.engine, source.type, typeof value === "string" ? shapeValue(source, value) : value);
+                const shape = decodeShape(source.engine, source.type, value!);
                 tell({ is: "wkt", text: shapeWkt(shape) });
             } catch (error) {
                 tell({ is: "wkt", why: (error as Error).message });

@@ -3,7 +3,8 @@ import { projected, shapesOf, type Shape } from "./shapes.ts";
 
 /** What `tools/makeMapData.mjs` has written: rings and lines as steps from point to point, in hundredths of a degree. */
 interface Steps {
-    land: number[][];
+    /** Each piece of land with the seas in it. */
+    land: number[][][];
     borders: number[][];
 }
 
@@ -23,8 +24,7 @@ export async function readWorld(project: Project): Promise<World> {
     const { land, borders } = (await answer.json()) as Steps;
     const placed = (shapes: Shape[]): Shape[] => shapes.flatMap((shape) => projected(shape, project) ?? []);
     return {
-        // Seas within the land are rings of their own: one shape, so that they stay holes.
-        land: placed(shapesOf(0, { type: "Polygon", coordinates: land.map(pointsOf) })),
-        borders: placed(shapesOf(0, { type: "MultiLineString", coordinates: borders.map(pointsOf) })),
+        land: placed(land.flatMap((rings) => shapesOf(0, { type: "Polygon", coordinates: rings.map(pointsOf) }))),
+        borders: placed(borders.flatMap((steps) => shapesOf(0, { type: "LineString", coordinates: pointsOf(steps) }))),
     };
 }

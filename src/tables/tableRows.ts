@@ -1,10 +1,12 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import type { PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
+import { packValues, type PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import type { GridSource } from "../grid/gridSource.ts";
 import { rowName } from "../grid/rowChanges.ts";
+import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 
 const pageRows = 200;
@@ -111,7 +113,7 @@ export class TableRows implements GridSource {
     }
 
     /** Those that the rows have only the beginnings of are asked for together. */
-    public async column(column: number, first: number, count: number): Promise<(string | Uint8Array | null)[]> {
+    public async column(column: number, first: number, count: number): Promise<PackedValues> {
         const rows: Row[] = [];
         let length = 0;
         for (const row of this.loaded.slice(first, first + count)) {
@@ -129,7 +131,12 @@ export class TableRows implements GridSource {
             const values = await tableRequests.values(this.tab, this.place, keys, column);
             asked.forEach((row, number) => whole.set(row, values[number]!));
         }
-        return rows.map((row) => (whole.has(row) ? whole.get(row)! : row.values[column]!));
+        return packValues(
+            rows.map((row) => {
+                const value = row.values[column]!;
+                return whole.has(row) ? whole.get(row)! : value && shapeValue(this.columns[column]!, value);
+            }),
+        );
     }
 
     public async sridOf(column: number): Promise<number | undefined> {
