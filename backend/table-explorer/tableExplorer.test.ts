@@ -269,6 +269,38 @@ test.each(engines)("%s: a file goes into a column and comes back from there, lon
     expect(await explorer.save.lasting(call, "tab", photos, [missing])).toMatchObject({ refused: { why: `${given}.no isn't there.` } });
 });
 
+test.each(engines)(
+    "%s: whole values of many rows come in the order of their keys, and columns tell their reference systems",
+    async (engine) => {
+        const type = { pgsql: "text", mysql: "geometry ref_system_id=25832", sqlite: "geometry" }[engine];
+        const path = `${engine === "pgsql" ? "explorer." : ""}areas`;
+        const value = (at: number): string => (engine === "mysql" ? `point(${at}, 0)` : `'${"x".repeat(600)}${at}'`);
+        await run(
+            engine,
+            `create table ${path} (a int, b varchar(9), shape ${type}, primary key (a, b))`,
+            `insert into ${path} values (1, 'x', ${value(1)}), (1, 'y', ${value(2)}), (2, 'x', null)`,
+            ...(engine === "sqlite"
+                ? [
+                      "create table gpkg_geometry_columns (table_name, column_name, srs_id)",
+                      "insert into gpkg_geometry_columns values ('areas', 'shape', 25832)",
+                  ]
+                : []),
+        );
+        const areas = place(engine, "areas");
+        const keys = [
+            ["1", "y"],
+            ["2", "x"],
+            ["3", "x"],
+            ["1", "x"],
+        ];
+        const values = await explorer.values.lasting(call, "tab", areas, keys, 2);
+        const whole = (at: number): unknown =>
+            engine === "mysql" ? expect.objectContaining({ length: 25 }) : expect.stringMatching(new RegExp(`^x{600}${at}$`));
+        expect(values).toEqual([whole(2), null, null, whole(1)]);
+        expect(await explorer.srids.lasting(call, "tab", areas)).toEqual(engine === "pgsql" ? [] : [["shape", 25832]]);
+    },
+);
+
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
     await run(
         "sqlite",

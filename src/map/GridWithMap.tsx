@@ -5,6 +5,7 @@ import { useGrid } from "../grid/useGrid.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { useRoom } from "../pieces/useRoom.ts";
+import { toggleMap } from "./shapeMap.ts";
 import { useMap } from "./useMap.ts";
 import { mapStatus } from "./words.ts";
 
@@ -44,12 +45,7 @@ export function MapButton({ model }: { model: GridModel }): ReactNode {
     const map = useMap(model);
     return (
         map.columns.length > 0 && (
-            <IconButton
-                icon="map"
-                label="Show the shapes on a map"
-                pressed={map.isOpen}
-                onClick={() => map.change({ isOpen: !map.isOpen })}
-            />
+            <IconButton icon="map" label="Show the shapes on a map" pressed={map.isOpen} onClick={() => toggleMap(model)} />
         )
     );
 }

@@ -349,6 +349,7 @@ export class MapView {
             source: { engine: engine!, type, kind, ...(srid && { srid }), ...(map.choice && { choice: map.choice }) },
         });
         this.hasBegun = true;
+        map.change({ problem: undefined });
         this.draw();
         this.learnText();
     }

@@ -53,3 +53,5 @@ export function mapOf(grid: GridModel): ShapeMap {
     maps.set(grid, map);
     return map;
 }
+
+export const toggleMap = (grid: GridModel): void => mapOf(grid).change({ isOpen: !mapOf(grid).isOpen });

@@ -40,7 +40,9 @@ const origins = { value: "from the values", column: "from the column", choice: "
 export function mapStatus({ isPlane, systems, shown, rows }: MapStanding, isComplete: boolean): string {
     const [system] = systems;
     const reads = system && `${system.name}, EPSG ${system.srid}, ${origins[system.from]}`;
-    const place = isPlane ? "Plane coordinates" : systems.length > 1 ? `${reads}, and ${systems.length - 1} more` : reads;
-    const share = `${shown.toLocaleString("en")} of ${isComplete ? "" : "the first "}${counted(rows)} on the map`;
-    return [shown === rows && isComplete ? undefined : share, place].filter(Boolean).join(", ");
+    const place = isPlane ? "plane coordinates" : systems.length > 1 ? `${reads}, and ${systems.length - 1} more` : reads;
+    const all = `${isComplete ? "" : "the first "}${counted(rows)}`;
+    const share = shown < rows ? `${shown.toLocaleString("en")} of ${all} on the map` : isComplete ? undefined : `${all} on the map`;
+    const words = [share, place].filter(Boolean).join(", ");
+    return words.charAt(0).toUpperCase() + words.slice(1);
 }

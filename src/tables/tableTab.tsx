@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
+import { mapOf, toggleMap } from "../map/shapeMap.ts";
 import { ask } from "../pieces/questions.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -84,6 +85,14 @@ export const tableTab: TabKind<TableState> = {
             keys: ["Ctrl+Shift+F"],
             applies: (id, state) => modelInFront(id, state) !== undefined,
             run: (id, state) => modelInFront(id, state)!.toggleWhere(),
+        },
+        showMap: {
+            label: "Show the shapes on a map, or hide it",
+            applies(id, state) {
+                const model = modelInFront(id, state);
+                return model !== undefined && mapOf(model).columns.length > 0;
+            },
+            run: (id, state) => toggleMap(modelInFront(id, state)!),
         },
         followReference: {
             label: "Go to the row that the value names",
