@@ -47,7 +47,7 @@ export class ColumnFacts {
     private emptyTexts = 0;
     private longest = 0;
 
-    private isText = false;
+    private isSurelyText = false;
     private texts = 0;
     private integers = 0;
     private integerDigits = 0;
@@ -96,9 +96,9 @@ export class ColumnFacts {
         if (end - start > this.longest) {
             this.longest = end - start;
         }
-        if (!this.isText && !this.addTyped(text, start, end, how)) {
+        if (!this.isSurelyText && !this.addTyped(text, start, end, how)) {
             this.texts++;
-            this.isText = this.texts > surelyText && this.texts * 10 > this.values;
+            this.isSurelyText = this.texts > surelyText && this.texts * 10 > this.values;
         }
     }
 
@@ -252,7 +252,7 @@ export class ColumnFacts {
     type(decimalComma: boolean): CanonicalType {
         const text: CanonicalType = { kind: "text", length: this.longest };
         const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
-        if (this.isText || values === 0) {
+        if (this.isSurelyText || values === 0) {
             return text;
         }
         const isAll = (count: number): boolean => (values - count) * valuesForMisfit <= values;
@@ -298,6 +298,11 @@ export class ColumnFacts {
         const empty =
             this.emptyTexts === 0 ? "null" : this.nothing > 0 || this.quotesMeanText ? "as written" : isOnPurpose ? "text" : "null";
         return { empty, ...(nullWord !== undefined && (type.kind !== "text" || alwaysNull.has(nullWord)) && { nullWord }) };
+    }
+
+    /** Whether it is one of texts whichever decimal sign the file has. */
+    get isText(): boolean {
+        return this.type(false).kind === "text" && this.type(true).kind === "text";
     }
 
     get hasEmpty(): boolean {

@@ -13,15 +13,22 @@ interface FirstRow {
     how: number[];
 }
 
-/** Whether a row can have the names of the columns: texts that differ, at most one of them missing. */
-function mayBeNames({ values, how }: FirstRow, quotesMeanText: boolean): boolean {
-    const names = values.filter((value) => value !== null && value.trim() !== "") as string[];
-    const areTexts = values.every((value, column) => {
-        const facts = new ColumnFacts(quotesMeanText);
-        facts.add(value ?? "", 0, value?.length ?? 0, how[column]!);
-        return facts.type(false).kind === "text" && facts.type(true).kind === "text";
-    });
-    return areTexts && names.length > 0 && names.length >= values.length - 1 && new Set(names).size === names.length;
+/**
+ * Whether a first row has the names of the columns: texts above numbers, dates and the like; or where all is text, texts that
+ * differ, with one missing at most.
+ */
+function hasColumnNames({ values, how }: FirstRow, facts: readonly ColumnFacts[], quotesMeanText: boolean): boolean {
+    const isText = (column: number): boolean => {
+        const own = new ColumnFacts(quotesMeanText);
+        own.add(values[column] ?? "", 0, values[column]?.length ?? 0, how[column]!);
+        return own.isText;
+    };
+    const names = values.filter((value) => value !== null && value.trim() !== "");
+    const columns = values.map((_, column) => column);
+    const typed = columns.filter((column) => facts[column]?.isText === false);
+    return typed.length > 0
+        ? typed.every(isText) && typed.some((column) => names.includes(values[column]!))
+        : columns.every(isText) && names.length > 0 && names.length >= values.length - 1 && new Set(names).size === names.length;
 }
 
 /** Learns what can be known of a file's columns while its rows go by. */
@@ -43,7 +50,7 @@ export class FileLook implements RowTaker {
     row(row: FileRow): void {
         const { width, shown, facts } = this;
         const { count, text, from, to, how, line } = row;
-        if (isEmptyLine(row, width)) {
+        if (isNoRow(row, width)) {
             return;
         }
         this.rows++;
@@ -69,7 +76,7 @@ export class FileLook implements RowTaker {
     /** `names` are those that don't stand in a row of their own. */
     result(known: RowsKnown, names?: readonly string[]): RowsSeen {
         const { first, facts, shown, quotesMeanText } = this;
-        const hasNames = first !== undefined && names === undefined && (known.hasNames ?? mayBeNames(first, quotesMeanText));
+        const hasNames = first !== undefined && names === undefined && (known.hasNames ?? hasColumnNames(first, facts, quotesMeanText));
         if (first && !hasNames) {
             first.values.forEach((value, column) =>
                 (facts[column] ??= new ColumnFacts(quotesMeanText)).add(value ?? "", 0, value?.length ?? 0, first.how[column]!),
@@ -93,6 +100,12 @@ export class FileLook implements RowTaker {
     }
 }
 
-/** An empty line is no row unless lines have but one value. */
-export const isEmptyLine = ({ count, how }: FileRow, width: number | undefined): boolean =>
-    count === 1 && how[0] === written.nothing && width !== undefined && width !== 1;
+/**
+ * An empty line is no row unless lines have but one value. Neither is the first line of some files that only names the delimiter:
+ * "sep=;".
+ */
+export function isNoRow(row: FileRow, width: number | undefined): boolean {
+    const { count, how, line } = row;
+    const isEmpty = count === 1 && how[0] === written.nothing && width !== 1;
+    return width !== undefined && (isEmpty || (line === 1 && count === 2 && how[1] === written.nothing && row.value(0) === "sep="));
+}

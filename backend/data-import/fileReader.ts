@@ -12,7 +12,10 @@ export const createTextReader = (form: Exclude<FileForm, { kind: "xlsx" }>, take
 export async function* readRows(file: string, form: FileForm, take: RowTaker): AsyncGenerator<number> {
     if (form.kind === "xlsx") {
         const workbook = await openWorkbook(file);
-        yield* workbook.rows(form.sheet, take);
+        yield* workbook.rows(form.sheet, {
+            row: (row) => row.line >= form.from && take.row(row),
+            broken: (row) => take.broken(row),
+        });
         return;
     }
     const reader = createTextReader(form, take);

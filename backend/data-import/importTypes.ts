@@ -33,7 +33,8 @@ export type FileForm =
     | { kind: "delimited"; encoding: string; delimiter: string; hasNames: boolean; /** How many values a line has. */ width: number }
     /** `names` are those of all its objects, in the order in which they first come; `within` is the member that lists them. */
     | { kind: "json"; encoding: string; names: string[]; within?: string }
-    | { kind: "xlsx"; sheet: string; hasNames: boolean };
+    /** What stands above the row `from` is no part of the table: a title, a date. */
+    | { kind: "xlsx"; sheet: string; hasNames: boolean; from: number };
 
 /** A column of the table and where its values come from. */
 export interface FileColumn extends ImportColumn {

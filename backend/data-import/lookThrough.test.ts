@@ -107,7 +107,11 @@ test("a line of names is known by its texts", async () => {
     expect(await look("Anna,12\nBob,13")).toMatchObject({ hasNames: false, rows: 2 });
     expect(await look("name,age\nBob,13")).toMatchObject({ hasNames: true, rows: 1 });
     expect(await look("name,age\nBob,13", { hasNames: false })).toMatchObject({ hasNames: false, rows: 2 });
-    expect(written(await look("a,a\n1,2"))).toEqual([" text", " text"]);
+    expect(await look("name,name,age\nBob,Ann,13")).toMatchObject({ hasNames: true });
+    expect(await look("Bob,Bob\nAnn,Tom")).toMatchObject({ hasNames: false });
+    const withTitle = await look("sep=;\nStock of May\n\nname;age\nBob;13\nAnn;14\nTom;15\n");
+    expect(withTitle).toMatchObject({ rows: 4, form: { delimiter: ";", width: 2 } });
+    expect(written(withTitle)).toEqual(["name text", "age integer(32)"]);
 });
 
 test("in JSON quotes make a text, and a list in a value stays JSON", async () => {

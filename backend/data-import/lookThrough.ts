@@ -4,12 +4,13 @@ import { DelimitedReader } from "./delimitedReader.ts";
 import type { Encoding } from "./encodingNames.ts";
 import { encodingOf, findEncoding, type FoundEncoding } from "./encodings.ts";
 import { FileLook } from "./fileLook.ts";
-import { createTextReader } from "./fileReader.ts";
+import { written, type FileRow } from "./fileRow.ts";
+import { createTextReader, readRows } from "./fileReader.ts";
 import { textOf, textPieces } from "./fileText.ts";
 import type { FileForm } from "./importTypes.ts";
 import { JsonReader, listWithin } from "./jsonReader.ts";
 import type { FileKnown, FileSeen, LookPart, RowsSeen } from "./requests.ts";
-import { openWorkbook } from "./xlsxReader.ts";
+import { openWorkbook, type Workbook } from "./xlsxReader.ts";
 
 /** How much of a file tells its kind and its delimiter (bytes). */
 const startSize = 1 << 17;
@@ -83,15 +84,39 @@ export function glance(start: Uint8Array, size: number, known: FileKnown): FileS
     return { ...look.result(start.length === size), size, start, ...(word && { word }) };
 }
 
+/** Of a sheet so many rows tell where its table begins. */
+const firstRows = 100;
+
+/** The first row that has about as many cells as most: others above it are titles. */
+async function tableStart({ rows }: Workbook, sheet: string): Promise<number> {
+    const filled: { line: number; cells: number }[] = [];
+    const take = {
+        row({ line, count, how }: FileRow): void {
+            filled.push({ line, cells: how.subarray(0, count).filter((each) => each !== written.nothing).length });
+        },
+        broken(): void {},
+    };
+    for await (const _ of rows(sheet, take)) {
+        if (filled.length >= firstRows) {
+            break;
+        }
+    }
+    const usual = usualCount(filled.slice(0, firstRows).map(({ cells }) => cells));
+    // A column may have no name.
+    return filled.find(({ cells }) => cells >= usual * 0.7)?.line ?? 1;
+}
+
 async function lookThroughSheet(file: string, size: number, known: FileKnown, tell: (part: LookPart) => Promise<void>): Promise<FileSeen> {
-    const { sheets, rows } = await openWorkbook(file);
+    const workbook = await openWorkbook(file);
+    const { sheets } = workbook;
     const sheet = known.sheet !== undefined && sheets.includes(known.sheet) ? known.sheet : sheets[0]!;
+    const form = { kind: "xlsx", sheet, hasNames: true, from: await tableStart(workbook, sheet) } as const;
     const look = new FileLook(true);
-    for await (const share of rows(sheet, look)) {
+    for await (const share of readRows(file, form, look)) {
         await tell(share);
     }
     const seen = look.result({ ...known, decimalComma: false });
-    return { ...seen, form: { kind: "xlsx", sheet, hasNames: seen.hasNames }, size, sheets };
+    return { ...seen, form: { ...form, hasNames: seen.hasNames }, size, sheets };
 }
 
 /** Reads the whole file: what holds for its first rows needn't hold for the last. */

@@ -1,5 +1,5 @@
 import { readRows } from "./fileReader.ts";
-import { isEmptyLine } from "./fileLook.ts";
+import { isNoRow } from "./fileLook.ts";
 import type { BrokenRow, FileRow } from "./fileRow.ts";
 import type { FileColumn, FilePlan, ImportRows, LeftOutRow, RowSource } from "./importTypes.ts";
 import { misfit, type Misfit } from "./valueReader.ts";
@@ -45,7 +45,7 @@ class RowMaker {
     row(row: FileRow): void {
         const { line, count } = row;
         const { width, block, columns } = this;
-        if (isEmptyLine(row, width)) {
+        if (isNoRow(row, width)) {
             return;
         }
         if (this.skipsNames && count === (width ?? count)) {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { createZipFile } from "../results-export/zipFile.ts";
+import { lookThrough } from "./lookThrough.ts";
 import { openWorkbook } from "./xlsxReader.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "import-"));
@@ -78,4 +79,15 @@ test("dates are known by their format", async () => {
         "xl/workbook.xml": parts["xl/workbook.xml"].replace("<x:sheets>", '<x:workbookPr date1904="1"/><x:sheets>'),
     };
     expect((await rowsOf(await writeWorkbook(from1904), "Two"))[0]!.slice(0, 3)).toEqual([1, "2030-04-04", "1904-02-29"]);
+});
+
+const textRow = (line: number, ...values: string[]): string =>
+    `<row r="${line}">${values.map((value) => `<c t="str"><v>${value}</v></c>`).join("")}</row>`;
+
+test("a title above a sheet's table is no part of it", async () => {
+    const sheet = `<worksheet><sheetData>${textRow(1, "Stock of May")}${textRow(3, "shelf", "by", "note")}${textRow(4, "A", "mia", "x")}${textRow(5, "B", "tom")}${textRow(6, "C", "tom", "y")}</sheetData></worksheet>`;
+    const path = await writeWorkbook({ ...parts, "xl/worksheets/two.xml": sheet });
+    const seen = await lookThrough(path, { sheet: "Two" }, async () => {});
+    expect(seen.form).toEqual({ kind: "xlsx", sheet: "Two", hasNames: true, from: 3 });
+    expect(seen).toMatchObject({ rows: 3, columns: [{ name: "shelf" }, { name: "by" }, { name: "note" }] });
 });

@@ -247,6 +247,7 @@ export async function openWorkbook(path: string): Promise<Workbook> {
     if (parts.sheets.size === 0) {
         throw new Error("This file has no sheets. Excel's own format is XLSX; save others as that or as CSV.");
     }
+    let reading: Promise<void> | undefined;
     return {
         sheets: [...parts.sheets.keys()],
         async *rows(sheet, take) {
@@ -254,10 +255,7 @@ export async function openWorkbook(path: string): Promise<Workbook> {
             if (entry === undefined) {
                 throw new Error(`This workbook has no sheet "${sheet}".`);
             }
-            if (parts.formats.length === 0) {
-                await parts.readFormats();
-                await parts.readTexts();
-            }
+            await (reading ??= parts.readFormats().then(() => parts.readTexts()));
             const rows = new SheetRows(parts, take);
             yield* parse(path, entries.get(entry), (parser) => rows.listen(parser));
         },

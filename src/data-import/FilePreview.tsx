@@ -164,7 +164,7 @@ export function FilePreview({ state, setState, engine, seen, columns, table, pre
     const cellsOf = new Map(imported.map(({ from }, at) => [from, preview[at]]));
     const hasEmpties = columns.some(({ column, guess }) => column && isText(column.type) && emptyChoices(guess).length > 0);
     return (
-        <div className="scroll import-preview" data-region="content" data-focus tabIndex={0}>
+        <div className="scroll import-preview" data-focus tabIndex={0}>
             <table className="import-table" aria-label="The file's first rows as they will be written">
                 <thead>
                     <tr>

@@ -77,9 +77,11 @@ function Preparation(props: TabProps<ImportState>): ReactNode {
     const rows = previewRows(seen).length;
     return (
         <>
-            <Sentence {...props} draft={draft} />
-            <ReadAs {...props} seen={seen} columns={columns} />
-            <FilePreview {...props} engine={engine} seen={seen} columns={columns} table={table} preview={preview} />
+            <div className="import-content" data-region="content">
+                <Sentence {...props} draft={draft} />
+                <ReadAs {...props} seen={seen} columns={columns} />
+                <FilePreview {...props} engine={engine} seen={seen} columns={columns} table={table} preview={preview} />
+            </div>
             <MisfitPanel {...props} draft={draft} />
             <footer className="script-status">
                 <span>

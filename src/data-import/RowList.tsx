@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { memo, type ReactNode } from "react";
 import type { FileForm, LeftOutRow } from "../../backend/data-import/importTypes.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -20,8 +20,8 @@ export const CopyRows = ({ rows, kind }: { rows: readonly LeftOutRow[]; kind: Fi
     <IconButton icon="copy" label="Copy the list" onClick={() => void copyRows(rows, rowPlaces[kind])} />
 );
 
-/** Rows that aren't in the table, and why. */
-export function RowList({ rows, kind }: { rows: readonly LeftOutRow[]; kind: FileForm["kind"] }): ReactNode {
+/** Rows that aren't in the table, and why. While an import runs they change seldom. */
+export const RowList = memo(function RowList({ rows, kind }: { rows: readonly LeftOutRow[]; kind: FileForm["kind"] }): ReactNode {
     return (
         <div className="scroll selectable">
             <table className="import-table" aria-label="Rows that don't fit">
@@ -46,4 +46,4 @@ export function RowList({ rows, kind }: { rows: readonly LeftOutRow[]; kind: Fil
             </table>
         </div>
     );
-}
+});

@@ -9,6 +9,8 @@ import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { modelInFront, refreshTable } from "../tables/openTables.ts";
+import { restoreTableState } from "../tables/tableState.ts";
 import { openTableTab } from "../tables/openTableTab.ts";
 import { draftOf } from "./importDrafts.ts";
 import { filePlan } from "./importPlan.ts";
@@ -34,7 +36,15 @@ export const isUnderWay = ({ run }: ShownRun): boolean => run.state === "running
 export function showRows({ place }: ImportRun): void {
     const connection = connectionOf(place.connection);
     if (connection) {
+        const { tabs } = useWorkspaceStore.getState();
         openTableTab({ connection, database: place.database }, { schema: place.schema, name: place.table });
+        const { activeId } = useWorkspaceStore.getState();
+        const shown = tabs.find(({ id }) => id === activeId);
+        const state = shown && restoreTableState(shown.state);
+        if (state && modelInFront(shown.id, state)) {
+            // It has the rows from before.
+            void refreshTable(shown.id, state);
+        }
     }
 }
 
@@ -56,7 +66,8 @@ function tellEnd(id: string, run: ImportRun): void {
 
 function take({ id, run, from, listed }: ImportChange): void {
     const before = runOf(id);
-    const all = [...(before?.listed.slice(0, from) ?? []), ...listed];
+    const known = before?.listed ?? [];
+    const all = listed.length === 0 && known.length === from ? known : [...known.slice(0, from), ...listed];
     useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, listed: all }) }));
     if (before && isUnderWay(before) && !isUnderWay({ run, listed })) {
         tellEnd(id, run);
