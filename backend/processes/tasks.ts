@@ -14,6 +14,7 @@ export const tasks = {
     importLook: () => import("../data-import/lookTask.ts"),
     importLeftOut: () => import("../data-import/leftOutTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
+    dataCompare: () => import("../data-compare/compareTask.ts"),
     dependencies: () => import("../dependencies/dependenciesTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     valueFile: () => import("../binary-value/valueFileTask.ts"),

@@ -1,10 +1,10 @@
-import { rm, truncate } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
 import type { Filter, FoundRow, Order, RowWindow } from "../sessions/requests.ts";
+import { removeDatabaseFile } from "./removeDatabaseFile.ts";
 import type { ResultSource } from "./resultSource.ts";
 import { createStsResultSource } from "./stsResultSource.ts";
 import { createTempSqliteResultSource } from "./tempSqliteResultSource.ts";
@@ -23,6 +23,8 @@ export interface KeptResult {
 
 /** The results that the window can ask for, by their ids. */
 export interface ResultStore {
+    /** Where the rows of a result with this id lie, or will lie. */
+    fileOf(id: string): string;
     add(id: string, engine: EngineId, columns: ResultColumn[]): void;
     /** `first` are the next rows of the first window. */
     grow(id: string, rows: number, state: KeptResult["state"], first?: RowWindow): void;
@@ -33,15 +35,6 @@ export interface ResultStore {
     /** Settles when their room on the disk is free. */
     remove(ids: string[]): Promise<void>;
     close(): void;
-}
-
-/**
- * The driver holds the files of a closed database until its statements are collected, some time later. Emptied, they take no
- * room until then. Where a file that is held can't be removed, the next start does so.
- */
-async function removeDatabaseFile(path: string): Promise<void> {
-    await Promise.all([path, `${path}-wal`].map((file) => truncate(file).catch(() => {})));
-    await Promise.all(["", "-wal", "-shm"].map((end) => rm(path + end, { force: true }).catch(() => {})));
 }
 
 export function createResultStore(processes: Processes, folder: () => string): ResultStore {
@@ -67,9 +60,11 @@ export function createResultStore(processes: Processes, folder: () => string): R
         await Promise.all(found.map(([, { arrangement }]) => removeDatabaseFile(arrangement!.path)));
     }
 
+    const fileOf = (id: string): string => join(folder(), id);
     return {
+        fileOf,
         add(id, engine, columns) {
-            const path = join(folder(), id);
+            const path = fileOf(id);
             const source = createStsResultSource(createTempSqliteResultSource(path));
             firstWindows.set(id, source.take);
             results.set(id, { engine, columns, path, source, rows: 0, state: "arriving" });

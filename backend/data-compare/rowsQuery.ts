@@ -1,0 +1,73 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import type { Statement } from "../sessions/engineSession.ts";
+import type { RowSet } from "./compareTypes.ts";
+import { ownForm, type ValueForm } from "./valueForm.ts";
+
+/** A part of a key as one side has it. */
+export interface KeyColumn {
+    name: string;
+    type: CanonicalType;
+    form: ValueForm;
+    mayBeNull: boolean;
+}
+
+/** The order of a text's bytes in UTF-8, whatever the column's own collation. */
+const bytesOf: Record<EngineId, (name: string) => string> = {
+    pgsql: (name) => `${name}::text COLLATE "C"`,
+    mysql: (name) => `CAST(CONVERT(${name} USING utf8mb4) AS BINARY)`,
+    sqlite: (name) => `${name} COLLATE BINARY`,
+    mssql: (name) => `CAST(${name} AS nvarchar(4000)) COLLATE Latin1_General_100_BIN2`,
+    oracle: (name) => `NLSSORT(${name}, 'NLS_SORT=BINARY')`,
+};
+
+/** MariaDB and SQL Server sort these by their last parts first. */
+const uuidOrder: Partial<Record<EngineId, (name: string) => string>> = {
+    mysql: (name) => `CAST(${name} AS CHAR)`,
+    mssql: (name) => `CAST(${name} AS char(36))`,
+};
+
+/** Where NULLs don't come first by themselves. */
+const nullsLast: ReadonlySet<EngineId> = new Set(["pgsql", "oracle"]);
+
+/** Asks for the columns without NULLs, where an index doesn't serve an order that says where NULLs come. */
+export const neverNull: Partial<Record<EngineId, (table: { schema: string; name: string }) => Statement>> = {
+    pgsql: ({ schema, name }) => ({
+        text: "select attname from pg_attribute where attrelid = $1::regclass and attnotnull",
+        parameters: [pathInSql("pgsql", schema, name)],
+    }),
+    oracle: ({ name }) => ({ text: "select column_name from user_tab_columns where table_name = :1 and nullable = 'N'", parameters: [name] }),
+};
+
+/** Nothing where the server can't sort by what the values mean. */
+function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): string | undefined {
+    const written = nameInSql(engine, name);
+    const own = ownForm(type);
+    const ending = mayBeNull && nullsLast.has(engine) ? " NULLS FIRST" : "";
+    if (own === "uuid" || form === "uuid") {
+        return own === "uuid" ? (uuidOrder[engine]?.(written) ?? written) + ending : undefined;
+    }
+    if (form === "text" || form === "json") {
+        return bytesOf[engine](written) + ending;
+    }
+    return own === form ? written + ending : undefined;
+}
+
+/** A query of the user's own, without what ends it. */
+const inner = (query: string): string => query.replace(/[\s;]+$/, "");
+
+export interface RowsQuery {
+    text: string;
+    isSorted: boolean;
+}
+
+/** Asks for all rows in the order of their key, if the server knows it. */
+export function rowsQuery(engine: EngineId, rows: RowSet, columns: readonly string[], key: readonly KeyColumn[]): RowsQuery {
+    const names = columns.map((name) => nameInSql(engine, name)).join(", ");
+    // What a line comment ends with mustn't take the bracket along.
+    const from = "query" in rows ? `(${inner(rows.query)}\n) ${engine === "oracle" ? "" : "AS "}compared` : pathInSql(engine, rows.schema, rows.name);
+    const order = key.map((column) => orderOf(engine, column));
+    const isSorted = !order.includes(undefined);
+    return { text: `SELECT ${names} FROM ${from}${isSorted && order.length > 0 ? ` ORDER BY ${order.join(", ")}` : ""}`, isSorted };
+}

@@ -1,0 +1,49 @@
+import { deserialize, serialize } from "node:v8";
+import { DatabaseSync } from "@photostructure/sqlite";
+import type { Cell } from "../sessions/engineSession.ts";
+import type { RowSource } from "./rowStream.ts";
+
+const rowsInBlock = 500;
+
+/**
+ * Sorts rows here, for a server that has another order or none. They lie in a file of the system's that goes with its last user.
+ * `keyOf` gives texts whose bytes have the wanted order.
+ */
+export async function sortedRows(rows: RowSource, keyOf: (row: readonly Cell[]) => (string | null)[]): Promise<RowSource> {
+    const database = new DatabaseSync("", { returnArrays: true });
+    let names: string[] = [];
+    let insert: ReturnType<typeof database.prepare> | undefined;
+    database.exec("pragma synchronous=off; pragma journal_mode=off; pragma cache_size=-32000");
+    for (let block = await rows.next(); block; block = await rows.next()) {
+        for (const row of block) {
+            const key = keyOf(row);
+            if (!insert) {
+                names = key.map((_, at) => `k${at}`);
+                database.exec(`create table s(${[...names, "cells"].join()}); begin`);
+                insert = database.prepare(`insert into s values(${[...names, ""].map(() => "?").join()})`);
+            }
+            // As bytes, for the driver ends a text at a zero.
+            insert.run(...key.map((text) => (text === null ? null : Buffer.from(text))), serialize(row));
+        }
+    }
+    const sorted = insert && (database.prepare(`select cells from s order by ${names.join()}`).iterate() as IterableIterator<[Uint8Array]>);
+    return {
+        columns: rows.columns,
+        async next() {
+            const block: Cell[][] = [];
+            while (sorted && block.length < rowsInBlock) {
+                const { value, done } = sorted.next();
+                if (done) {
+                    break;
+                }
+                block.push(deserialize(value[0]) as Cell[]);
+            }
+            if (block.length === 0) {
+                database.close();
+                return undefined;
+            }
+            return block;
+        },
+        stop: () => Promise.resolve(),
+    };
+}

@@ -1,0 +1,94 @@
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { numberKey, shownText, timeKey } from "../result-cache/sqliteTypeEncoding.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+
+/** What values of two columns are compared as. */
+export type ValueForm = "number" | "time" | "uuid" | "text" | "json" | "binary";
+
+const forms: Record<CanonicalType["kind"], ValueForm> = {
+    boolean: "number",
+    integer: "number",
+    decimal: "number",
+    float: "number",
+    date: "time",
+    time: "time",
+    timestamp: "time",
+    interval: "text",
+    uuid: "uuid",
+    json: "json",
+    binary: "binary",
+    spatial: "binary",
+    text: "text",
+    xml: "text",
+    enum: "text",
+    other: "text",
+};
+
+export const ownForm = ({ kind }: CanonicalType): ValueForm => forms[kind];
+
+/** Texts may hold what the other column has a type for. Whatever else differs is compared by its letters. */
+export function commonForm(one: CanonicalType, other: CanonicalType): ValueForm {
+    const [first, second] = [ownForm(one), ownForm(other)];
+    if (first === second || second === "text") {
+        return first;
+    }
+    return first === "text" ? second : "text";
+}
+
+const truths: Record<string, string> = { true: "1", false: "0" };
+
+/** Texts whose order, by their bytes, is that of the values; equal ones mean the same. */
+const keyTexts: Record<ValueForm, (text: string) => string> = {
+    number: (text) => numberKey(truths[text] ?? text),
+    time: timeKey,
+    uuid: (text) => text.toLowerCase().replaceAll(/[{}-]/g, ""),
+    text: (text) => text,
+    json: (text) => text,
+    binary: (text) => text,
+};
+
+/** How the values of a column stand in a key. Blanks that only fill a column up don't count. */
+export const keyTextOf = (form: ValueForm, isFilledUp: boolean): ((cell: NonNullable<Cell>) => string) => {
+    const keyText = keyTexts[form];
+    return isFilledUp ? (cell) => keyText(shownText(cell)!.replace(/ +$/, "")) : (cell) => keyText(shownText(cell)!);
+};
+
+/** The order of their bytes in UTF-8. JavaScript has the characters that take two units before others that take one. */
+export function compareBytes(one: string, other: string): number {
+    const end = Math.min(one.length, other.length);
+    for (let at = 0; at < end; at++) {
+        let first = one.charCodeAt(at);
+        let second = other.charCodeAt(at);
+        if (first !== second) {
+            if (first >= 0xd8_00 && second >= 0xd8_00) {
+                first += first >= 0xe0_00 ? -0x8_00 : 0x20_00;
+                second += second >= 0xe0_00 ? -0x8_00 : 0x20_00;
+            }
+            return first - second;
+        }
+    }
+    return one.length - other.length;
+}
+
+/** Numbers of so many characters keep all their digits as numbers of JavaScript. */
+const shortNumber = 15;
+
+/** Compares two values of a key: NULL comes first. */
+export function keyOrder(form: ValueForm, isFilledUp: boolean): (one: Cell, other: Cell) => number {
+    const keyText = keyTextOf(form, isFilledUp);
+    return (one, other) => {
+        if (one === other) {
+            return 0;
+        }
+        if (one === null || other === null) {
+            return one === null ? -1 : 1;
+        }
+        if (form === "number" && one.length <= shortNumber && other.length <= shortNumber) {
+            const difference = Number(one) - Number(other);
+            if (!Number.isNaN(difference)) {
+                return difference;
+            }
+        }
+        return compareBytes(keyText(one), keyText(other));
+    };
+}
