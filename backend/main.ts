@@ -15,6 +15,8 @@ import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
 import { createDroppedFiles } from "./data-import/droppedFiles.ts";
 import { createImportRuns } from "./data-import/importRuns.ts";
+import { createComparisons } from "./data-compare/comparisons.ts";
+import { registerDataCompareIpcHandlers, setDataCompareMainWindow } from "./data-compare/ipcHandlers.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
 import { createDashboardRepository } from "./dashboards/dashboardRepository.ts";
@@ -97,6 +99,7 @@ async function main(): Promise<void> {
     const imports = createImportRuns({ processes, targetOf, restructured: metaInfo.restructured });
     const dropped = createDroppedFiles(join(resultsHome(), "dropped"));
     registerDataImportIpcHandlers(ipc, processes, imports, dropped);
+    registerDataCompareIpcHandlers(ipc, createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf }));
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
@@ -110,6 +113,7 @@ async function main(): Promise<void> {
     });
     followUpdates(newerStarts, dock);
     if (window) {
+        setDataCompareMainWindow(window);
         console.log("Pelquin is open. Close its window or press Ctrl+C to end it.");
     } else {
         console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);

@@ -7,7 +7,7 @@ import { removeDatabaseFile } from "../result-cache/removeDatabaseFile.ts";
 import type { Cell, EngineSession, ResultColumn } from "../sessions/engineSession.ts";
 import { FIRST_VALUE, type ComparedPair, type ComparedRows, type CompareOptions, type RowSet } from "./compareTypes.ts";
 import { mergeRows, UnsortedRows, type SideName } from "./mergeRows.ts";
-import { neverNull, rowsQuery, type KeyColumn } from "./rowsQuery.ts";
+import { describingQuery, neverNull, rowsQuery, type KeyColumn } from "./rowsQuery.ts";
 import { openRowStream, type RowSource } from "./rowStream.ts";
 import { sameValue } from "./sameValue.ts";
 import { sortedRows } from "./sortedRows.ts";
@@ -29,7 +29,7 @@ interface SideColumns {
 /** Some columns have no declared type, and what was guessed for them in an empty answer means nothing. */
 async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, names: string[]): Promise<SideColumns> {
     const { text } = rowsQuery(engine, rows, names, []);
-    const asked = await openRowStream(session, `SELECT * FROM (${text}) ${engine === "oracle" ? "" : "AS "}described WHERE 1 = 0`);
+    const asked = await openRowStream(session, describingQuery(engine, text));
     await asked.next();
     const question = "query" in rows ? undefined : neverNull[engine]?.(rows);
     const filled = new Set(question && (await askSession(session)(question)).map(([name]) => name));

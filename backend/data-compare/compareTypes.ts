@@ -82,3 +82,24 @@ export type DifferenceKind = "changed" | "missing" | "extra";
  * as they are wanted, and behind them those of the target that are written otherwise. An extra row has its own values.
  */
 export const FIRST_VALUE = 3;
+
+/** Which of the rows that differ shall change the target: all of some kinds, but for single ones, by their numbers. */
+export interface TakenRows {
+    kinds: DifferenceKind[];
+    /** These are taken if their kind isn't. */
+    except: number[];
+}
+
+export interface WrittenChange {
+    kind: DifferenceKind;
+    /** Changes exactly one row. */
+    sql: string;
+    /** What must stand before and behind it. */
+    around?: [before: string, after: string];
+}
+
+/** The beginning of a script, and what the user should know of the whole. */
+export interface ShownScript {
+    changes: WrittenChange[];
+    notes: string[];
+}

@@ -1,5 +1,5 @@
 import { StatementError } from "../sessions/backendSession.ts";
-import type { Cell, EngineSession, ResultColumn } from "../sessions/engineSession.ts";
+import type { Cell, EngineSession, ResultColumn, ResultSink } from "../sessions/engineSession.ts";
 
 /** Rows that come as they are asked for. */
 export interface RowSource {
@@ -14,97 +14,116 @@ const rowsInBlock = 500;
 /** The server rests while so many blocks wait to be taken. */
 const mostWaiting = 16;
 
-/** Runs a query and gives its rows in blocks. The server sends the next ones meanwhile, but never many more. */
-export async function openRowStream(session: EngineSession, text: string): Promise<RowSource> {
-    const waiting: Cell[][][] = [];
-    let block: Cell[][] = [];
-    let hasEnded = false;
-    let isWanted = true;
-    let failure: Error | undefined;
-    let rest: Promise<void> | undefined;
-    let goOn = (): void => {};
-    let wake = (): void => {};
-    let settle = (): void => {};
-    const ended = new Promise<void>((resolve) => {
-        settle = resolve;
-    });
-    const handOver = (): void => {
-        if (block.length > 0) {
-            waiting.push(block);
-            block = [];
-        }
-        wake();
-    };
+const nothing = (): void => {};
 
-    const columns = await new Promise<readonly ResultColumn[]>((resolve, reject) => {
-        const end = (problem?: Error): void => {
-            failure ??= problem;
-            hasEnded = true;
-            handOver();
-            settle();
-            reject(failure ?? new Error("The query gives no rows."));
-        };
-        session
-            .run(
+class RowStream implements RowSource, ResultSink {
+    public columns: readonly ResultColumn[] = [];
+    private readonly session: EngineSession;
+    private readonly ended: Promise<void>;
+    private readonly waiting: Cell[][][] = [];
+    private block: Cell[][] = [];
+    private hasEnded = false;
+    private isWanted = true;
+    private failure: Error | undefined;
+    /** While it is there, the server rests. */
+    private rest: Promise<void> | undefined;
+    private goOn = nothing;
+    private wake = nothing;
+
+    public constructor(session: EngineSession, text: string, begun: () => void) {
+        this.session = session;
+        this.ended = this.run(text, begun);
+    }
+
+    private async run(text: string, begun: () => void): Promise<void> {
+        try {
+            const worked = await this.session.run(
                 { text },
                 {
-                    result(given) {
-                        resolve(given);
-                        return {
-                            add(row) {
-                                if (!isWanted) {
-                                    return undefined;
-                                }
-                                if (block.push(row) === rowsInBlock) {
-                                    handOver();
-                                }
-                                if (waiting.length < mostWaiting) {
-                                    return undefined;
-                                }
-                                rest ??= new Promise((resolve) => {
-                                    goOn = resolve;
-                                });
-                                return rest;
-                            },
-                            end() {},
-                        };
+                    result: (columns) => {
+                        this.columns = columns;
+                        begun();
+                        return this;
                     },
-                    message(message) {
+                    message: (message) => {
                         if (message.severity === "error") {
-                            failure ??= new StatementError(message);
+                            this.failure ??= new StatementError(message);
                         }
                     },
                     changed() {},
                 },
-            )
-            .then((worked) => end(worked ? undefined : new Error("The query was stopped.")), end);
-    });
+            );
+            this.failure ??= worked ? undefined : new Error("The query was stopped.");
+        } catch (error) {
+            this.failure ??= error as Error;
+        }
+        this.hasEnded = true;
+        this.handOver();
+        begun();
+    }
 
-    return {
-        columns,
-        async next() {
-            while (waiting.length === 0 && !hasEnded) {
-                await new Promise<void>((resolve) => {
-                    wake = resolve;
-                });
-            }
-            const rows = waiting.shift();
-            if (rest && waiting.length < mostWaiting / 2) {
-                rest = undefined;
-                goOn();
-            }
-            if (!rows && failure) {
-                throw failure;
-            }
-            return rows;
-        },
-        async stop() {
-            if (!hasEnded) {
-                isWanted = false;
-                session.cancel();
-                goOn();
-                await ended;
-            }
-        },
-    };
+    private handOver(): void {
+        if (this.block.length > 0) {
+            this.waiting.push(this.block);
+            this.block = [];
+        }
+        this.wake();
+    }
+
+    public add(row: Cell[]): Promise<void> | undefined {
+        if (!this.isWanted) {
+            return undefined;
+        }
+        if (this.block.push(row) === rowsInBlock) {
+            this.handOver();
+        }
+        if (this.waiting.length >= mostWaiting) {
+            this.rest ??= new Promise((resolve) => {
+                this.goOn = resolve;
+            });
+        }
+        return this.rest;
+    }
+
+    public end(): void {
+        this.handOver();
+    }
+
+    public async next(): Promise<readonly Cell[][] | undefined> {
+        while (this.waiting.length === 0 && !this.hasEnded) {
+            await new Promise<void>((resolve) => {
+                this.wake = resolve;
+            });
+        }
+        const rows = this.waiting.shift();
+        if (this.rest && this.waiting.length < mostWaiting / 2) {
+            this.rest = undefined;
+            this.goOn();
+        }
+        if (!rows && this.failure) {
+            throw this.failure;
+        }
+        return rows;
+    }
+
+    public async stop(): Promise<void> {
+        if (!this.hasEnded) {
+            this.isWanted = false;
+            this.session.cancel();
+            this.goOn();
+            await this.ended;
+        }
+    }
+}
+
+/** Runs a query and gives its rows in blocks. The server sends the next ones meanwhile, but never many more. */
+export async function openRowStream(session: EngineSession, text: string): Promise<RowSource> {
+    let stream: RowStream | undefined;
+    await new Promise<void>((resolve) => {
+        stream = new RowStream(session, text, resolve);
+    });
+    if (stream!.columns.length === 0) {
+        await stream!.next();
+    }
+    return stream!;
 }

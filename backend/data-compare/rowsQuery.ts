@@ -37,7 +37,10 @@ export const neverNull: Partial<Record<EngineId, (table: { schema: string; name:
         text: "select attname from pg_attribute where attrelid = $1::regclass and attnotnull",
         parameters: [pathInSql("pgsql", schema, name)],
     }),
-    oracle: ({ name }) => ({ text: "select column_name from user_tab_columns where table_name = :1 and nullable = 'N'", parameters: [name] }),
+    oracle: ({ name }) => ({
+        text: "select column_name from user_tab_columns where table_name = :1 and nullable = 'N'",
+        parameters: [name],
+    }),
 };
 
 /** Nothing where the server can't sort by what the values mean. */
@@ -54,8 +57,12 @@ function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): 
     return own === form ? written + ending : undefined;
 }
 
-/** A query of the user's own, without what ends it. */
-const inner = (query: string): string => query.replace(/[\s;]+$/, "");
+/** A query of the user's own as a source of rows. What a line comment ends with mustn't take the bracket along. */
+const asSource = (engine: EngineId, query: string): string =>
+    `(${query.replace(/[\s;]+$/, "")}\n) ${engine === "oracle" ? "" : "AS "}compared`;
+
+/** Gives no rows, only what their columns are. */
+export const describingQuery = (engine: EngineId, query: string): string => `SELECT * FROM ${asSource(engine, query)} WHERE 1 = 0`;
 
 export interface RowsQuery {
     text: string;
@@ -65,8 +72,7 @@ export interface RowsQuery {
 /** Asks for all rows in the order of their key, if the server knows it. */
 export function rowsQuery(engine: EngineId, rows: RowSet, columns: readonly string[], key: readonly KeyColumn[]): RowsQuery {
     const names = columns.map((name) => nameInSql(engine, name)).join(", ");
-    // What a line comment ends with mustn't take the bracket along.
-    const from = "query" in rows ? `(${inner(rows.query)}\n) ${engine === "oracle" ? "" : "AS "}compared` : pathInSql(engine, rows.schema, rows.name);
+    const from = "query" in rows ? asSource(engine, rows.query) : pathInSql(engine, rows.schema, rows.name);
     const order = key.map((column) => orderOf(engine, column));
     const isSorted = !order.includes(undefined);
     return { text: `SELECT ${names} FROM ${from}${isSorted && order.length > 0 ? ` ORDER BY ${order.join(", ")}` : ""}`, isSorted };

@@ -57,15 +57,18 @@ function sameTime(digits: number): Same {
     };
 }
 
+const withSortedNames = (_: string, value: unknown): unknown =>
+    typeof value === "object" && value !== null && !Array.isArray(value)
+        ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
+        : value;
+
 /** One spelling for each value: names in one order, no blanks, and numbers with all their digits. */
 function plainJson(text: string): string {
-    const quoted = text.replaceAll(/"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g, (part) => (part.startsWith('"') ? part : `"\\u0000${numberKey(part)}"`));
-    const sorted = (_: string, value: unknown): unknown =>
-        typeof value === "object" && value !== null && !Array.isArray(value)
-            ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
-            : value;
+    const quoted = text.replaceAll(/"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g, (part) =>
+        part.startsWith('"') ? part : `"\\u0000${numberKey(part)}"`,
+    );
     try {
-        return JSON.stringify(JSON.parse(quoted), sorted);
+        return JSON.stringify(JSON.parse(quoted), withSortedNames);
     } catch {
         return text;
     }

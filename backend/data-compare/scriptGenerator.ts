@@ -1,3 +1,134 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { engineTypes } from "../cross-engine/engineTypes.ts";
 import { quoteIdentifier } from "../identifierQuoting.ts";
+import type { Table } from "../metaInfo/schemaModel.ts";
+import type { Cell } from "../sessions/engineSession.ts";
+import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
+import type { Difference } from "./differences.ts";
+import { writtenValue } from "./writtenValue.ts";
 
 export const quoteBacktickIdentifier = (name: string): string => quoteIdentifier(name, "`");
+
+interface WrittenColumn extends ComparedColumn {
+    /** As it stands in a statement. */
+    name: string;
+    type: CanonicalType;
+    isComputed: boolean;
+    /** Whether the database gives its numbers and wants to be told when somebody else does. */
+    isGiven: boolean;
+    /** Whether the database counts its new rows. */
+    isNumbered: boolean;
+}
+
+/** A table as its changes are written. */
+export interface ChangedTable {
+    engine: EngineId;
+    path: string;
+    columns: WrittenColumn[];
+}
+
+/** `table` is how the catalog has it now; nothing for a view. */
+export function changedTable(
+    engine: EngineId,
+    { schema, name }: { schema: string; name: string },
+    columns: readonly ComparedColumn[],
+    table: Table | undefined,
+): ChangedTable {
+    const nameOf = (column: string): string => (engine === "mysql" ? quoteBacktickIdentifier(column) : nameInSql(engine, column));
+    return {
+        engine,
+        path: pathInSql(engine, schema, name),
+        columns: columns.map((column) => {
+            const { value } = table?.columns.find((other) => other.name === column.target.name) ?? {};
+            return {
+                ...column,
+                name: nameOf(column.target.name),
+                type: engineTypes[engine].toCanonical(column.target.type),
+                isComputed: value?.from === "expression" || column.target.type === "rowversion",
+                isNumbered: value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval(")),
+                isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
+            };
+        }),
+    };
+}
+
+/** Without a type of their own these numbers are taken for more exact ones, which equal none of the column's. */
+const roundedNumbers: Partial<Record<EngineId, (value: string) => string>> = {
+    pgsql: (value) => `'${value}'`,
+    mysql: (value) => `CAST(${value} AS FLOAT)`,
+    mssql: (value) => `CAST(${value} AS real)`,
+};
+
+function condition({ engine, columns }: ChangedTable, own: readonly Cell[]): string {
+    const parts = columns.flatMap(({ isKey, name, type, target }, at) => {
+        const value = own[at]!;
+        if (!isKey) {
+            return [];
+        }
+        if (value === null) {
+            return `${name} IS NULL`;
+        }
+        const written = writtenValue(engine, target, type, value);
+        if (type.kind === "float" && type.bits === 32 && /^[-\d.e+]+$/i.test(written)) {
+            return `${name} = ${roundedNumbers[engine]?.(written) ?? written}`;
+        }
+        // PostgreSQL has no way to compare these.
+        return engine === "pgsql" && (type.kind === "json" || type.kind === "xml") ? `${name}::text = ${written}` : `${name} = ${written}`;
+    });
+    return parts.join(" AND ");
+}
+
+/** Sets some columns of one row, which is found by its key. */
+export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes: readonly [column: number, value: Cell][]): WrittenChange {
+    const written = changes.map(([at, value]) => {
+        const { name, target, type } = table.columns[at]!;
+        return `${name} = ${writtenValue(table.engine, target, type, value)}`;
+    });
+    return { kind: "changed", sql: `UPDATE ${table.path} SET ${written.join(", ")} WHERE ${condition(table, own)}` };
+}
+
+function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
+    const given = columns.flatMap((column, at) => (column.isComputed ? [] : { ...column, at }));
+    const names = given.map(({ name }) => name).join(", ");
+    const values = given.map(({ at, target, type }) => writtenValue(engine, target, type, wanted[at]!)).join(", ");
+    const givesNumbers = given.some(({ isGiven }) => isGiven);
+    return {
+        kind: "missing",
+        sql: `INSERT INTO ${path} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES (${values})`,
+        ...(givesNumbers && engine === "mssql" && { around: [`SET IDENTITY_INSERT ${path} ON`, `SET IDENTITY_INSERT ${path} OFF`] }),
+    };
+}
+
+/** The columns of a row that the target's database lets be changed. */
+const changeable = ({ engine, columns }: ChangedTable, { differing }: Difference): number[] =>
+    differing.filter((at) => !columns[at]!.isComputed && !(columns[at]!.isGiven && engine === "mssql"));
+
+/** The statement that makes one row as it is wanted. `without` has columns that stay NULL for now. Nothing where only the database can change it. */
+export function writtenChange(
+    table: ChangedTable,
+    difference: Difference,
+    without: ReadonlySet<number> = new Set(),
+): WrittenChange | undefined {
+    const { kind, own } = difference;
+    const wanted = difference.wanted.map((value, at) => (without.has(at) ? null : value));
+    switch (kind) {
+        case "missing":
+            return writtenInsert(table, wanted);
+        case "extra":
+            return { kind, sql: `DELETE FROM ${table.path} WHERE ${condition(table, own)}` };
+        case "changed": {
+            const columns = changeable(table, difference);
+            return columns.length === 0
+                ? undefined
+                : writtenUpdate(
+                      table,
+                      own,
+                      columns.map((at) => [at, wanted[at]!]),
+                  );
+        }
+    }
+}
+
+export const scriptLine = ({ sql, around }: WrittenChange): string => (around ? `${around[0]}; ${sql}; ${around[1]}` : sql);

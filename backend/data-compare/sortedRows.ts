@@ -26,24 +26,23 @@ export async function sortedRows(rows: RowSource, keyOf: (row: readonly Cell[]) 
             insert.run(...key.map((text) => (text === null ? null : Buffer.from(text))), serialize(row));
         }
     }
-    const sorted = insert && (database.prepare(`select cells from s order by ${names.join()}`).iterate() as IterableIterator<[Uint8Array]>);
+    const sorted = insert
+        ? (database.prepare(`select cells from s order by ${names.join()}`).iterate() as IterableIterator<[Uint8Array]>)
+        : undefined;
     return {
         columns: rows.columns,
-        async next() {
+        next() {
             const block: Cell[][] = [];
-            while (sorted && block.length < rowsInBlock) {
-                const { value, done } = sorted.next();
-                if (done) {
-                    break;
+            for (let next = sorted?.next(); next && !next.done; next = sorted!.next()) {
+                if (block.push(deserialize(next.value[0]) as Cell[]) === rowsInBlock) {
+                    return Promise.resolve(block);
                 }
-                block.push(deserialize(value[0]) as Cell[]);
             }
-            if (block.length === 0) {
-                database.close();
-                return undefined;
-            }
-            return block;
+            return Promise.resolve(block.length > 0 ? block : undefined);
         },
-        stop: () => Promise.resolve(),
+        stop() {
+            database.close();
+            return Promise.resolve();
+        },
     };
 }

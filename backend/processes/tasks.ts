@@ -15,6 +15,7 @@ export const tasks = {
     importLeftOut: () => import("../data-import/leftOutTask.ts"),
     importCheck: () => import("../data-import/checkTask.ts"),
     dataCompare: () => import("../data-compare/compareTask.ts"),
+    dataChanges: () => import("../data-compare/changesTask.ts"),
     dependencies: () => import("../dependencies/dependenciesTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     valueFile: () => import("../binary-value/valueFileTask.ts"),

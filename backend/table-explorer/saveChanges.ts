@@ -1,13 +1,13 @@
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { Cell, Statement } from "../sessions/engineSession.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
-import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import { changeGenerators, changeText } from "./changeGenerator/index.ts";
 import { keyCondition, type ChangedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
 import { filesIn, restOf, type FileValue } from "./fileValues.ts";
 import { binaryParts } from "../binary-value/binaryParts.ts";
 import type { FileProcess } from "../files/fileProcess.ts";
+import { ownCounts } from "./ownCounts.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import type { Conflict, RowEdit, Saved } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
@@ -16,12 +16,6 @@ import { ShownColumns } from "./shownColumns.ts";
 const tellingPause = 200;
 /** So many rows are looked up at once. */
 const rowsAtOnce = 50;
-
-/** What tells how many rows the statement itself has changed: triggers count, too, or switch counting off. */
-const ownCounts: Partial<Record<EngineId, { asked: string; count: (rows: Cell[][]) => number }>> = {
-    mssql: { asked: "; SELECT @@ROWCOUNT", count: (rows) => Number(rows[0]?.[0]) },
-    sqlite: { asked: " RETURNING 1", count: (rows) => rows.length },
-};
 
 /** What the database made of an edit can't stay. */
 class RefusedEdit extends Error {

@@ -63,6 +63,11 @@ async function readBoth(targets: Target[]): Promise<number> {
     return time;
 }
 
+const targetOf = (more: Partial<Target["connection"]> & Pick<Target["connection"], "engine">): Target => ({
+    connection: { id: "", name: "", tls: "off", ...more },
+    secrets: {},
+});
+
 /** A million rows against a million, of one engine and of two. */
 export async function bench(): Promise<Measure[]> {
     await buildApp();
@@ -71,11 +76,6 @@ export async function bench(): Promise<Measure[]> {
     const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-bench-"));
     const processes = createProcesses(processProgram);
     const measures: Measure[] = [];
-    const targetOf = (more: Partial<Target["connection"]> & Pick<Target["connection"], "engine">): Target => ({
-        connection: { id: "", name: "", tls: "off", ...more },
-        secrets: {},
-    });
-
     async function compare(label: string, target: Target, source: Target): Promise<void> {
         const reading = Math.min(await readBoth([target, source]), await readBoth([target, source]));
         let memory = 0;
@@ -83,7 +83,11 @@ export async function bench(): Promise<Measure[]> {
         const rows = { schema: "", name: "rows_there" };
         const columns = names.map((name) => ({ target: name, source: name, isKey: name === "id" }));
         const options = { numbersByValue: true, timesToCommonDigits: true, ignoresCase: false, ignoresBlanks: false, emptyIsNull: false };
-        const order = { targets: { target, source }, pairs: [{ pair: { target: rows, source: rows, columns }, file: join(folder, label) }], options };
+        const order = {
+            targets: { target, source },
+            pairs: [{ pair: { target: rows, source: rows, columns }, file: join(folder, label) }],
+            options,
+        };
         await doJob(processes, "dataCompare", order, new AbortController().signal, (report) => {
             memory = Math.max(memory, largestProcess() ?? 0);
             if ("outcome" in report) {
@@ -102,7 +106,8 @@ export async function bench(): Promise<Measure[]> {
     }
 
     const postgresql = (await startPostgresql(join(folder)))!;
-    const pgsql = (database: string): Target => targetOf({ engine: "pgsql", host: "127.0.0.1", port: postgresql.port, user: "postgres", database });
+    const pgsql = (database: string): Target =>
+        targetOf({ engine: "pgsql", host: "127.0.0.1", port: postgresql.port, user: "postgres", database });
     await run(pgsql("postgres"), rowsInSql.pgsql!, "create database other template postgres");
     await run(pgsql("other"), ...differences("rows_there"), "vacuum analyze rows_there");
     await run(pgsql("postgres"), "vacuum analyze rows_there");

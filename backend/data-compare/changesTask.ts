@@ -1,0 +1,199 @@
+import type { FileHandle } from "node:fs/promises";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { engineTypes } from "../cross-engine/engineTypes.ts";
+import { explained } from "../files/problems.ts";
+import { askSession } from "../metaInfo/askSession.ts";
+import type { Table } from "../metaInfo/schemaModel.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
+import { job } from "../processes/job.ts";
+import { watchParent } from "../processes/parentWatch.ts";
+import { textFold } from "../result-cache/sqliteTypeEncoding.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+import type { ComparedColumn, DifferenceKind, ShownScript, TakenRows, WrittenChange } from "./compareTypes.ts";
+import { changeOrder, type OrderedTable } from "./changeOrder.ts";
+import { followingRows } from "./followingRows.ts";
+import { openDifferences, type Difference } from "./differences.ts";
+import { runChanges } from "./runChanges.ts";
+import { scriptFrame } from "./scriptFrame.ts";
+import { changedTable, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
+import { keyTextOf, ownForm } from "./valueForm.ts";
+
+/** A table that shall change, and the rows in which it differs. */
+export interface TableChanges {
+    table: { schema: string; name: string };
+    columns: ComparedColumn[];
+    file: string;
+    /** How many rows of each kind the file has. */
+    counts: Record<DifferenceKind, number>;
+    taken: TakenRows;
+}
+
+export interface ChangesOrder {
+    target: Target;
+    tables: TableChanges[];
+    /** Shows the first changes, gives the whole script as a text, writes it into a file, or makes the changes. */
+    does: { show: number } | "text" | { write: string } | "run";
+}
+
+/** More would make the editor slow (UTF-16 units). */
+const longestText = 20_000_000;
+/** A file is written in parts of this length (UTF-16 units). */
+const partLength = 1_000_000;
+/** Others may read it as the user's settings say, like any file that a program saves for them. */
+const usualMode = 0o666;
+
+/** These take texts for equal that differ in case or accents. */
+const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
+
+function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): OrderedTable["keyTexts"] {
+    return columns.map(({ target }) => {
+        const form = ownForm(engineTypes[engine].toCanonical(target.type));
+        const keyText = keyTextOf(form, true);
+        return form === "text" && foldsTexts.has(engine) ? (value) => textFold(keyText(value)) : keyText;
+    });
+}
+
+const viewOf = ({ schema, name }: { schema: string; name: string }): Table => ({
+    kind: "table",
+    schema,
+    name,
+    signature: "",
+    comment: "",
+    options: {},
+    needs: [],
+    columns: [],
+    indexes: [],
+    foreignKeys: [],
+    checks: [],
+});
+
+class Changes {
+    public readonly filled: ChangedTable[];
+    private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
+
+    public constructor(engine: EngineId, tables: readonly TableChanges[], known: readonly (Table | undefined)[]) {
+        this.tables = tables.map(({ table, columns, file, counts, taken }, at) => {
+            const differences = openDifferences(file, columns.length);
+            const count = counts.changed + counts.missing + counts.extra;
+            const except = new Set(taken.except);
+            const ofKind = function* (kind: DifferenceKind): Generator<Difference> {
+                const isTaken = taken.kinds.includes(kind);
+                if (counts[kind] > 0 && (isTaken || except.size > 0)) {
+                    for (const difference of differences.read(1, count + 1)) {
+                        if (difference.kind === kind && except.has(difference.number) !== isTaken) {
+                            yield difference;
+                        }
+                    }
+                }
+            };
+            return {
+                written: changedTable(engine, table, columns, known[at]),
+                ordered: {
+                    table: known[at] ?? viewOf(table),
+                    columns: columns.map(({ target }) => target.name),
+                    key: columns.flatMap(({ isKey }, column) => (isKey ? column : [])),
+                    keyTexts: keyTextsOf(engine, columns),
+                    ofKind,
+                    at: (number) => [...differences.read(number, number + 1)][0]!,
+                },
+                close: () => differences.close(),
+            };
+        });
+        this.filled = this.tables.filter((_, at) => tables[at]!.counts.missing > 0).map(({ written }) => written);
+    }
+
+    public *written(): Generator<WrittenChange> {
+        for (const { table, difference, without, completes, loosens } of changeOrder(this.tables.map(({ ordered }) => ordered))) {
+            const { written } = this.tables[table]!;
+            const columns = [...(completes ?? loosens ?? [])];
+            const change =
+                columns.length > 0
+                    ? writtenUpdate(
+                          written,
+                          completes
+                              ? difference.wanted.map((value, at) => (difference.kind === "changed" ? difference.own[at]! : value))
+                              : difference.own,
+                          columns.map((at) => [at, completes ? difference.wanted[at]! : null]),
+                      )
+                    : writtenChange(written, difference, without);
+            if (change !== undefined) {
+                yield change;
+            }
+        }
+    }
+
+    public close(): void {
+        this.tables.forEach(({ close }) => close());
+    }
+}
+
+export default job(
+    async (
+        { target, tables, does }: ChangesOrder,
+        send: (done: number) => Promise<void>,
+        signal,
+    ): Promise<ShownScript | string | number> => {
+        watchParent();
+        const { engine } = target.connection;
+        // What reads the catalog changes its session's settings.
+        const reader = await openEngineSession(target, () => {});
+        const known: (Table | undefined)[] = [];
+        const notes: string[] = [];
+        for (const { table, counts, taken } of tables) {
+            if (counts.extra > 0 && (taken.kinds.includes("extra") || taken.except.length > 0)) {
+                notes.push(...(await followingRows(engine, askSession(reader), table)));
+            }
+            known.push(await readTable(engine, askSession(reader), table));
+        }
+        await reader.close();
+        const changes = new Changes(engine, tables, known);
+        const frame = scriptFrame(engine, changes.filled);
+
+        function* script(): Generator<string> {
+            yield* frame.before.map((text) => `${text};\n`);
+            for (const change of changes.written()) {
+                yield `${scriptLine(change)};\n`;
+            }
+            yield* [...frame.after, ...frame.last].map((text) => `${text};\n`);
+        }
+
+        if (does === "run") {
+            return runChanges(target, frame, changes.written(), send, signal);
+        }
+        if (does === "text") {
+            let text = "";
+            for (const line of script()) {
+                text += line;
+                if (text.length > longestText) {
+                    throw new Error(`The script has more than ${longestText / 1e6} million characters. Save it as a file.`);
+                }
+            }
+            return text;
+        }
+        if ("write" in does) {
+            const write = async (handle: FileHandle): Promise<void> => {
+                let part = "";
+                for (const line of script()) {
+                    part += line;
+                    if (part.length > partLength) {
+                        signal.throwIfAborted();
+                        await handle.appendFile(part);
+                        part = "";
+                    }
+                }
+                await handle.appendFile(part);
+            };
+            await explained(does.write, () => replaceFile(does.write, write, usualMode));
+            return 0;
+        }
+        const shown: WrittenChange[] = [];
+        for (const change of changes.written()) {
+            if (shown.push(change) >= does.show) {
+                break;
+            }
+        }
+        return { changes: shown, notes };
+    },
+);

@@ -1,0 +1,193 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { processProgram } from "../../tools/sessionTest.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { askSession } from "../metaInfo/askSession.ts";
+import { createProcesses } from "../processes/processes.ts";
+import { createResultStore } from "../result-cache/resultStore.ts";
+import { openBackendSession } from "../sessions/backendSession.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { createComparisons } from "./comparisons.ts";
+import type { ComparedPair, CompareOptions, DifferenceKind, TakenRows } from "./compareTypes.ts";
+import type { CompareNews, ComparedResult } from "./requests.ts";
+
+const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const processes = createProcesses(processProgram);
+afterAll(async () => {
+    await processes.end();
+    rmSync(folder, { recursive: true });
+});
+
+/** Two databases of each engine: "pgsql" and "pgsql other". */
+const connections: Record<string, Omit<Target["connection"], "id" | "name" | "tls">> = {};
+for (const database of ["comparing", "comparing_other"]) {
+    const end = database === "comparing" ? "" : " other";
+    connections[`sqlite${end}`] = { engine: "sqlite", file: join(folder, `${database}.db`) };
+    if (postgresql) {
+        connections[`pgsql${end}`] = { engine: "pgsql", host: "127.0.0.1", port: postgresql.port, user: "postgres", database };
+    }
+    if (mariadb) {
+        connections[`mysql${end}`] = { engine: "mysql", host: "127.0.0.1", port: mariadb.port, user: "root", database };
+    }
+}
+const targetOf = async (id: string): Promise<Target> => ({ connection: { id, name: id, tls: "off", ...connections[id]! }, secrets: {} });
+
+async function run(connection: string, ...texts: string[]): Promise<unknown[][]> {
+    const session = await openEngineSession(await targetOf(connection), () => {});
+    let rows: unknown[][] = [];
+    for (const text of texts) {
+        rows = await askSession(session)({ text });
+    }
+    await session.close();
+    return rows;
+}
+
+beforeAll(async () => {
+    for (const [id, { engine, file, database }] of Object.entries(connections)) {
+        if (engine === "sqlite") {
+            new DatabaseSync(file!).close();
+        } else {
+            const begin = { ...connections[id]!, database: engine === "pgsql" ? "postgres" : "test" };
+            connections["begin"] = begin;
+            await run("begin", `create database ${database}${engine === "mysql" ? " character set utf8mb4" : ""}`);
+        }
+    }
+    delete connections["begin"];
+});
+
+const results = createResultStore(processes, () => folder);
+const comparisons = createComparisons({
+    processes,
+    results,
+    open: async (id, _, signal) => openBackendSession(processes, await targetOf(id), signal),
+    targetOf,
+});
+const call = { signal: new AbortController().signal, send: async () => {} };
+const usual: CompareOptions = {
+    numbersByValue: true,
+    timesToCommonDigits: true,
+    ignoresCase: false,
+    ignoresBlanks: false,
+    emptyIsNull: false,
+};
+const schemaOf = (connection: string): string => (connection.startsWith("pgsql") ? "public" : "");
+
+/** The first column is the key, unless `key` says otherwise. */
+function pairOf(target: string, source: string, table: string, columns: string[], key = columns.slice(0, 1)): ComparedPair {
+    return {
+        target: { schema: schemaOf(target), name: table },
+        source: { schema: schemaOf(source), name: table },
+        columns: columns.map((name) => ({ target: name, source: name, isKey: key.includes(name) })),
+    };
+}
+
+async function compare(target: string, source: string, pairs: ComparedPair[], options = usual): Promise<ComparedResult[]> {
+    const compared: ComparedResult[] = [];
+    const send = async (news: CompareNews): Promise<void> => {
+        if ("failure" in news) {
+            throw new Error(news.failure);
+        }
+        if ("compared" in news) {
+            compared[news.pair] = news.compared;
+        }
+    };
+    const failures: Error[] = [];
+    await comparisons.compare.lasting(
+        { ...call, send: (news) => send(news).catch((error: Error) => void failures.push(error)) },
+        "tab",
+        { connection: target },
+        { connection: source },
+        pairs,
+        options,
+    );
+    expect(failures).toEqual([]);
+    return compared;
+}
+
+const countsOf = ({ equal, changed, missing, extra, repeated }: ComparedResult): object => ({ equal, changed, missing, extra, repeated });
+const all = (pairs: readonly unknown[], ...kinds: DifferenceKind[]): TakenRows[] => pairs.map(() => ({ kinds, except: [] }));
+
+/** One of each kind of value, as the engines write them. */
+const types: Partial<Record<EngineId, string>> = {
+    pgsql: "amount numeric(12,4), ratio double precision, small real, paid boolean, day date, made timestamp(3), seen timestamptz, code uuid, data jsonb, photo bytea, word text, fixed char(5)",
+    mysql: "amount decimal(14,4), ratio double, small float, paid tinyint(1), day date, made datetime, seen timestamp(6) null, code char(36), data json, photo longblob, word text, fixed char(5)",
+    sqlite: "amount numeric, ratio real, small real, paid boolean, day date, made datetime, seen timestamp, code uuid, data json, photo blob, word text, fixed text",
+};
+const names = ["id", ..."amount ratio small paid day made seen code data photo word fixed".split(" ")];
+const bytes = (engine: EngineId, hex: string): string => (engine === "pgsql" ? `'\\x${hex}'` : `x'${hex}'`);
+const texts = ["ä", "a", "A", "é 数 😀", "\uffee", "it''s", "back\\slash", " b ", "", "z"];
+
+/** Rows that differ from those of another `version`, most of them in one column. */
+function rowsOf(engine: EngineId, version: number): string[] {
+    const zone = engine === "mysql" ? "" : "+00";
+    return Array.from({ length: 60 }, (_, at) => {
+        const id = at * 2 + (at % 7 === version ? 1 : 0);
+        const changes = (column: number): number => (at % 13 === column ? version : 0);
+        const word = texts[(at + changes(1)) % texts.length]!;
+        const values = [
+            `${at}.${changes(2)}500`,
+            `${at / 7 + changes(3)}`,
+            `${0.1 + changes(4)}`,
+            engine === "pgsql" ? String(changes(5) === 1) : String(changes(5)),
+            `'2026-0${1 + changes(6)}-28'`,
+            `'2026-03-29 02:30:0${changes(7)}'`,
+            `'2026-10-25 02:30:0${changes(8)}.25${zone}'`,
+            `'0b5ffd5c-3a1e-4f0a-8a2b-1f3d2c4b5a${10 + changes(9)}'`,
+            `'{"b": [1, 2.50], "a": ${changes(10)}}'`,
+            bytes(engine, `00ff${changes(11)}0`),
+            `'${engine === "mysql" ? word.replaceAll("\\", "\\\\") : word}'`,
+            at % 5 === 0 ? "null" : `'ab${changes(12)}'`,
+        ];
+        return `(${[id, ...values].join(", ")})`;
+    });
+}
+
+const engineOf = (connection: string): EngineId => connections[connection]!.engine;
+
+async function fill(connection: string, table: string, version: number): Promise<void> {
+    const engine = engineOf(connection);
+    await run(
+        connection,
+        `drop table if exists ${table}`,
+        `create table ${table} (id int primary key, ${types[engine]})`,
+        ...(engine === "mysql" ? ["set time_zone = '+00:00'"] : []),
+        `insert into ${table} values ${rowsOf(engine, version).join(", ")}`,
+    );
+}
+
+const ways = [
+    ["pgsql", "pgsql other"],
+    ["mysql", "mysql other"],
+    ["sqlite", "sqlite other"],
+    ["pgsql", "mysql"],
+    ["mysql", "sqlite"],
+    ["sqlite", "pgsql"],
+    ["mysql", "pgsql"],
+    ["pgsql", "sqlite"],
+    ["sqlite", "mysql"],
+].filter((sides) => sides.every((side) => side in connections)) as [string, string][];
+
+describe.each(ways)("%s becomes like %s", (target, source) => {
+    test("what a comparison finds is gone when its changes have been made", async () => {
+        await fill(target, "everything", 0);
+        await fill(source, "everything", 0);
+        const pairs = [pairOf(target, source, "everything", names)];
+        const [same] = await compare(target, source, pairs);
+        expect(countsOf(same!)).toEqual({ equal: 60, changed: 0, missing: 0, extra: 0, repeated: 0 });
+
+        await fill(source, "everything", 1);
+        const [found] = await compare(target, source, pairs);
+        expect(found!.changed).toBeGreaterThan(30);
+        expect([found!.missing, found!.extra]).toEqual([18, 18]);
+        const changes = await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing", "extra"));
+        expect(changes).toBe(found!.changed + 36);
+        const [after] = await compare(target, source, pairs);
+        expect(countsOf(after!)).toEqual({ equal: 60, changed: 0, missing: 0, extra: 0, repeated: 0 });
+    });
+});

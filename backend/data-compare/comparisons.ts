@@ -1,0 +1,147 @@
+import { basename } from "node:path";
+import type { Handlers } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { wholePath } from "../files/folders.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
+import { removeDatabaseFile } from "../result-cache/removeDatabaseFile.ts";
+import type { ResultStore } from "../result-cache/resultStore.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import type { ChangesOrder, TableChanges } from "./changesTask.ts";
+import type { ComparedColumn, ComparedPair, ComparedRows, ComparePlace, ShownScript, TakenRows } from "./compareTypes.ts";
+import type { DataCompareRequests } from "./requests.ts";
+import { describingQuery } from "./rowsQuery.ts";
+
+/** How long a server may take to stop and to take back what it has changed (ms). */
+const longestUndo = 60_000;
+/** Nobody reads more statements. */
+const mostShown = 300;
+
+interface Comparison {
+    target: ComparePlace;
+    pairs: ComparedPair[];
+    /** By the pairs' numbers, as far as they have been compared. */
+    outcomes: Map<number, ComparedRows>;
+    results: string[];
+}
+
+interface Surroundings {
+    processes: Processes;
+    results: ResultStore;
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+}
+
+/** Names and kinds of what lies in a result's file. */
+const resultColumns = (columns: readonly ComparedColumn[]): ResultColumn[] => [
+    { name: "change", type: "text", kind: "text" },
+    { name: "number", type: "integer", kind: "integer" },
+    { name: "differing", type: "text", kind: "text" },
+    ...columns.map(({ target, source }) => ({ ...source, name: target.name })),
+    ...columns.map(({ target }) => target),
+];
+
+/** What the windows' tabs have compared, and what makes one side like the other. */
+export function createComparisons({ processes, results, open, targetOf }: Surroundings): Handlers<DataCompareRequests> {
+    const comparisons = new Map<string, Comparison>();
+    let number = 0;
+
+    async function forget(tab: string): Promise<void> {
+        const known = comparisons.get(tab);
+        comparisons.delete(tab);
+        await results.remove(known?.results ?? []);
+    }
+
+    const placed = async ({ connection, database }: ComparePlace): Promise<Target> => inDatabase(await targetOf(connection), database);
+
+    async function change<Answer>(
+        tab: string,
+        taken: readonly TakenRows[],
+        does: ChangesOrder["does"],
+        signal: AbortSignal,
+        onPart?: (done: number) => void,
+    ): Promise<Answer> {
+        const comparison = comparisons.get(tab);
+        if (!comparison) {
+            throw new Error("This comparison is no longer kept. Compare again.");
+        }
+        const target = await placed(comparison.target);
+        if (does === "run" && target.connection.readOnly) {
+            throw new Error(`${target.connection.name} is a connection that only reads.`);
+        }
+        const tables = [...comparison.outcomes].flatMap(([pair, { columns, file, changed, missing, extra }]): TableChanges[] => {
+            const { target: table } = comparison.pairs[pair]!;
+            const counts = { changed, missing, extra };
+            return "query" in table ? [] : [{ table, columns, file, counts, taken: taken[pair]! }];
+        });
+        return (await doJob(processes, "dataChanges", { target, tables, does }, signal, onPart, longestUndo)) as Answer;
+    }
+
+    return {
+        columns: {
+            async lasting({ signal }, { connection, database }, query) {
+                const { engine } = (await targetOf(connection)).connection;
+                const session = await open(connection, database, signal);
+                try {
+                    const { results: given } = await session.query(describingQuery(engine, query), { signal });
+                    return given[0]?.columns ?? [];
+                } finally {
+                    await session.close();
+                }
+            },
+        },
+        compare: {
+            async lasting({ signal, send }, tab, target, source, pairs, options) {
+                await forget(tab);
+                const comparison: Comparison = { target, pairs, outcomes: new Map(), results: [] };
+                comparisons.set(tab, comparison);
+                const targets = { target: await placed(target), source: await placed(source) };
+                const { engine } = targets.source.connection;
+                number += 1;
+                const files = pairs.map((_, at) => results.fileOf(`compared-${number}-${at}`));
+                const order = { targets, pairs: pairs.map((pair, at) => ({ pair, file: files[at]! })), options };
+                await doJob(
+                    processes,
+                    "dataCompare",
+                    order,
+                    signal,
+                    (report) => {
+                        if (comparisons.get(tab) !== comparison) {
+                            return;
+                        }
+                        if (!("outcome" in report)) {
+                            void send(report);
+                            return;
+                        }
+                        const { pair, outcome } = report;
+                        if ("failure" in outcome) {
+                            void removeDatabaseFile(files[pair]!);
+                            void send({ pair, failure: outcome.failure });
+                            return;
+                        }
+                        const { file, ...compared } = outcome;
+                        const result = basename(file);
+                        const columns = resultColumns(compared.columns);
+                        results.add(result, engine, columns);
+                        results.grow(result, compared.changed + compared.missing + compared.extra, "complete");
+                        comparison.outcomes.set(pair, outcome);
+                        comparison.results.push(result);
+                        void send({ pair, compared: { ...compared, result, resultColumns: columns, engine } });
+                    },
+                    longestUndo,
+                ).finally(() => {
+                    // What was being compared when the user stopped it.
+                    const left = files.filter((_, at) => !comparison.outcomes.has(at));
+                    return Promise.all(left.map(removeDatabaseFile));
+                });
+            },
+        },
+        script: { lasting: ({ signal }, tab, taken) => change<ShownScript>(tab, taken, { show: mostShown }, signal) },
+        scriptText: { lasting: ({ signal }, tab, taken) => change<string>(tab, taken, "text", signal) },
+        writeScript: { lasting: ({ signal }, tab, taken, file) => change(tab, taken, { write: wholePath(file) }, signal) },
+        run: { lasting: ({ signal, send }, tab, taken) => change<number>(tab, taken, "run", signal, (done) => void send(done)) },
+        forget,
+    };
+}

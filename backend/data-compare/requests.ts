@@ -1,0 +1,45 @@
+import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import type { ComparedPair, ComparedRows, CompareOptions, ComparePlace, CompareProgress, ShownScript, TakenRows } from "./compareTypes.ts";
+
+/** The rows that differ are a result like any other, whose columns `FIRST_VALUE` explains. */
+export interface ComparedResult extends Omit<ComparedRows, "file"> {
+    result: string;
+    resultColumns: ResultColumn[];
+    engine: EngineId;
+}
+
+export type CompareNews = CompareProgress | { pair: number; failure: string } | { pair: number; compared: ComparedResult };
+
+/** Each tab has one comparison, which is kept until the tab compares again or forgets it. */
+export interface DataCompareRequests {
+    /** What a query would give. */
+    columns: (place: ComparePlace, query: string) => Lasting<never, ResultColumn[]>;
+    /** Reads all rows of each pair, one pair after the other. One that fails doesn't end the others. */
+    compare: (
+        tab: string,
+        target: ComparePlace,
+        source: ComparePlace,
+        pairs: ComparedPair[],
+        options: CompareOptions,
+    ) => Lasting<CompareNews>;
+    /** The beginning of what makes the target like the source. `taken` has an entry for each pair. */
+    script: (tab: string, taken: TakenRows[]) => Lasting<never, ShownScript>;
+    /** All of it, unless it is too long for an editor. */
+    scriptText: (tab: string, taken: TakenRows[]) => Lasting<never, string>;
+    writeScript: (tab: string, taken: TakenRows[], file: string) => Lasting<never>;
+    /** Makes the changes, all or none. Tells and answers how many are made. */
+    run: (tab: string, taken: TakenRows[]) => Lasting<number, number>;
+    forget: (tab: string) => void;
+}
+
+export const DATA_COMPARE_CHANNELS = {
+    columns: "data-compare:columns",
+    compare: "data-compare:compare",
+    script: "data-compare:script",
+    scriptText: "data-compare:scriptText",
+    writeScript: "data-compare:writeScript",
+    run: "data-compare:run",
+    forget: "data-compare:forget",
+} as const satisfies Channels<DataCompareRequests>;

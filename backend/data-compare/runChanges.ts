@@ -1,0 +1,126 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { askSession } from "../metaInfo/askSession.ts";
+import { StatementError } from "../sessions/backendSession.ts";
+import type { Cell, EngineSession } from "../sessions/engineSession.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import { ownCounts } from "../table-explorer/ownCounts.ts";
+import type { WrittenChange } from "./compareTypes.ts";
+import type { ScriptFrame } from "./scriptFrame.ts";
+import { scriptLine } from "./scriptGenerator.ts";
+
+/** How many statements go to the server at once, where it takes several and tells of each. */
+const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 1, oracle: 1, sqlite: 1 };
+
+/** The user is told no more often (ms). */
+const tellEvery = 100;
+/** What is told of a statement, in UTF-16 units. */
+const longestTold = 500;
+
+/** Runs statements and answers how many rows each has changed, until one fails. */
+async function changedRows(
+    session: EngineSession,
+    engine: EngineId,
+    changes: readonly WrittenChange[],
+): Promise<{ counts: number[]; failure?: Error }> {
+    const own = ownCounts[engine];
+    const counts: number[] = [];
+    let failure: Error | undefined;
+    await session.run(
+        { text: changes.map((change) => scriptLine({ ...change, sql: change.sql + (own?.asked ?? "") })).join(";\n") },
+        {
+            result() {
+                const rows: Cell[][] = [];
+                return {
+                    add(row) {
+                        rows.push(row);
+                        return undefined;
+                    },
+                    end: () => void (own && counts.push(own.count(rows))),
+                };
+            },
+            message(message) {
+                if (message.severity === "error") {
+                    failure ??= new StatementError(message);
+                }
+            },
+            changed: (rows) => void (own ?? counts.push(rows)),
+        },
+    );
+    return { counts, ...(failure && { failure }) };
+}
+
+/** Makes all changes in one transaction, each to exactly one row, or none. Answers how many they were. */
+export async function runChanges(
+    target: Target,
+    { before, after, last }: ScriptFrame,
+    changes: Iterable<WrittenChange>,
+    tell: (done: number) => Promise<void>,
+    signal: AbortSignal,
+): Promise<number> {
+    const { engine } = target.connection;
+    const session = await openEngineSession(target, () => {});
+    const ask = askSession(session);
+    let isCommitting = false;
+    signal.addEventListener("abort", () => isCommitting || session.cancel());
+    let done = 0;
+    let toldAt = 0;
+    let waiting: WrittenChange[] = [];
+
+    async function runWaiting(): Promise<void> {
+        signal.throwIfAborted();
+        const { counts, failure } = await changedRows(session, engine, waiting);
+        signal.throwIfAborted();
+        const wrong = waiting.findIndex((_, at) => counts[at] !== 1);
+        if (failure || wrong >= 0) {
+            const { sql } = waiting[wrong < 0 ? waiting.length - 1 : wrong]!;
+            const why = failure
+                ? [failure.message, (failure as StatementError).detail].filter(Boolean).join(" ")
+                : `It changed ${counts[wrong] ?? 0} rows in place of one: somebody has changed them since, or the key doesn't tell them apart.`;
+            throw new Error(`${why} Nothing was changed. The statement was: ${sql.slice(0, longestTold)}`);
+        }
+        done += waiting.length;
+        waiting = [];
+        if (Date.now() - toldAt > tellEvery) {
+            toldAt = Date.now();
+            await tell(done);
+        }
+    }
+
+    try {
+        for (const text of before) {
+            await ask({ text });
+        }
+        for (const change of changes) {
+            waiting.push(change);
+            if (waiting.length === atOnce[engine]) {
+                await runWaiting();
+            }
+        }
+        if (waiting.length > 0) {
+            await runWaiting();
+        }
+        signal.throwIfAborted();
+        isCommitting = true;
+        for (const text of after) {
+            await ask({ text });
+        }
+    } catch (error) {
+        await ask({ text: explorerProviders[engine].rollback }).catch(() => {
+            if (isCommitting) {
+                throw new Error(
+                    `The session was lost while the changes were being committed: ${(error as Error).message} Compare again to see whether they are there.`,
+                    { cause: error },
+                );
+            }
+        });
+        throw error;
+    }
+    for (const text of last) {
+        // Whoever may change the rows needn't be allowed to count on.
+        await ask({ text }).catch(() => {});
+    }
+    await session.close();
+    return done;
+}

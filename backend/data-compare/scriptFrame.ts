@@ -1,0 +1,43 @@
+import type { EngineId } from "../../language/engines.ts";
+import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import type { ChangedTable } from "./scriptGenerator.ts";
+
+/** What stands around the changes. */
+export interface ScriptFrame {
+    before: string[];
+    after: string[];
+    /** Runs when all is committed, and may fail. */
+    last: string[];
+}
+
+/** Times stand in the script as clocks show them at Greenwich, and nothing may be cut to size or become another value. */
+const mysqlSettings =
+    "SET @mode = @@sql_mode, @zone = @@time_zone, sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO', time_zone = '+00:00'";
+
+const settings: Partial<Record<EngineId, { before: string; after?: string }>> = {
+    mysql: { before: mysqlSettings, after: "SET sql_mode = @mode, time_zone = @zone" },
+    // Otherwise a failed statement leaves the others in force.
+    mssql: { before: "SET XACT_ABORT ON" },
+    // Rows that point nowhere would never be found again. It can't be asked for within a transaction.
+    sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
+};
+
+const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+
+/** Otherwise the next row that gets its number from the database would meet one of the new ones. */
+const countOn = ({ path, columns }: ChangedTable): string[] =>
+    columns.flatMap(({ isNumbered, name, target }) => {
+        const sequence = `pg_get_serial_sequence(${quoted(path)}, ${quoted(target.name)})`;
+        return isNumbered ? `SELECT setval(${sequence}, greatest(nextval(${sequence}), (SELECT max(${name}) FROM ${path})))` : [];
+    });
+
+/** `filled` are the tables that get new rows. */
+export function scriptFrame(engine: EngineId, filled: readonly ChangedTable[]): ScriptFrame {
+    const { begin, commit } = explorerProviders[engine];
+    const { before, after } = settings[engine] ?? {};
+    return {
+        before: [...(before === undefined ? [] : [before]), ...(begin === undefined ? [] : [begin])],
+        after: [commit],
+        last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" ? filled.flatMap(countOn) : [])],
+    };
+}

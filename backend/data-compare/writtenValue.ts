@@ -1,0 +1,58 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { valueSql } from "../sqlValues.ts";
+
+const isTrue = (text: string): boolean => text === "true" || text === "t" || text === "1";
+
+const ending = /\s*(?:Z|([-+])(\d\d):?(\d\d)?)$/;
+
+/** A moment without its zone, as a clock shows it at Greenwich. */
+function atGreenwich(text: string): string {
+    const [zone, sign, hours = "0", minutes = "0"] = ending.exec(text) ?? [""];
+    const plain = text.slice(0, text.length - zone.length);
+    const ahead = (Number(hours) * 60 + Number(minutes)) * (sign === "-" ? -1 : 1);
+    if (ahead === 0) {
+        return plain;
+    }
+    const [, whole = plain, fraction = ""] = /^(.*?)(\.\d+)?$/.exec(plain)!;
+    const moment = new Date(Date.parse(`${whole.replace(" ", "T")}Z`) - ahead * 60_000);
+    return moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
+}
+
+/** Only a time behind a date can lack a zone that its column has. */
+const isMoment = /^\d{4,}-\d\d-\d\d[ T]\d\d:/;
+
+function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
+    if (type.kind === "date") {
+        return /^\d{4}-\d\d-\d\d[ T]/.test(text) && engine !== "oracle" ? atGreenwich(text).slice(0, 10) : text;
+    }
+    // MySQL's moments are written in the session's own zone, which the script sets to that of Greenwich.
+    const isWithZone = type.kind === "timestamp" && type.hasZone && engine !== "mysql";
+    return !isMoment.test(text) ? text : !isWithZone ? atGreenwich(text) : ending.test(text.slice(10)) ? text : `${text}+00:00`;
+}
+
+/** A value of one engine as another writes it for one of its own columns. Times without a zone are those of Greenwich. */
+export function writtenValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
+    if (typeof value !== "string") {
+        return valueSql(engine, { kind }, type.kind === "text" || type.kind === "uuid" ? shownText(value) : value);
+    }
+    const isTruth = value === "true" || value === "false";
+    switch (type.kind) {
+        case "boolean":
+            return kind === "boolean" ? valueSql(engine, { kind }, String(isTrue(value))) : isTrue(value) ? "1" : "0";
+        case "integer":
+        case "decimal":
+        case "float":
+            return isTruth ? (isTrue(value) ? "1" : "0") : valueSql(engine, { kind: "number" }, value);
+        case "date":
+        case "time":
+        case "timestamp":
+            return valueSql(engine, { kind }, timeIn(engine, type, value));
+        case "binary":
+            return valueSql(engine, { kind: "binary" }, Buffer.from(value));
+        default:
+            return valueSql(engine, { kind }, value);
+    }
+}
