@@ -87,7 +87,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 },
             ];
         case "tables":
-            return [{ label: "New table", icon: "design", run: () => openNewTable(meant) }];
+            return [{ label: "New table", icon: "design", run: () => openNewTable(meant) }, importEntry(meant.connection, meant.database)];
         case "graph":
             return [
                 {
