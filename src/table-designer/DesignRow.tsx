@@ -5,6 +5,9 @@ import type { Cell, Entry, Surroundings } from "./sections.ts";
 
 const signs = { new: "+", deleted: "−", changed: "~" } as const;
 
+/** Longer texts may be cut, and are shown whole when the pointer rests on them. */
+const hinted = 45;
+
 interface RowProps {
     /** Counted from 1. */
     number: number;
@@ -45,7 +48,7 @@ export const DesignRow = memo(
                                 .flatMap(([name, isSo]) => (isSo ? name : []))
                                 .join(" ")}
                         >
-                            <span>
+                            <span data-hint={now.length > hinted ? now : undefined}>
                                 {before !== now && before !== "" && <del>{before}</del>}
                                 {now}
                             </span>

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, type ReactNode } from "react";
+import { useEffect, useMemo, useRef, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -9,6 +9,7 @@ import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
+import { focusContent } from "../workspace/focus.ts";
 import { DesignGrid } from "./DesignGrid.tsx";
 import { DesignPanel } from "./DesignPanel.tsx";
 import { isRecommented, isRenamed } from "./designDraft.ts";
@@ -57,7 +58,18 @@ function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
                     <span className="push" />
                     <IconButton icon="add" label={`${sections[state.section].adds} (Insert)`} onClick={() => addEntry(id, state.section)} />
                     <MenuButton
-                        entries={() => commandEntries(["showRows", "nameTable", null, "undoChange", "redoChange", null, "refreshDesign"])}
+                        entries={() =>
+                            commandEntries([
+                                "showRows",
+                                "nameTable",
+                                null,
+                                "undoChange",
+                                "redoChange",
+                                "scriptDesign",
+                                null,
+                                "refreshDesign",
+                            ])
+                        }
                         align="end"
                     >
                         <IconButton icon="more" label="More" />
@@ -85,6 +97,16 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
         (): Surroundings => ({ draft, engine: connection.engine, offers: read.offers, tables }),
         [draft, connection.engine, read.offers, tables],
     );
+    const status = useRef<HTMLElement>(null);
+    useEffect(() => {
+        // What had the keys may have gone, such as a button with its change; or they are on their way to another field.
+        const timer = setTimeout(() => {
+            if (document.activeElement === document.body && status.current!.checkVisibility()) {
+                focusContent();
+            }
+        });
+        return () => clearTimeout(timer);
+    });
     const section = sections[state.section];
     const showsFields = !draft.before || design.showsFields === true || isRenamed(draft) || isRecommented(draft);
     return (
@@ -103,7 +125,7 @@ function Content({ id, state, connection, design }: BarProps & { connection: Sav
             {(isChanged(design) || design.refusal || design.news !== undefined) && (
                 <DesignPanel tab={id} design={design} connection={state.connection} />
             )}
-            <footer className="script-status">
+            <footer className="script-status" ref={status}>
                 {read.rows !== undefined && draft.before && <span>About {counted(read.rows)}</span>}
                 {draft.comment !== "" && !showsFields && <span className="table-comment">{draft.comment}</span>}
                 {draft.before && (
@@ -128,8 +150,13 @@ export default function DesignerPage(props: TabProps<DesignerState>): ReactNode 
     }, [open, id]);
     return (
         <div className="designer-page">
-            <Bar {...props} connection={connection} design={design} />
+            <Bar {...props} connection={connection} design={connection && design} />
             {design && connection && <Content {...props} connection={connection} design={design} />}
+            {design && !connection && (
+                <p className="notice" data-region="content">
+                    The connection of this table has been removed. What you have designed stays with this tab.
+                </p>
+            )}
             {open?.is === "failed" && (
                 <div className="notice" role="alert" data-region="content">
                     <p className="failed">

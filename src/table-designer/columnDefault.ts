@@ -2,6 +2,7 @@
 import type { Column, ColumnValue, Options } from "../../backend/metaInfo/schemaModel.ts";
 import { noOptions } from "../../backend/metaInfo/schemaModel.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { unwrapped } from "./writtenNames.ts";
 
 interface Wording {
     /** The engine's own words for where counting begins and how far each step goes; without them it counts from 1. */
@@ -49,13 +50,13 @@ function valueText(engine: EngineId, value: ColumnValue): string {
         case "nothing":
             return "";
         case "default":
-            return value.expression;
+            return unwrapped(value.expression);
         case "identity": {
             const { [counting?.start ?? ""]: start = "1", [counting?.step ?? ""]: step } = value.options;
             return `counts up from ${start}${step === undefined ? "" : ` by ${step}`}${mayRefuse && !value.always ? unlessGiven : ""}`;
         }
         case "expression":
-            return `as (${value.expression})${value.stored ? " stored" : ""}`;
+            return `as (${unwrapped(value.expression)})${value.stored ? " stored" : ""}`;
     }
 }
 

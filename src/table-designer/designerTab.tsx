@@ -11,7 +11,7 @@ import { restoreDesignerState, type DesignerState } from "./designerState.ts";
 import { changeDesign, designIn, edit, freshDraft, isChanged, refreshDesign, step, useDesigns } from "./designStore.ts";
 import { addEntry } from "./editing.ts";
 import { finishField } from "./openField.ts";
-import { saveDesign } from "./saveDesign.tsx";
+import { openAsScript, saveDesign } from "./saveDesign.tsx";
 import { sections, type SectionId } from "./sections.ts";
 
 const DesignerPage = lazy(() => import("./DesignerPage.tsx"));
@@ -104,6 +104,11 @@ export const designerTab: TabKind<DesignerState> = {
             repeats: true,
             applies: (id) => isOpen(id) && designIn(id)!.future.length > 0,
             run: (id) => step(id, "future"),
+        },
+        scriptDesign: {
+            label: "Open its statements as a script",
+            applies: (id) => (designIn(id)?.plan?.steps.length ?? 0) > 0,
+            run: openAsScript,
         },
         undoAll: { label: "Take all changes back", applies: (id) => isOpen(id) && isChanged(designIn(id)!), run: undoAll },
         addColumn: adding("columns"),

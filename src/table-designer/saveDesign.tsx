@@ -1,11 +1,12 @@
 import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
+import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
-import { designOf } from "./designDraft.ts";
+import { openTab, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { designOf, isEqual } from "./designDraft.ts";
 import { placeOf, restoreDesignerState } from "./designerState.ts";
 import { changedMeanwhile, changeDesign, designerRequests, designIn, isChanged, planDesign, takeRead } from "./designStore.ts";
 import { finishField } from "./openField.ts";
@@ -13,6 +14,14 @@ import { missing, sectionOf, sections } from "./sections.ts";
 
 /** As it stands in a script. */
 export const writtenSql = ({ sql }: DesignStep): string => (sql.endsWith(";") ? sql : `${sql};`);
+
+/** For whoever may not run them here, or keeps them with other scripts. */
+export function openAsScript(tab: string): void {
+    const { plan, read } = designIn(tab)!;
+    const { connection, database } = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
+    const script = openTab("script", "Script", { language: engines[read.offers.engine].language, connection, database });
+    writeTabText(script, () => `${plan!.steps.map(writtenSql).join("\n")}\n`);
+}
 
 /** What changes in the database, with the very text that runs. */
 function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save"> {
@@ -24,7 +33,9 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
     const does = draft.before ? "Change" : "Create";
     const dropped = losing.filter((step) => step.does === "drop").map(({ about }) => about);
     const isOnlyDropping = losing.length > 0 && dropped.length === losing.length && new Set(dropped).size === 1;
-    const danger = isOnlyDropping ? `Drop ${dropped[0]}${steps.length > 1 ? ", change the rest" : ""}` : `Change ${name} and lose that`;
+    const danger = isOnlyDropping
+        ? `Drop ${dropped[0]}${steps.every((step) => step.does === "drop") ? "" : ", change the rest"}`
+        : `Change ${name} and lose that`;
     const database = state.database ?? connection?.database;
     const where = `${connection?.name}, ${database ? `database ${database}, ` : ""}${name}`;
     return {
@@ -81,11 +92,16 @@ async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
     try {
         const saved = await saving.onPart(progress);
         const { read } = saved;
+        if (saved.is === "changed" && !draft.before && read.design) {
+            const news = `There is a table ${draft.name} already, so nothing was saved. Give this one another name.`;
+            changeDesign(tab, { saving: undefined, news });
+            return false;
+        }
         if (saved.is === "changed") {
-            takeRead(tab, read, false, {
-                saving: undefined,
-                news: `${changedMeanwhile(draft.before?.name ?? draft.name, read.design !== undefined)} Nothing was saved.`,
-            });
+            const news = isEqual(draft.before, read.design)
+                ? "Something that these statements depend on has changed. Here they are anew."
+                : changedMeanwhile(draft.before!.name, read.design !== undefined);
+            takeRead(tab, read, false, { saving: undefined, plan: undefined, news: `${news} Nothing was saved.` });
             return false;
         }
         if (saved.is === "refused") {

@@ -83,16 +83,19 @@ export const hasComments: Record<EngineId, boolean> = { mssql: true, mysql: true
 const hasCollations: Record<EngineId, boolean> = { mssql: true, mysql: true, oracle: false, pgsql: true, sqlite: true };
 const usualCollations: Partial<Record<EngineId, string[]>> = { sqlite: ["NOCASE", "RTRIM", "BINARY"], pgsql: ['"C"', '"und-x-icu"'] };
 
+/** Oracle counts lengths in bytes or in characters, and a short name would leave out which. */
+const typeText = (engine: EngineId, type: string): string => (engine === "oracle" ? type : formatColumnDataType(engine, type));
+
 const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
     cellOf("columns", { title: "Column", read: ({ name }) => name, write: (column, name) => ({ ...column, name }) }),
     cellOf("columns", {
         title: "Type",
-        read: ({ type }) => formatColumnDataType(engine, type),
+        read: ({ type }) => typeText(engine, type),
         write(column, typed, { offers }) {
-            const known = [column.type, ...(offers?.types ?? [])].find((type) => formatColumnDataType(engine, type) === typed);
+            const known = [column.type, ...(offers?.types ?? [])].find((type) => typeText(engine, type) === typed);
             return { ...column, type: known ?? typed };
         },
-        choices: ({ offers }) => offers?.types.map((type) => formatColumnDataType(engine, type)) ?? [],
+        choices: ({ offers }) => offers?.types.map((type) => typeText(engine, type)) ?? [],
     }),
     cellOf("columns", {
         title: "NULL",
