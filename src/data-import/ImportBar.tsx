@@ -10,13 +10,16 @@ import { chooseImportFile } from "./chooseImportFile.ts";
 import type { ImportState } from "./importState.ts";
 import { newTableName, schemaOf } from "./importTarget.ts";
 
-/** Changing the target changes what the columns are. */
+/** Names of new columns are none of a table that is there, and the other way round. */
+const withoutNames = (columns: ImportState["columns"]): ImportState["columns"] =>
+    Object.fromEntries(Object.entries(columns).map(([from, choice]) => [from, { ...choice, into: undefined }]));
+
 const withTarget = (state: ImportState, target: Pick<ImportState, "connection" | "database" | "schema" | "table">): ImportState => ({
     ...state,
     schema: undefined,
     table: undefined,
     ...target,
-    columns: {},
+    columns: state.table === undefined && target.table === undefined ? state.columns : withoutNames(state.columns),
 });
 
 function Connection({ state, setState }: TabProps<ImportState>): ReactNode {

@@ -24,7 +24,9 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
                           : "Rows that don't fit"}
                 </h2>
                 <small>
-                    {isChecked || misfits > 0 ? `of ${seen!.rows.toLocaleString("en")}` : "The file is still being read for them"}
+                    {isChecked || misfits > 0
+                        ? `of ${seen!.rows.toLocaleString("en")}`
+                        : draft.columns.some(({ column }) => column) && "The file is still being read for them"}
                 </small>
                 {misfits > 0 && <CopyRows rows={checked!.listed} kind={kind} />}
                 <span className="push" />

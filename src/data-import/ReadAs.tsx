@@ -28,8 +28,11 @@ interface ReadAsProps extends TabProps<ImportState> {
 export function ReadAs({ state, setState, seen, columns }: ReadAsProps): ReactNode {
     const { form, sheets, word, decimalComma } = seen;
     const { known } = state;
-    /** What the file's columns are depends on how it is read. */
-    const read = (more: FileKnown): void => setState({ ...state, known: { ...known, ...more }, columns: {} });
+    const read = (more: FileKnown): void => {
+        // Then it has other columns.
+        const isOther = more.delimiter !== undefined || more.sheet !== undefined;
+        setState({ ...state, known: { ...known, ...more }, ...(isOther && { columns: {} }) });
+    };
 
     async function chooseDelimiter(chosen: string): Promise<void> {
         if (chosen !== "other") {

@@ -53,13 +53,18 @@ export function Sentence({ state, setState, draft }: TabProps<ImportState> & { d
     const [what, more] = problem
         ? [problem.what, problem.advice]
         : !isWhole
-          ? [`Reading ${nameOfPath(state.file)}`, "What stands below is guessed from its beginning until all of it is read."]
+          ? [
+                `Reading ${nameOfPath(state.file)}: ${Math.round(draft.share * 100)}%`,
+                "What stands below is guessed from its beginning until all of it is read.",
+            ]
           : [
                 !isChecked
                     ? "Looking for rows that don't fit"
                     : misfits === 0
                       ? `All ${counted(seen!.rows)} fit.`
-                      : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
+                      : checked!.fitting === 0
+                        ? "No row fits."
+                        : `${checked!.fitting.toLocaleString("en")} of ${counted(seen!.rows)} fit.`,
                 undefined,
             ];
     return (

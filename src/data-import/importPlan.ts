@@ -117,8 +117,9 @@ export function plannedColumns(
         const into = choice.into === undefined ? names[from] : (choice.into ?? undefined);
         const own = offered[from] ?? [];
         const target = table?.find(({ name }) => name === into);
-        const type = target?.type ?? choice.type ?? own[0]?.type ?? guess.type;
-        const written = target?.written ?? own.find((other) => JSON.stringify(other.type) === JSON.stringify(type))?.written ?? "";
+        // Another engine may not offer what was chosen for the one before.
+        const offer = own.find(({ type }) => JSON.stringify(type) === JSON.stringify(choice.type)) ?? own[0];
+        const { type, written } = target ?? offer ?? { type: guess.type, written: "" };
         const isThere = !table || target !== undefined;
         return {
             from,

@@ -1,3 +1,5 @@
+import { connectionOf } from "../connections/connectionStore.ts";
+import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import type { ImportDraft } from "./importDrafts.ts";
 import { doubledColumn, isTime, missingColumns, type PlannedColumn } from "./importPlan.ts";
@@ -33,9 +35,20 @@ function newTableProblem(name: string, names: readonly string[], { connection, d
 }
 
 /** Why nothing can be imported as things are. `newTable` is the name that a new one would have. */
-export function importProblem(state: ImportState, { columns, table: known }: ImportDraft, newTable: string): ImportProblem | undefined {
+export function importProblem(
+    state: ImportState,
+    { seen, columns, table: known }: ImportDraft,
+    newTable: string,
+): ImportProblem | undefined {
     const { table } = state;
+    const connection = connectionOf(state.connection);
+    if (connection?.engine === "mysql" && (state.database ?? connection.database) === undefined) {
+        return { what: "Which database gets the rows?", advice: `Choose it above, in the menu of ${connection.name}.` };
+    }
     const names = columns.flatMap(({ column }) => (column ? [column.name] : []));
+    if (seen?.rows === 0) {
+        return { what: `${nameOfPath(state.file)} has no rows.`, advice: "Choose another file above." };
+    }
     if (table !== undefined && known?.length === 0) {
         return { what: `The columns of ${table} aren't known yet.`, advice: "Its database is being read." };
     }
