@@ -223,7 +223,7 @@ export function createTableExplorer({
         values: {
             async lasting({ signal }, tab, place, keys, column) {
                 const { engine, shape } = await tableOf(tab, place, signal);
-                const values = await within(tab, place, "rows", (session) =>
+                const values = await within(tab, place, "counts", (session) =>
                     wholeValues(session, engine, place, shape, keys, column, signal),
                 );
                 return values.map((value) => value ?? null);

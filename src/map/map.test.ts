@@ -55,7 +55,7 @@ test("a shape and its row are chosen together, both ways", async () => {
     await expect
         .poll(async () => {
             await map.click({ position: { x: width / 2, y: height / 2 } });
-            return page.locator(".grid-line .grid-number.chosen").textContent();
+            return page.locator(".grid-line .grid-number.chosen").allTextContents();
         })
-        .toBe("1");
-}, 60_000);
+        .toEqual(["1"]);
+});

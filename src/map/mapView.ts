@@ -9,6 +9,8 @@ import { fitted, zoomed } from "./views.ts";
 /** More rows would take the window's memory, and nobody tells so many shapes apart. */
 export const MOST_ON_MAP = 200_000;
 const rowsAtOnce = 5000;
+/** Their way takes longer than reading them, so small ones are asked for together. */
+const blocksAtOnce = 4;
 /** While the keys go from row to row, no shape's text is asked for (ms). */
 const patience = 120;
 /** A click has moved less than this (pixels). */
@@ -212,6 +214,7 @@ export class MapView {
 
     private show(view: View): void {
         this.map.view = view;
+        this.awaited = 1;
         this.move();
         this.draw();
     }
@@ -304,27 +307,30 @@ export class MapView {
         this.isFeeding = true;
         const { grid, map } = this;
         const { signal } = this.ended;
+        let atOnce = 1;
         try {
             while (!signal.aborted && (this.edition !== grid.edition || this.given < Math.min(grid.savedRowCount, MOST_ON_MAP))) {
                 if (this.edition !== grid.edition) {
                     await this.begin();
                 }
-                const { edition, shownRows } = grid;
-                const count = Math.min(rowsAtOnce, grid.savedRowCount - this.given, MOST_ON_MAP - this.given);
-                if (count <= 0) {
-                    break;
+                const { edition } = grid;
+                const end = Math.min(grid.savedRowCount, MOST_ON_MAP);
+                const starts = Array.from({ length: atOnce }, (_, at) => this.given + at * rowsAtOnce).filter((first) => first < end);
+                const blocks = await Promise.all(starts.map((first) => this.read(first, Math.min(rowsAtOnce, end - first))));
+                if (signal.aborted || edition !== grid.edition) {
+                    continue;
                 }
-                const [values, labels] = await Promise.all([
-                    shownRows.column!(map.column, this.given, count),
-                    map.labels === undefined ? [] : shownRows.rows(this.given, count, map.labels, map.labels + 1).then(({ rows }) => rows),
-                ]);
-                const { length } = values.lengths;
-                if (length === 0) {
-                    break;
+                const before = this.given;
+                for (const [at, block] of blocks.entries()) {
+                    // One with long values may end early, and the next one doesn't fit then.
+                    if (starts[at] === this.given) {
+                        this.tell({ is: "rows", ...block });
+                        this.given += block.labels.length;
+                    }
                 }
-                if (!signal.aborted && edition === grid.edition) {
-                    this.tell({ is: "rows", values, labels: labels.slice(0, length).map(([label = null]) => label) });
-                    this.given += length;
+                atOnce = blocks.every(({ labels }) => labels.length === rowsAtOnce) ? blocksAtOnce : 1;
+                if (this.given === before) {
+                    break;
                 }
             }
         } catch (error) {
@@ -335,6 +341,16 @@ export class MapView {
             this.isFeeding = false;
             this.awaited = 1;
         }
+    }
+
+    private async read(first: number, count: number): Promise<Omit<ToMap & { is: "rows" }, "is">> {
+        const { column, labels } = this.map;
+        const { shownRows } = this.grid;
+        const [values, named] = await Promise.all([
+            shownRows.column!(column, first, count),
+            labels === undefined ? undefined : shownRows.rows(first, count, labels, labels + 1),
+        ]);
+        return { values, labels: values.lengths.map((_, at) => named?.rows[at]?.[0] ?? null) };
     }
 
     private async begin(): Promise<void> {
