@@ -9,6 +9,15 @@ const isOwn = (catalog: string, id: string): string =>
     `not exists (select from pg_depend e where e.classid = '${catalog}'::regclass and e.objid = ${id}
         and e.deptype in ('e'${catalog === "pg_proc" ? ", 'i'" : ""}))`;
 
+/** The types of columns, as far as the condition on `a` allows. */
+const types = (condition = "") =>
+    catalogQuery(
+        "id modifier name collation",
+        `select t.oid, m.modifier, format_type(t.oid, m.modifier), t.typcollation
+        from (select distinct a.atttypid, a.atttypmod as modifier from pg_attribute a where a.attnum > 0 and not a.attisdropped ${condition}) m
+        join pg_type t on t.oid = m.atttypid`,
+    );
+
 export const pgsqlQueries = {
     /** Before all others. Who waits for somebody's open change of a table for so long gives up. */
     session: catalogQuery(
@@ -58,12 +67,7 @@ export const pgsqlQueries = {
         from pg_attribute a join pg_class c on c.oid = a.attrelid join pg_namespace n on n.oid = c.relnamespace
         where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and a.attnum > 0 and not a.attisdropped order by a.attrelid, a.attnum`,
     ),
-    types: catalogQuery(
-        "id modifier name collation",
-        `select t.oid, m.modifier, format_type(t.oid, m.modifier), t.typcollation
-        from (select distinct a.atttypid, a.atttypmod as modifier from pg_attribute a where a.attnum > 0 and not a.attisdropped) m
-        join pg_type t on t.oid = m.atttypid`,
-    ),
+    types: types(),
     collations: catalogQuery(
         "id written schema name provider isDeterministic locale isOwn",
         `select c.oid, quote_ident(n.nspname) || '.' || quote_ident(c.collname), n.nspname, c.collname, c.collprovider, c.collisdeterministic,
@@ -173,7 +177,8 @@ from pg_index i join pg_class x on x.oid = i.indexrelid join pg_class c on c.oid
 where n.nspname = $1 and c.relname = $2 order by i.indisprimary desc, x.relname`;
 
 const ownTable = `(select c.oid from pg_class c join pg_namespace n on n.oid = c.relnamespace where n.nspname = $1 and c.relname = $2)`;
-const withTargets = `(select ${ownTable} union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable})`;
+/** As an array, so that the server knows it before it looks at anything. */
+const withTargets = `any(array(select ${ownTable} union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable}))`;
 
 /** The server looks no further than the condition wants. */
 const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, condition: string): CatalogQuery<Column> => ({
@@ -183,9 +188,9 @@ const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, co
 
 /** The same as in `pgsqlQueries`, for one table with those that its foreign keys name; its schema and name are the parameters. */
 export const pgsqlPerTableQuery = {
-    relations: only(pgsqlQueries.relations, `q.id in ${withTargets}`),
-    columns: only(pgsqlQueries.columns, `q.relation in ${withTargets}`),
-    types: only(pgsqlQueries.types, `q.id in (select a.atttypid from pg_attribute a where a.attrelid in ${withTargets})`),
+    relations: only(pgsqlQueries.relations, `q.id = ${withTargets}`),
+    columns: only(pgsqlQueries.columns, `q.relation = ${withTargets}`),
+    types: types(`and a.attrelid = ${withTargets}`),
     indexes: only(pgsqlQueries.indexes, `q.relation = ${ownTable}`),
     constraints: only(pgsqlQueries.constraints, `q.relation = ${ownTable}`),
     sequences: only(pgsqlQueries.sequences, `q.relation = ${ownTable}`),

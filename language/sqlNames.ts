@@ -24,15 +24,23 @@ const freeWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
         OPTION PARTITION PERCENT PLAN PUBLIC RANGE RANK READ RELEASE RENAME RESOURCE ROWS RULE SCHEMA SESSION SHARE SIZE START STATISTICS SYSTEM TRIGGER
         TRANSACTION USE VIEW WRITE`),
     mysql: words(
-        "ACCESS BACKUP COMMENT DATE FILE LEVEL LOG MODE NUMBER OFFSET PERCENT PLAN PUBLIC RESOURCE SESSION SHARE SIZE START TRANSACTION USER VIEW",
+        "ACCESS BACKUP COMMENT DATE FILE LEVEL LOG MODE NUMBER PERCENT PLAN PUBLIC RESOURCE SESSION SHARE SIZE START TRANSACTION USER VIEW",
     ),
     sqlite: words("ACCESS COMMENT DATE FILE LEVEL LOG MODE NUMBER PERCENT PUBLIC RANK RESOURCE SESSION SHARE SIZE START USER"),
     mssql: words("ACCESS COMMENT DATE LEVEL LOG MODE NUMBER OFFSET RANK RESOURCE SESSION SHARE SIZE START"),
 };
 
+/** Words that make good names everywhere else. MariaDB has some more than MySQL. */
+const ownWords: Partial<Record<EngineId, ReadonlySet<string>>> = {
+    mysql: words(`DELETE_DOMAIN_ID DO_DOMAIN_IDS EXTRACT IGNORE_DOMAIN_IDS JSON_ARRAYAGG JSON_OBJECTAGG MASTER_DEMOTE_TO_REPLICA
+        MASTER_DEMOTE_TO_SLAVE PAGE_CHECKSUM PARSE_VCOL_EXPR PORTION POSITION REF_SYSTEM_ID SQL_BUFFER_RESULT SQL_CACHE SQL_NO_CACHE
+        STATS_AUTO_RECALC STATS_PERSISTENT STATS_SAMPLE_PAGES SUBSTRING TRIM`),
+    sqlite: words("NOTHING RAISE"),
+};
+
 const isReserved = (engine: EngineId, name: string): boolean => {
     const word = name.toUpperCase();
-    return reservedWords.has(word) && !freeWords[engine]?.has(word);
+    return (reservedWords.has(word) && !freeWords[engine]?.has(word)) || (ownWords[engine]?.has(word) ?? false);
 };
 
 /** A name as it stands in the engine's SQL: in quotes only where it would mean something else without. */

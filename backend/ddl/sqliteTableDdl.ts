@@ -45,10 +45,11 @@ function ownKeys({ columns, indexes }: Table): Map<string, Index> {
             if (!isKey(index) || !column) {
                 return [];
             }
+            const isPrimary = index.role === "primary key";
             // A descending one has an index of its own there, and is the row's number here.
-            const isDescending = index.role === "primary key" && part!.descending;
+            const isOther = isPrimary && (part!.descending || column.value.from === "identity");
             const hasConflict = column.nullable && "on conflict" in column.options;
-            return column.value.from === "identity" || isDescending || hasConflict ? [[column.name, index] as const] : [];
+            return isOther || hasConflict ? [[column.name, index] as const] : [];
         }),
     );
 }

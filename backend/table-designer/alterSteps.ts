@@ -3,7 +3,7 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { isKey, type TableDdl, type TableName } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { droppedColumnLoss, missingValues, rewriteCost } from "./planSentences.ts";
+import { droppedColumnLoss, missingValues, rewriteCost, rowsAgainst } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import type { ColumnChange, TableChanges } from "./tableChanges.ts";
 
@@ -90,13 +90,19 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     await (isReplaced ? dropColumns() : addColumns());
     for (const index of indexes.added) {
         const sql = isKey(index) ? words.addConstraint(words.ddl.key(index), index) : words.createIndex(index);
-        add(sql, "add", index.name || index.role, { costs: costOfIndex });
+        add(sql, "add", index.name || index.role, { ...(await rowsAgainst(engine, changes, index, count)), costs: costOfIndex });
     }
     for (const check of checks.added) {
-        add(words.addConstraint(words.ddl.check(check), check), "add", check.name || check.expression, { costs: costOfCheck });
+        add(words.addConstraint(words.ddl.check(check), check), "add", check.name || check.expression, {
+            ...(await rowsAgainst(engine, changes, check, count)),
+            costs: costOfCheck,
+        });
     }
     for (const key of foreignKeys.added) {
-        add(words.addConstraint(words.ddl.foreignKey(key), key), "add", key.name || key.targetTable, { costs: costOfCheck });
+        add(words.addConstraint(words.ddl.foreignKey(key), key), "add", key.name || key.targetTable, {
+            ...(await rowsAgainst(engine, changes, key, count)),
+            costs: costOfCheck,
+        });
     }
     add(words.changeOptions(before.options, after.options), "change", before.name);
     if (before.comment !== after.comment) {

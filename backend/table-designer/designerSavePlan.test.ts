@@ -84,8 +84,15 @@ const tables: Record<"mssql" | "oracle", Table> = {
     },
 };
 
+const counted: string[] = [];
 /** Of the questions of a plan only the name of a default's constraint matters here. */
-const server: PlanServer = { ask: async () => [["DF__Fax__1"]], count: async () => 318 };
+const server: PlanServer = {
+    ask: async () => [["DF__Fax__1"]],
+    async count(query) {
+        counted.push(query);
+        return 318;
+    },
+};
 
 /** What the editor would mark. */
 async function marksIn(engine: EngineId, statements: readonly string[]): Promise<string[]> {
@@ -193,7 +200,7 @@ const cases: Case[] = [
             ALTER TABLE SHOP.CLIENT DROP CONSTRAINT CK_CREDIT
             DROP INDEX SHOP.IX_GROUP
             ALTER TABLE SHOP.CLIENT RENAME CONSTRAINT UQ_PHONE TO UQ_TELEPHONE
-            CREATE UNIQUE INDEX SHOP.IX_BOTH ON SHOP.CLIENT (PRICE_GROUP, PHONE)
+            CREATE UNIQUE INDEX SHOP.IX_BOTH ON SHOP.CLIENT (PRICE_GROUP, PHONE) -- fails: 318 values of PRICE_GROUP and PHONE stand in several rows.
             ALTER TABLE SHOP.CLIENT ADD CONSTRAINT FK_GROUP FOREIGN KEY (PRICE_GROUP) REFERENCES SHOP.PRICE_GROUPS (ID) ON DELETE SET NULL
             COMMENT ON TABLE SHOP.CLIENT IS ''`,
     ],
@@ -201,18 +208,14 @@ const cases: Case[] = [
 
 test("the statements for SQL Server and Oracle", async () => {
     for (const [engine, change, statements] of cases) {
+        counted.length = 0;
         const before = designOf(tables[engine]);
         const after = structuredClone(before);
         change(after, (name) => after.columns.find((other) => other.name === name)!);
         const steps = await planDesignerSave(engine, before, after, server);
         const written = steps.map(({ sql, loses, fails }) => [sql, loses && `loses: ${loses}`, fails && `fails: ${fails}`]);
         expect(written.map((step) => step.filter(Boolean).join(" -- ")).join("\n")).toBe(statements.trim().replaceAll(/^ +/gm, ""));
-        expect(
-            await marksIn(
-                engine,
-                steps.map(({ sql }) => sql),
-            ),
-        ).toEqual([]);
+        expect(await marksIn(engine, [...steps.map(({ sql }) => sql), ...counted])).toEqual([]);
     }
     for (const engine of ["mssql", "oracle"] as const) {
         const steps = await planDesignerSave(engine, undefined, designOf(tables[engine]), server);

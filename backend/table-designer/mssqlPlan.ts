@@ -7,7 +7,7 @@ import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { mentions, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, mentions, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
 const name = (text: string): string => nameInSql("mssql", text);
 const text = (value: string): string => textInSql("mssql", value);
@@ -51,10 +51,8 @@ const rename = (from: string, to: string, kind: string): string => `EXEC sp_rena
 export async function mssqlPlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const { ask, count } = server;
     const inTheWay = found.keptColumns.filter(isInTheWay).map(({ after }) => after.name);
-    const computesFrom = ({ after: { value } }: ColumnChange): boolean =>
-        value.from === "expression" && inTheWay.some((column) => mentions(value.expression, column));
     const changes = withPartsMadeAnew(
-        withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom(change)),
+        withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom(change, inTheWay)),
         inTheWay,
     );
     verify(changes);

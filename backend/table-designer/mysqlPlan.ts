@@ -3,7 +3,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { droppedColumnLoss, keepsRows, missingValues, typeChangeLoss } from "./planSentences.ts";
+import { droppedColumnLoss, keepsRows, missingValues, rowsAgainst, typeChangeLoss } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
@@ -97,6 +97,7 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
                 does: "change",
                 about: was,
                 copies: isOtherType || isFollowing,
+                ...(column.value.from === "expression" && (await droppedColumnLoss("mysql", path, { ...change.before, name: was }, count))),
                 ...(isOtherType && (await typeChangeLoss("mysql", path, was, change.before.type, column.type, count))),
                 ...(change.before.nullable && !column.nullable && (await missingValues("mysql", path, was, count))),
             });
@@ -108,14 +109,31 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
         clauses.push({ sql: `RENAME INDEX ${name(from)} TO ${name(part.name)}`, does: "change", about: from });
     }
     for (const index of indexes.added) {
-        clauses.push({ sql: `ADD ${mysqlTableDdl.key(index)}`, does: "add", about: index.name || index.role });
+        clauses.push({
+            sql: `ADD ${mysqlTableDdl.key(index)}`,
+            does: "add",
+            about: index.name || index.role,
+            ...(await rowsAgainst("mysql", changes, index, count)),
+        });
     }
     for (const check of [...checks.added, ...checks.renamed.map(({ part }) => part)]) {
-        clauses.push({ sql: `ADD ${mysqlTableDdl.check(check)}`, does: "add", about: check.name || check.expression, copies: true });
+        clauses.push({
+            sql: `ADD ${mysqlTableDdl.check(check)}`,
+            does: "add",
+            about: check.name || check.expression,
+            copies: true,
+            ...(await rowsAgainst("mysql", changes, check, count)),
+        });
     }
     const newKeys = [...foreignKeys.added, ...foreignKeys.renamed.map(({ part }) => part)];
     for (const key of newKeys) {
-        clauses.push({ sql: `ADD ${mysqlTableDdl.foreignKey(key)}`, does: "add", about: key.name || key.targetTable, copies: true });
+        clauses.push({
+            sql: `ADD ${mysqlTableDdl.foreignKey(key)}`,
+            does: "add",
+            about: key.name || key.targetTable,
+            copies: true,
+            ...(await rowsAgainst("mysql", changes, key, count)),
+        });
     }
     const old = new Map(tableSettings(before));
     const wanted = tableSettings(after);

@@ -14,7 +14,7 @@ import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
 
@@ -175,7 +175,8 @@ export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promis
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
     const isAnew = found.keptColumns.some(mustBeMadeAnew(0));
     const [[version] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
-    const changes = withColumnsMadeAnew(found, mustBeMadeAnew(Number(version)));
+    const retyped = found.keptColumns.filter(isOtherType).map(({ after: column }) => column.name);
+    const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(Number(version))(change) || computesFrom(change, retyped));
 
     const isTouched = changes.droppedColumns.length > 0 || changes.keptColumns.some(isOtherType);
     const views = isTouched ? await ask({ text: dependentViews, parameters: [old] }) : [];

@@ -4,7 +4,7 @@ import { sqliteTableDdl } from "../ddl/sqliteTableDdl.ts";
 import { isKey, textInSql } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { changedOptions, droppedColumnLoss, missingValues, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, droppedColumnLoss, missingValues, rowsAgainst, typeChangeLoss } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import type { PartChanges, TableChanges } from "./tableChanges.ts";
 
@@ -102,7 +102,8 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
             steps.push({ sql: alter(`ADD COLUMN ${sqliteTableDdl.column(column)}`), does: "add", about: column.name });
         }
         for (const index of newIndexes) {
-            steps.push({ sql: sqliteTableDdl.createIndex(after, index), does: "add", about: index.name });
+            const told = await rowsAgainst("sqlite", changes, index, count);
+            steps.push({ sql: sqliteTableDdl.createIndex(after, index), does: "add", about: index.name, ...told });
         }
         return steps;
     }
@@ -111,7 +112,11 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     for (const column of changes.droppedColumns) {
         told.push(await droppedColumnLoss("sqlite", old, column, count));
     }
-    for (const { before: was, after: column } of changes.keptColumns.filter(({ after: column }) => !isComputed(column))) {
+    for (const { before: was, after: column } of changes.keptColumns) {
+        if (isComputed(column)) {
+            told.push(await droppedColumnLoss("sqlite", old, { ...was, name: column.was! }, count));
+            continue;
+        }
         if (was.type !== column.type) {
             told.push(await typeChangeLoss("sqlite", old, column.was!, was.type, column.type, count));
         }
@@ -123,6 +128,9 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         if (!column.nullable && column.value.from === "nothing") {
             told.push(await missingValues("sqlite", old, undefined, count, column.name));
         }
+    }
+    for (const part of [...indexes.added, ...changes.foreignKeys.added, ...changes.checks.added]) {
+        told.push(await rowsAgainst("sqlite", changes, part, count));
     }
     const [loses, fails] = (["loses", "fails"] as const).map((word) =>
         told

@@ -90,6 +90,10 @@ export function mentions(expression: string, column: string): boolean {
     );
 }
 
+/** Whether a column is computed from one of these. */
+export const computesFrom = ({ after: { value } }: ColumnChange, columns: readonly string[]): boolean =>
+    value.from === "expression" && columns.some((column) => mentions(value.expression, column));
+
 /** What belongs to a table and speaks of a column, by what people call it. */
 export const usesColumn = {
     index: ({ parts, options }: Index, column: string): boolean =>

@@ -1,0 +1,56 @@
+import type { EngineId } from "../../language/engines.ts";
+import { isKey } from "../ddl/tableDdl.ts";
+import type { Column, Index } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, TableDesign } from "./designTypes.ts";
+
+const primaryKey = ({ indexes }: TableDesign): string[] =>
+    indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
+
+/** What servers decide where the user has left it open, and wouldn't all do by themselves. */
+export function completedDesign(engine: EngineId, before: TableDesign | undefined, design: TableDesign): TableDesign {
+    const { columns, indexes } = engine === "sqlite" || engine === "mysql" ? withCountingKey(engine, before, design) : design;
+    const key = primaryKey({ ...design, indexes });
+    const isRequired = ({ name, value }: Column): boolean => engine !== "sqlite" && (value.from === "identity" || key.includes(name));
+    return {
+        ...design,
+        columns: columns.map((column) => (isRequired(column) ? { ...column, nullable: false } : column)),
+        indexes: indexes.map((index) => {
+            const words = [design.name, ...index.parts.map(({ column, isExpression }) => (isExpression ? "by" : column)), "idx"];
+            return index.name === "" && !isKey(index) ? { ...index, name: words.join("_").slice(0, 60), named: true } : index;
+        }),
+    };
+}
+
+/** Here a column counts only as a key; in SQLite it's always the table's primary one. */
+function withCountingKey(
+    engine: "mysql" | "sqlite",
+    before: TableDesign | undefined,
+    design: TableDesign,
+): Pick<TableDesign, "columns" | "indexes"> {
+    const { columns, indexes } = design;
+    const counting = columns.find(({ value }) => value.from === "identity");
+    const key = primaryKey(design);
+    const isServed = engine === "sqlite" ? key.join() === counting?.name : indexes.some(({ parts }) => parts[0]?.column === counting?.name);
+    if (!counting || isServed) {
+        return design;
+    }
+    const counted = before?.columns.some(({ name, value }) => name === counting.was && value.from === "identity") ?? false;
+    if (counted && engine === "sqlite") {
+        // Who takes the key away takes the counting with it.
+        const still = (column: DesignColumn): DesignColumn => (column === counting ? { ...column, value: { from: "nothing" } } : column);
+        return { columns: columns.map(still), indexes };
+    }
+    if (counted || key.length > 0) {
+        throw new Error(
+            `${counting.name} can only count as ${engine === "sqlite" ? "the only column of the primary key" : "the first column of a key"}.`,
+        );
+    }
+    const own: Index = {
+        name: engine === "mysql" ? "PRIMARY" : "",
+        named: false,
+        role: "primary key",
+        parts: [{ column: counting.name, isExpression: false, descending: false, options: {} }],
+        options: {},
+    };
+    return { columns, indexes: [...indexes, own] };
+}
