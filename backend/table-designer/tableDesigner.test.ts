@@ -250,11 +250,14 @@ analyze app.orders`;
         phone.type = "character varying(5)";
         minutes.type = "numeric(5,1)";
         who.nullable = false;
+        after.checks = [{ name: "long", named: true, expression: "minutes > 1.5", options: noOptions }];
         expect(await plan(before, after)).toMatchObject([
             { fails: "The view app.phones uses phone. Drop it first, and make it again afterwards." },
             { loses: "1 value of minutes changes in numeric(5,1).", costs: expect.stringContaining("written anew") },
             { fails: "1 row has no value for who. Give them one first, or allow NULL." },
+            { fails: "1 row doesn't keep to minutes > 1.5." },
         ]);
+        after.checks = [];
         after.columns = [after.columns[0]!, { ...phone, type: before!.columns[1]!.type }, minutes, who];
         const refused = await save(before, after);
         expect(refused).toMatchObject({
@@ -348,6 +351,16 @@ create table aria (id int auto_increment primary key) engine=Aria transactional=
             ["1", "3", "4", "1.25", "x"],
             ["2", "4", "5", "2.50", null],
         ]);
+    });
+
+    test("a column that counts becomes the key of a new table", async () => {
+        const counting = newColumn("id", "int", { value: { from: "identity", always: false, options: {} } });
+        const design = { ...described("table", "", "numbers"), columns: [counting], indexes: [], foreignKeys: [], checks: [] };
+        const { read } = await designerOf("mysql", "", "").save(undefined, design);
+        expect(read.design).toMatchObject({
+            columns: [{ nullable: false }],
+            indexes: [{ role: "primary key", parts: [{ column: "id" }] }],
+        });
     });
 
     test("what was done before a refusal is told", async () => {
