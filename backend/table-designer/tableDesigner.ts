@@ -63,7 +63,13 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         task: (session: BackendSession, engine: EngineId) => Promise<Result>,
     ): Promise<Result> {
         const { engine } = (await targetOf(place.connection)).connection;
-        const session = await open(place.connection, place.database, signal);
+        // Only its opening is broken off: at work it must end in good order, else a server may go on with the last statement.
+        const opening = new AbortController();
+        const giveUp = (): void => opening.abort(signal.reason);
+        signal.addEventListener("abort", giveUp);
+        const session = await open(place.connection, place.database, opening.signal).finally(() =>
+            signal.removeEventListener("abort", giveUp),
+        );
         try {
             return await task(session, engine);
         } finally {

@@ -6,7 +6,7 @@ import { openScriptOn } from "../connections/connectionForms.ts";
 import { connectionMenu, openForm, removeConnection } from "../connections/connectionMenu.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
-import { listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -54,12 +54,14 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
         case "object": {
             const { connection, object } = meant;
             const path = pathInSql(connection.engine, object.schema, object.name);
+            // The server's own tables aren't for anybody to change.
+            const isOwnTable = object.kind === "table" && databaseOf(connection.id, meant.database).names.includes(object);
             return [
                 ...(hasRows(object.kind)
                     ? [
                           { label: "Show its rows", icon: "table" as const, keys: "Enter", run: () => openTableTab(meant, object) },
                           { label: "Filter its rows first", icon: "filter" as const, run: () => openTableTab(meant, object, true) },
-                          object.kind === "table" && { label: "Design", icon: "design" as const, run: () => openDesigner(meant, object) },
+                          isOwnTable && { label: "Design", icon: "design" as const, run: () => openDesigner(meant, object) },
                           {
                               label: "Write a script",
                               icon: "script" as const,

@@ -7,6 +7,7 @@ import { CellField } from "./CellField.tsx";
 import { changeOf, droppedWith, isGone } from "./designDraft.ts";
 import { DesignRow } from "./DesignRow.tsx";
 import { designIn, type Design } from "./designStore.ts";
+import { dragRow } from "./dragRow.ts";
 import { addEntry, dropIfEmpty, dropOrKeep, goTo, isInKey, moveEntry, toggleKey, undoEntry, whyStays, writeCell } from "./editing.ts";
 import { finishField } from "./openField.ts";
 import { missing, sections, type Section, type Surroundings } from "./sections.ts";
@@ -62,15 +63,17 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     }
 
     function open(typed?: string): void {
-        if (!entry || design.saving) {
+        if (!entry) {
             return;
         }
         const column = droppedWith(draft, entry.list, entry.row);
-        const why = isGone(draft, entry.list, entry.row)
-            ? column
-                ? `It goes with the column ${column.now.name}.`
-                : "It is to be dropped. Keep it first."
-            : cell.whyFixed?.(entry);
+        const why = design.saving
+            ? "The table is being changed."
+            : isGone(draft, entry.list, entry.row)
+              ? column
+                  ? `It goes with the column ${column.now.name}.`
+                  : "It is to be dropped. Keep it first."
+              : cell.whyFixed?.(entry);
         if (why !== undefined) {
             refuse(why);
         } else if (cell.on !== undefined) {
@@ -138,6 +141,11 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
             ...(isColumn ? [move(-1), move(1)] : []),
             null,
             { label: section.adds, icon: "add", keys: shownKeys("Insert"), run: () => addEntry(tab, section.id) },
+            isColumn
+                && (engine === "mysql" || !entry.row.before) && {
+                    label: `Add one above ${name}`,
+                    run: () => addEntry(tab, section.id, at),
+                },
             {
                 label: change === "deleted" ? `Keep ${name}` : `Drop ${name}`,
                 icon: change === "deleted" ? "undo" : "delete",
@@ -257,6 +265,11 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
                     const to = pointed(event);
                     if (to && !isInField(event) && finishField(tab)) {
                         go(to.row, to.cell);
+                        const head = (event.target as Element).closest<HTMLElement>("tbody th");
+                        if (head && event.button === 0 && section.id === "columns") {
+                            const row = head.parentElement as HTMLTableRowElement;
+                            dragRow(event.nativeEvent, row, (by) => moveEntry(tab, engine, entries[to.row]!, by));
+                        }
                     }
                 }}
                 onDoubleClick={(event) => !isInField(event) && pointed(event) && open()}

@@ -162,7 +162,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                             key={at}
                             tab={tab}
                             step={step}
-                            entry={isNew ? undefined : entryOf(draft, step)}
+                            entry={isNew || saving ? undefined : entryOf(draft, step)}
                             refusal={at === refused ? refusal : undefined}
                         />
                     ))}

@@ -81,20 +81,23 @@ export function dropOrKeep(tab: string, entry: Entry): void {
     }
 }
 
-/** Only MySQL puts a column between others; elsewhere new ones stand behind those that are there, in their own order. */
-export function whyStays(engine: EngineId, draft: Draft, { list, row }: Entry, by: 1 | -1): string | undefined {
-    const at = draft.columns.findIndex(({ id }) => id === row.id);
-    const other = draft.columns[at + by];
+/**
+ * Why a row can't go so many places down, or up. Only MySQL puts a column between others; elsewhere new ones stand behind those
+ * that are there, in their own order.
+ */
+export function whyStays(engine: EngineId, { columns }: Draft, { list, row }: Entry, by: number): string | undefined {
+    const at = columns.findIndex(({ id }) => id === row.id);
     if (list !== "columns") {
         return "they have no order";
     }
-    if (!other) {
+    if (!columns[at + by]) {
         return by < 0 ? "first" : "last";
     }
-    return engine === "mysql" || (!row.before && !other.before) ? undefined : "the database keeps the order";
+    const passed = columns.slice(Math.min(at, at + by), Math.max(at, at + by) + 1);
+    return engine === "mysql" || passed.every(({ before }) => !before) ? undefined : "the database keeps the order";
 }
 
-export function moveEntry(tab: string, engine: EngineId, entry: Entry, by: 1 | -1): void {
+export function moveEntry(tab: string, engine: EngineId, entry: Entry, by: number): void {
     const { draft } = designIn(tab)!;
     const why = whyStays(engine, draft, entry, by);
     if (why === undefined) {
