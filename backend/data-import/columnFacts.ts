@@ -66,6 +66,8 @@ export class ColumnFacts {
     private days = 0;
     private moments = 0;
     private zonedMoments = 0;
+    /** Those whose zone is another one than that of Greenwich. */
+    private farMoments = 0;
     private clocks = 0;
     private fraction = 0;
     private dayFirst = 0;
@@ -231,6 +233,7 @@ export class ColumnFacts {
             this.moments++;
         } else {
             this.zonedMoments++;
+            this.farMoments += zone === "+00:00" ? 0 : 1;
         }
         this.fraction = Math.max(this.fraction, clock?.split(".")[1]?.length ?? 0);
         if (order === "day first") {
@@ -250,7 +253,7 @@ export class ColumnFacts {
 
     /** The narrowest type that holds all values, but for one in a thousand. */
     type(decimalComma: boolean): CanonicalType {
-        const text: CanonicalType = { kind: "text", length: this.longest };
+        const text: CanonicalType = { kind: "text", length: this.longest, unit: "utf16" };
         const values = this.values - (this.words.get(this.nullWord ?? "") ?? 0);
         if (this.isSurelyText || values === 0) {
             return text;
@@ -303,6 +306,11 @@ export class ColumnFacts {
     /** Whether it is one of texts whichever decimal sign the file has. */
     get isText(): boolean {
         return this.type(false).kind === "text" && this.type(true).kind === "text";
+    }
+
+    /** Whether all its times have the zone that needn't be said. */
+    get isUtc(): boolean {
+        return this.zonedMoments > 0 && this.farMoments === 0;
     }
 
     get hasEmpty(): boolean {

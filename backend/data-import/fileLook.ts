@@ -94,7 +94,14 @@ export class FileLook implements RowTaker {
             columns: all.map((facts, column): GuessedColumn => {
                 const type = facts.type(decimalComma);
                 const name = names?.[column] ?? (hasNames ? first.values[column] : null) ?? "";
-                return { name: name.trim(), type, hasEmpty: facts.hasEmpty, ...facts.empties(type), ...facts.dateOrder };
+                return {
+                    name: name.trim(),
+                    type,
+                    ...(facts.isUtc && { isUtc: true }),
+                    hasEmpty: facts.hasEmpty,
+                    ...facts.empties(type),
+                    ...facts.dateOrder,
+                };
             }),
         };
     }

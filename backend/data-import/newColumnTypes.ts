@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
-import type { OfferedType } from "./requests.ts";
+import type { GuessedColumn, OfferedType } from "./requests.ts";
 
 /** What people choose among where a guess isn't what they want. */
 const usualTypes: CanonicalType[] = [
@@ -25,22 +25,29 @@ const usualTypes: CanonicalType[] = [
 const hasFreeTexts: Partial<Record<EngineId, true>> = { pgsql: true, sqlite: true };
 const roomyLengths = [50, 100, 255, 1000, 4000];
 
-/** Leaves a column of texts some room: later rows will be longer than those of the first file. */
-function withRoom(engine: EngineId, type: CanonicalType): CanonicalType {
+/** Whether the engine has no such type, so that a text takes its place. */
+const isHeldAsText = (engine: EngineId, type: CanonicalType): boolean =>
+    type.kind !== "text" && engineTypes[engine].toCanonical(engineTypes[engine].fromCanonical(type)).kind === "text";
+
+/** What suits the engine, with some room: later rows will be longer than those of the first file. */
+function suitable(engine: EngineId, { type, isUtc }: Pick<GuessedColumn, "type" | "isUtc">): CanonicalType {
+    if (type.kind === "timestamp" && isUtc && isHeldAsText(engine, type)) {
+        return { ...type, hasZone: false };
+    }
     if (type.kind !== "text" || type.length === undefined) {
         return type;
     }
     const { length } = type;
     const roomy = hasFreeTexts[engine] ? undefined : roomyLengths.find((room) => room >= length);
-    return { kind: "text", ...(roomy !== undefined && { length: roomy }) };
+    return roomy === undefined ? { kind: "text" } : { ...type, length: roomy };
 }
 
 /** For each guess the types of a new column, the guessed one first. */
-export function offeredTypes(engine: EngineId, guesses: readonly CanonicalType[]): OfferedType[][] {
+export function offeredTypes(engine: EngineId, guesses: readonly Pick<GuessedColumn, "type" | "isUtc">[]): OfferedType[][] {
     const write = (type: CanonicalType): OfferedType => ({ type, written: engineTypes[engine].fromCanonical(type) });
-    const usual = usualTypes.map(write);
+    const usual = usualTypes.filter((type) => !isHeldAsText(engine, type)).map(write);
     return guesses.map((guess) => {
-        const all = [write(withRoom(engine, guess)), ...usual];
+        const all = [write(suitable(engine, guess)), ...usual];
         return all.filter(({ written }, at) => all.findIndex((other) => other.written === written) === at);
     });
 }

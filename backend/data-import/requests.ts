@@ -8,6 +8,8 @@ export interface GuessedColumn extends Pick<FileColumn, "empty" | "nullWord" | "
     /** As the file names it; "" where it doesn't. */
     name: string;
     type: CanonicalType;
+    /** Whether its times have a zone which needn't be said, so that they fit into a column without zones. */
+    isUtc?: boolean;
     /** Whether it has empty values, so that it matters what they are. */
     hasEmpty: boolean;
     /** A date like "03/04/2026" where no row tells how these are meant. */
@@ -130,7 +132,7 @@ export interface DataImportRequests {
     /** Reads the whole file as an import would and finds the rows that don't fit. The parts tell what it has found until then. */
     check: (plan: FilePlan) => Lasting<Checked, Checked>;
     /** What the columns of a new table can be, for each guess. */
-    offeredTypes: (engine: EngineId, guesses: CanonicalType[]) => OfferedType[][];
+    offeredTypes: (engine: EngineId, guesses: Pick<GuessedColumn, "type" | "isUtc">[]) => OfferedType[][];
     /** What the columns of a table are, by their types in its database. */
     tableTypes: (engine: EngineId, types: string[]) => CanonicalType[];
     /** Begins an import. It belongs to the back end and goes on without the tab whose id it has. */

@@ -176,7 +176,7 @@ async function plan(tab: string, work: Work): Promise<void> {
     }
     const isNewest = (): boolean => works.get(tab) === work && work.state === state && work.seen === seen;
     try {
-        const guesses = seen.columns.map(({ type }) => type);
+        const guesses = seen.columns.map(({ type, isUtc }) => ({ type, isUtc }));
         const asked = JSON.stringify([engine, guesses]);
         if (engine && work.offered?.for !== asked) {
             const types = await importRequests.offeredTypes(engine, guesses);
