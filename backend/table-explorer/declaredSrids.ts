@@ -20,6 +20,9 @@ const questions: Partial<Record<EngineId, (name: string) => string[]>> = {
     ],
 };
 
+/** Whether there is anything to ask. */
+export const hasDeclaredSrids = (engine: EngineId): boolean => questions[engine] !== undefined;
+
 export async function declaredSrids(
     session: BackendSession,
     engine: EngineId,

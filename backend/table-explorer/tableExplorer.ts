@@ -18,7 +18,7 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
 import { writtenEdits } from "./changeGenerator/index.ts";
-import { declaredSrids } from "./declaredSrids.ts";
+import { declaredSrids, hasDeclaredSrids } from "./declaredSrids.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import { TableQueries } from "./pageQuery.ts";
 import { readPage } from "./readPage.ts";
@@ -232,7 +232,9 @@ export function createTableExplorer({
         srids: {
             async lasting({ signal }, tab, place) {
                 const { engine } = await tableOf(tab, place, signal);
-                return within(tab, place, "counts", (session) => declaredSrids(session, engine, place, signal));
+                return hasDeclaredSrids(engine)
+                    ? within(tab, place, "counts", (session) => declaredSrids(session, engine, place, signal))
+                    : [];
             },
         },
         valueToFile: {

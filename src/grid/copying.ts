@@ -1,8 +1,10 @@
+import { decodeShape, shapeWkt } from "../../backend/exportTransforms/index.ts";
 import { tableOf } from "./cellSelection.ts";
 import { changedRows } from "./changedRows.ts";
 import type { GridModel } from "./gridModel.ts";
 import { hexadecimal } from "./hexadecimal.ts";
 import { selectedText } from "./selectedText.ts";
+import { shapeValue } from "./shapeText.ts";
 
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
     const { columns, selection, source, rowCount } = model;
@@ -30,9 +32,8 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
     return parts;
 }
 
-/** Copies what is chosen, with rows that aren't here. A single cell is copied as its value and nothing else. */
-export async function copySelection(model: GridModel, withNames: boolean): Promise<void> {
-    const copied = model.work("Copying", (signal, say) => partsOf(model, withNames, signal, say));
+async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
+    const copied = model.work("Copying", parts);
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {
         // The clipboard must be asked while the user's key or click still counts, and waits for the text.
@@ -46,3 +47,20 @@ export async function copySelection(model: GridModel, withNames: boolean): Promi
         }
     }
 }
+
+/** Copies what is chosen, with rows that aren't here. A single cell is copied as its value and nothing else. */
+export const copySelection = (model: GridModel, withNames: boolean): Promise<void> =>
+    copy(model, (signal, say) => partsOf(model, withNames, signal, say));
+
+/** Copies the shape in the active cell as well-known text. */
+export const copyShape = (model: GridModel): Promise<void> =>
+    copy(model, async () => {
+        const { row, column: place } = model.selection.active;
+        const column = model.columns.order[place]!;
+        const value = await model.wholeValue(row, column);
+        const { engine, columns } = model.source;
+        const { type, kind } = columns[column]!;
+        return [
+            value === null ? "" : shapeWkt(decodeShape(engine!, type, typeof value === "string" ? shapeValue({ kind }, value) : value)),
+        ];
+    });

@@ -2,11 +2,12 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { looksLikePlan } from "../plan/looksLikePlan.ts";
 import { openPlanValue } from "../plan/openPlanValue.ts";
 import { shownKeys } from "../workspace/keys.ts";
-import { copySelection } from "./copying.ts";
+import { copySelection, copyShape } from "./copying.ts";
 import type { CellEditor } from "./cellEditor.ts";
 import { addRow, deleteRows, fill } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import type { GridView } from "./gridView.ts";
+import { shapeText } from "./shapeText.ts";
 
 const widthStep = 40;
 
@@ -87,10 +88,12 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => 
     const value = model.value(row, column);
     const name = model.nameOf(row);
     const isCut = model.isCut(row, column);
+    const shape = typeof value === "string" ? shapeText(source, column, value, model.cutFrom(row, column)) : undefined;
     return [
         ...model.ownEntries(),
         { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
+        shape && !shape.isBroken && { label: "Copy the shape as WKT", icon: "copy", run: () => void copyShape(model) },
         null,
         { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
         looksLikePlan(value) && {

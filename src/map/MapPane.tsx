@@ -131,10 +131,7 @@ export default function MapPane({ grid }: { grid: GridModel }): ReactNode {
                             className="field"
                             aria-label="Column"
                             value={map.column}
-                            onChange={({ target }) => {
-                                map.view = undefined;
-                                map.change({ column: Number(target.value), standing: undefined, problem: undefined, wkt: undefined });
-                            }}
+                            onChange={({ target }) => map.show(Number(target.value))}
                         >
                             {columns.map((column) => (
                                 <option key={column} value={column}>

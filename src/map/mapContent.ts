@@ -63,6 +63,14 @@ interface Group {
     outside: Set<number>;
 }
 
+/** More of a row's name has no room on a map, nor in a sentence. */
+const longestLabel = 30;
+
+function shortened(label: string): string {
+    const line = label.trim().replaceAll(/\s+/g, " ");
+    return line.length > longestLabel ? `${line.slice(0, longestLabel)}…` : line;
+}
+
 /** All shapes of a map, by the systems that they name, and where they stand in the picture. */
 export class MapContent {
     public readonly labels: (string | undefined)[] = [];
@@ -88,7 +96,7 @@ export class MapContent {
         const values = unpackValues(packed, areTexts(this.source));
         for (const [at, value] of values.entries()) {
             const row = this.rowCount + at;
-            this.labels[row] = labels[at] ?? undefined;
+            this.labels[row] = labels[at] ? shortened(labels[at]) : undefined;
             if (value !== null) {
                 this.addShape(row, value);
             }

@@ -94,15 +94,13 @@ export class MapView {
         );
         host.addEventListener("pointerdown", (event) => this.drag(event), { signal });
         host.addEventListener("keydown", (event) => this.press(event), { signal });
-        host.addEventListener(
-            "wheel",
-            (event) => {
-                event.preventDefault();
-                const { left, top } = host.getBoundingClientRect();
-                this.zoomAt(event.clientX - left, event.clientY - top, Math.exp(-event.deltaY / 400));
-            },
-            { passive: false, signal },
-        );
+        const zoom = (event: MouseEvent, factor: number): void => {
+            event.preventDefault();
+            const { left, top } = host.getBoundingClientRect();
+            this.zoomAt(event.clientX - left, event.clientY - top, factor);
+        };
+        host.addEventListener("dblclick", (event) => zoom(event, 2), { signal });
+        host.addEventListener("wheel", (event) => zoom(event, Math.exp(-event.deltaY / 400)), { passive: false, signal });
         this.follow();
     }
 

@@ -38,6 +38,12 @@ export class ShapeMap {
         return () => this.listeners.delete(listener);
     };
 
+    /** Shows the shapes of another column. */
+    public show(column: number): void {
+        this.view = undefined;
+        this.change({ column, standing: undefined, problem: undefined, wkt: undefined });
+    }
+
     public change(changes: Partial<Pick<ShapeMap, "isOpen" | "column" | "choice" | "standing" | "problem" | "wkt">>): void {
         Object.assign(this, changes);
         this.version += 1;
@@ -54,4 +60,12 @@ export function mapOf(grid: GridModel): ShapeMap {
     return map;
 }
 
-export const toggleMap = (grid: GridModel): void => mapOf(grid).change({ isOpen: !mapOf(grid).isOpen });
+/** Opens the map of the column that the keys are in, if that has shapes. */
+export function toggleMap(grid: GridModel): void {
+    const map = mapOf(grid);
+    const active = grid.columns.order[grid.selection.active.column]!;
+    if (!map.isOpen && active !== map.column && map.columns.includes(active)) {
+        map.show(active);
+    }
+    map.change({ isOpen: !map.isOpen });
+}

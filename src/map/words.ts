@@ -1,13 +1,8 @@
 import { counted } from "../results/shownTimes.ts";
 import type { MapStanding, SomeRows } from "./mapContent.ts";
 
-/** More of a row's name makes no sentence. */
-const longestName = 30;
-
-function named({ count, row, label = `Row ${(row + 1).toLocaleString("en")}` }: SomeRows): string {
-    const name = label.length > longestName ? `${label.slice(0, longestName)}…` : label;
-    return count > 1 ? counted(count) : name;
-}
+const named = ({ count, row, label }: SomeRows): string =>
+    count > 1 ? counted(count) : (label ?? `Row ${(row + 1).toLocaleString("en")}`);
 
 /** What isn't on the map, or not where it belongs, and why. */
 export function mapSentences({ isPlane, unresolved, outside, unreadable }: MapStanding): string[] {
