@@ -3,8 +3,9 @@ import { pathInSql } from "../../language/sqlNames.ts";
 import { isKey, type TableDdl, type TableName } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { droppedColumnLoss, missingValues, rewriteCost, rowsAgainst } from "./planSentences.ts";
+import { droppedColumnLoss, missingValues, rewriteCost, fillsItself } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
+import { rowsAgainst } from "./rowsAgainst.ts";
 import type { ColumnChange, TableChanges } from "./tableChanges.ts";
 
 /** Something of a table that has a name of its own. */
@@ -71,7 +72,7 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     };
     const addColumns = async (): Promise<void> => {
         for (const column of changes.addedColumns) {
-            const isGiven = column.nullable || column.value.from !== "nothing";
+            const isGiven = column.nullable || column.value.from !== "nothing" || fillsItself(engine, column);
             add(words.addColumn(column), "add", column.name, {
                 ...(!isGiven && (await missingValues(engine, old, undefined, count, column.name))),
                 ...(words.writesRows(column) && { costs: rewriteCost }),

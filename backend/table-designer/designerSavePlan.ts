@@ -24,7 +24,7 @@ const planners = {
 const tableOf = (design: TableDesign): Table => ({ ...design, columns: design.columns.map(({ was: _was, ...column }) => column) });
 
 function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
-    verify(design, []);
+    verify(design);
     const table = tableOf(design);
     return wholeTable(tableDdl[engine], table).map((sql) => ({ sql, does: "add", about: design.name }));
 }

@@ -5,9 +5,10 @@ import { isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { changedOptions, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { computesFrom, mentions, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mssql", text);
 const text = (value: string): string => textInSql("mssql", value);

@@ -3,9 +3,11 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { droppedColumnLoss, keepsRows, missingValues, rowsAgainst, typeChangeLoss } from "./planSentences.ts";
+import { droppedColumnLoss, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
+import { rowsAgainst } from "./rowsAgainst.ts";
 import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
 
@@ -99,7 +101,10 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
                 copies: isOtherType || isFollowing,
                 ...(column.value.from === "expression" && (await droppedColumnLoss("mysql", path, { ...change.before, name: was }, count))),
                 ...(isOtherType && (await typeChangeLoss("mysql", path, was, change.before.type, column.type, count))),
-                ...(change.before.nullable && !column.nullable && (await missingValues("mysql", path, was, count))),
+                ...(change.before.nullable
+                    && !column.nullable
+                    && column.value.from !== "identity"
+                    && (await missingValues("mysql", path, was, count))),
             });
         } else if (was !== column.name) {
             clauses.push({ sql: `RENAME COLUMN ${name(was)} TO ${name(column.name)}`, does: "change", about: was });

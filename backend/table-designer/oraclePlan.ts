@@ -4,9 +4,10 @@ import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl
 import { enclosed, isKey } from "../ddl/tableDdl.ts";
 import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { changedOptions, keepsRows, missingValues, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("oracle", text);
 

@@ -12,9 +12,10 @@ import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
 import type { Column, ColumnValue, Options } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
-import { changedOptions, keepsRows, missingValues, rewriteCost, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
 import { computesFrom, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
 

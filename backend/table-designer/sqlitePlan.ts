@@ -4,9 +4,11 @@ import { sqliteTableDdl } from "../ddl/sqliteTableDdl.ts";
 import { isKey, textInSql } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
-import { changedOptions, droppedColumnLoss, missingValues, rowsAgainst, typeChangeLoss } from "./planSentences.ts";
+import { changedOptions, droppedColumnLoss, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
+import { rowsAgainst } from "./rowsAgainst.ts";
 import type { PartChanges, TableChanges } from "./tableChanges.ts";
+import { typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("sqlite", text);
 const text = (value: string): string => textInSql("sqlite", value);
@@ -120,7 +122,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         if (was.type !== column.type) {
             told.push(await typeChangeLoss("sqlite", old, column.was!, was.type, column.type, count));
         }
-        if (was.nullable && !column.nullable) {
+        if (was.nullable && !column.nullable && !("on conflict" in column.options)) {
             told.push(await missingValues("sqlite", old, column.was!, count));
         }
     }

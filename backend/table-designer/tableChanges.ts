@@ -76,11 +76,15 @@ function renamesInOrder(renames: { from: string; to: string }[], taken: Readonly
 
 const duplicate = (names: readonly string[]): string | undefined => names.find((name, at) => names.indexOf(name) !== at);
 
+/** Types in an expression, some of which make good names of columns. */
+const typesIn =
+    /::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)|\bas\s+\w+|\bconvert\(\[?\w+\]?/gi;
+
 /** Whether an expression speaks of a column. Names of functions don't count, nor what stands in texts. */
 export function mentions(expression: string, column: string): boolean {
-    const names = expression.matchAll(
-        /'(?:[^']|'')*'|"((?:[^"]|"")+)"|`((?:[^`]|``)+)`|\[([^\]]+)\]|([\p{L}_][\p{L}\p{N}_$#@]*)(?!\s*\()/gu,
-    );
+    const names = expression
+        .replaceAll(typesIn, "(")
+        .matchAll(/'(?:[^']|'')*'|"((?:[^"]|"")+)"|`((?:[^`]|``)+)`|\[([^\]]+)\]|([\p{L}_][\p{L}\p{N}_$#@]*)(?!\s*\()/gu);
     return [...names].some(
         ([, double, back, bracket, plain]) =>
             double?.replaceAll('""', '"') === column
@@ -103,12 +107,13 @@ export const usesColumn = {
     check: ({ expression }: Check, column: string): boolean => mentions(expression, column),
 };
 
-/** Fails with a sentence where the design can't be a table. */
-export function verify({ name, columns, indexes, foreignKeys, checks }: TableDesign, dropped: readonly string[]): void {
+/** Fails with a sentence where the design can't be a table. `dropped` are the columns that go; there are none for a new table. */
+export function verify({ name, columns, indexes, foreignKeys, checks }: TableDesign, dropped?: readonly string[]): void {
     if (name.trim() === "") {
         throw new Error("The table has no name yet.");
     }
-    if (columns.length === 0) {
+    // PostgreSQL has tables without columns, which may stay as they are.
+    if (columns.length === 0 && dropped?.length !== 0) {
         throw new Error("The table has no column yet.");
     }
     const nameless = columns.findIndex((column) => column.name === "");
@@ -141,7 +146,7 @@ export function verify({ name, columns, indexes, foreignKeys, checks }: TableDes
         if (named.includes("")) {
             throw new Error(`${called} has no column yet.`);
         }
-        const lost = named.find((column) => !names.includes(column)) ?? dropped.find((column) => !names.includes(column) && uses(column));
+        const lost = named.find((column) => !names.includes(column)) ?? dropped?.find((column) => !names.includes(column) && uses(column));
         if (lost !== undefined) {
             throw new Error(`${called} uses ${lost}, which isn't a column of the table. Choose another one, or drop it, too.`);
         }

@@ -118,6 +118,7 @@ create table app.parts_24 partition of app.parts (amount default 3) for values f
 create table app.base (id int, note text not null)
 create table app.child (extra int default 3) inherits (app.base)
 create unlogged table app.fast (id int)
+create table app.none ()
 create view app.totals as select code, net from app.orders
 analyze app.orders`;
         for (const text of script.trim().split("\n")) {
@@ -127,7 +128,7 @@ analyze app.orders`;
     afterAll(() => server.close());
 
     test("saving what was read gives no statement", async () => {
-        await expectNoStatement("pgsql", "app", ["orders", "parts", "parts_24", "base", "child", "fast", "customers"]);
+        await expectNoStatement("pgsql", "app", ["orders", "parts", "parts_24", "base", "child", "fast", "none", "customers"]);
         const { offers, rows } = await designerOf("pgsql", "app", "orders").read();
         expect(rows).toBe(3);
         expect(offers).toMatchObject({ engine: "pgsql", isTransactional: true, types: expect.arrayContaining(["integer", "app.mood"]) });

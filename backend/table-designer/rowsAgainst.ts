@@ -1,0 +1,90 @@
+import { isDeepStrictEqual } from "node:util";
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
+import type { DesignStep } from "./designTypes.ts";
+import { inEnglish, rowsText, type PlanServer } from "./planServer.ts";
+import { mentions, type TableChanges } from "./tableChanges.ts";
+
+/** By their names before the save; none where a column is new. */
+function oldNames(changes: TableChanges, columns: readonly string[]): string[] | undefined {
+    const names = columns.map((column) => changes.after.columns.find(({ name }) => name === column)?.was);
+    return names.every((name) => name !== undefined) ? names : undefined;
+}
+
+/** What can't be counted is left for the server to say. */
+async function countOrNothing(count: PlanServer["count"], query: string): Promise<number> {
+    return (await count(query).catch(() => 0)) ?? 0;
+}
+
+/** Rows that a new key, index, foreign key or check doesn't allow. */
+export async function rowsAgainst(
+    engine: EngineId,
+    changes: TableChanges,
+    part: Index | ForeignKey | Check,
+    count: PlanServer["count"],
+): Promise<Pick<DesignStep, "fails">> {
+    const path = pathInSql(engine, changes.before.schema, changes.before.name);
+    const name = (text: string): string => nameInSql(engine, text);
+    const dropped: readonly unknown[] = [...changes.indexes.dropped, ...changes.foreignKeys.dropped, ...changes.checks.dropped];
+    if (dropped.includes(part)) {
+        // It was there before, and only gives way to another change.
+        return {};
+    }
+    if ("role" in part) {
+        const keys = part.parts.filter(({ options }) => !("include" in options));
+        const columns = keys.some(({ isExpression }) => isExpression)
+            ? undefined
+            : oldNames(
+                  changes,
+                  keys.map(({ column }) => column),
+              );
+        if (part.role === "index" || part.role === "exclusion" || part.options.where || !columns) {
+            return {};
+        }
+        const names = columns.map(name);
+        // SQL Server counts NULLs as equal.
+        const filled = engine === "mssql" ? "" : ` WHERE ${names.map((column) => `${column} IS NOT NULL`).join(" AND ")}`;
+        const groups = `SELECT 1 AS n FROM ${path}${filled} GROUP BY ${names.join(", ")} HAVING COUNT(*) > 1`;
+        const twice = await countOrNothing(count, `SELECT COUNT(*) FROM (${groups}) ${engine === "oracle" ? "" : "AS "}d`);
+        const what = columns.join(" and ");
+        return twice === 0
+            ? {}
+            : {
+                  fails: `${inEnglish(twice)} ${twice === 1 ? "value of" : "values of"} ${what} ${twice === 1 ? "stands" : "stand"} in several rows.`,
+              };
+    }
+    if ("not valid" in part.options || "disable" in part.options) {
+        return {};
+    }
+    if ("expression" in part) {
+        // Before the save its names may mean nothing yet, or something else.
+        const isNew = ({ name: column, was }: { name: string; was?: string }): boolean =>
+            column !== was && mentions(part.expression, column);
+        if (changes.after.columns.some(isNew)) {
+            return {};
+        }
+        const against = await countOrNothing(count, `SELECT COUNT(*) FROM ${path} WHERE NOT (${part.expression})`);
+        return against === 0 ? {} : { fails: `${rowsText(against)} ${against === 1 ? "doesn't" : "don't"} keep to ${part.expression}.` };
+    }
+    const isSame = (other: ForeignKey): boolean =>
+        other.targetTable === part.targetTable
+        && isDeepStrictEqual([other.columns, other.targetColumns], [part.columns, part.targetColumns]);
+    if (changes.foreignKeys.dropped.some(isSame)) {
+        return {};
+    }
+    const columns = oldNames(changes, part.columns);
+    const isOwn = part.targetTable === changes.after.name && part.targetSchema === changes.after.schema;
+    const targets = isOwn ? oldNames(changes, part.targetColumns) : part.targetColumns;
+    if (!columns || !targets || targets.length !== columns.length) {
+        return {};
+    }
+    const target = isOwn ? path : pathInSql(engine, part.targetSchema, part.targetTable);
+    const filled = columns.map((column) => `o.${name(column)} IS NOT NULL`).join(" AND ");
+    const same = columns.map((column, at) => `t.${name(targets[at]!)} = o.${name(column)}`).join(" AND ");
+    const orphans = await countOrNothing(
+        count,
+        `SELECT COUNT(*) FROM ${path} o WHERE ${filled} AND NOT EXISTS (SELECT 1 FROM ${target} t WHERE ${same})`,
+    );
+    return orphans === 0 ? {} : { fails: `${rowsText(orphans)} ${orphans === 1 ? "names" : "name"} no row of ${part.targetTable}.` };
+}

@@ -1,0 +1,163 @@
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql } from "../../language/sqlNames.ts";
+import type { DesignStep } from "./designTypes.ts";
+import { inEnglish, type PlanServer } from "./planServer.ts";
+
+interface Size {
+    base: string;
+    /** Absent where there is no limit. */
+    sizes: number[];
+}
+
+function sizeOf(type: string): Size {
+    const [, before = "", sizes = "", behind = ""] = /^([^(]*)(?:\(([\d, ]+)(?: byte| char)?\))?(.*)$/s.exec(type.toLowerCase()) ?? [];
+    return { base: `${before.trim()}${behind && ` ${behind.trim()}`}`.trim(), sizes: sizes ? sizes.split(",").map(Number) : [] };
+}
+
+/** Types whose length only limits what comes in. */
+const growing =
+    /^(?:n?varchar2?|character varying|bit varying|varbit|varbinary|timestamp|time|interval|datetime2|datetimeoffset|n?varchar)\b/;
+
+/** What a number of so many digits takes in SQL Server. */
+const decimalBytes = (digits = 18): number => [9, 19, 28, 38].findIndex((most) => digits <= most) * 4 + 5;
+
+/** Whether a type takes all values of another one as they lie there. */
+export function keepsRows(engine: EngineId, from: string, to: string): boolean {
+    const [old, wanted] = [sizeOf(from), sizeOf(to)];
+    if (from === to) {
+        return true;
+    }
+    if (
+        engine === "pgsql"
+        && /^(?:character varying|varchar|text)$/.test(wanted.base)
+        && /^(?:character varying|varchar|text)$/.test(old.base)
+    ) {
+        return wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!);
+    }
+    if (old.base !== wanted.base) {
+        // A longer list keeps the numbers of the old values.
+        return engine === "mysql" && /^(?:enum|set)\(/i.test(from) && to.startsWith(`${from.slice(0, -1)},`);
+    }
+    if (engine === "mysql" && old.base === "varchar" && old.sizes[0]! <= 63 && wanted.sizes[0]! > 63) {
+        // From 256 bytes on a text's length takes two; a character may take four.
+        return false;
+    }
+    if (Object.hasOwn(integerBytes, old.base.split(" ")[0]!)) {
+        // What stands behind them is only how wide they are shown.
+        return true;
+    }
+    if (/^(?:numeric|decimal|number)$/.test(old.base) && old.sizes.length > 0) {
+        if (engine === "mysql" || (engine === "mssql" && decimalBytes(old.sizes[0]!) !== decimalBytes(wanted.sizes[0]!))) {
+            return false;
+        }
+        const unlimited = wanted.sizes.length === 0;
+        return unlimited || (wanted.sizes[0]! >= old.sizes[0]! && (wanted.sizes[1] ?? 0) === (old.sizes[1] ?? 0));
+    }
+    return growing.test(old.base) && (wanted.sizes.length === 0 || (old.sizes.length > 0 && wanted.sizes[0]! >= old.sizes[0]!));
+}
+
+/** How many there are for whole numbers of a size, in bytes. */
+const integerBytes: Record<string, number> = { tinyint: 1, smallint: 2, mediumint: 3, int: 4, integer: 4, bigint: 8 };
+
+interface Misfit {
+    /** Fits the values that the other type can't hold as they are. */
+    condition: string;
+    /** Whether the server refuses them, rather than to cut them. */
+    isRefused: boolean;
+}
+
+const textTypes = /^(?:character|varchar|char|bpchar|n?varchar2?|n?char|(?:tiny|medium|long)?text|n?clob)\b/i;
+
+/** Fits texts that are longer. Blanks at their ends are cut without a word. */
+const isLonger: Partial<Record<EngineId, (column: string, length: number) => string>> = {
+    pgsql: (column, length) => `length(rtrim(${column}::text)) > ${length}`,
+    mysql: (column, length) => `CHAR_LENGTH(RTRIM(${column})) > ${length}`,
+    mssql: (column, length) => `LEN(CONVERT(nvarchar(max), ${column})) > ${length}`,
+    oracle: (column, length) => `LENGTH(${column}) > ${length}`,
+};
+
+function mysqlMisfit(column: string, from: string, to: string): Misfit | undefined {
+    const { base, sizes } = sizeOf(to);
+    const [first = 0, second = 0] = sizes;
+    const [kind = "", unsigned] = base.split(" ");
+    const isNumber = /int|decimal|numeric|float|double|bit|year/.test(sizeOf(from).base);
+    const isTime = /date|time/.test(sizeOf(from).base);
+    if (isNumber && kind in integerBytes) {
+        const bits = BigInt(integerBytes[kind]! * 8);
+        const [least, most] = unsigned === "unsigned" ? [0n, 2n ** bits - 1n] : [-(2n ** (bits - 1n)), 2n ** (bits - 1n) - 1n];
+        return { condition: `ROUND(${column}) <> ${column} OR ${column} < ${least} OR ${column} > ${most}`, isRefused: false };
+    }
+    if (isNumber && /^(?:decimal|numeric)$/.test(kind)) {
+        return { condition: `CAST(${column} AS DECIMAL(${first || 10}, ${second})) <> ${column}`, isRefused: false };
+    }
+    if (isTime && /^(?:date|datetime|time)$/.test(kind)) {
+        return { condition: `CAST(${column} AS ${kind}${first ? `(${first})` : ""}) <> ${column}`, isRefused: false };
+    }
+    return undefined;
+}
+
+/** "all fit" where there is nothing to look for; nothing where only the server knows. */
+function misfitOf(engine: EngineId, column: string, from: string, to: string): Misfit | "all fit" | undefined {
+    if (engine === "sqlite") {
+        // Texts that look like numbers become numbers when the column does: "007" is 7 then.
+        const number = `CAST(CAST(${column} AS NUMERIC) AS TEXT)`;
+        const looksLikeNumber = `typeof(${column}) = 'text' AND ${column} GLOB '*[0-9]*' AND NOT ${column} GLOB '*[^0-9.eE+-]*'`;
+        const isForNumbers = /int|real|floa|doub|num|dec|date|bool/i.test(to);
+        return isForNumbers ? { condition: `${looksLikeNumber} AND ${number} <> ${column}`, isRefused: false } : "all fit";
+    }
+    const isFromText = textTypes.test(from);
+    if (textTypes.test(to) && (isFromText || engine !== "oracle")) {
+        const [length = /^(?:n?char|character)$/i.test(to) ? 1 : undefined] = sizeOf(to).sizes;
+        return length === undefined ? "all fit" : { condition: isLonger[engine]!(column, length), isRefused: true };
+    }
+    switch (engine) {
+        case "mysql":
+            return mysqlMisfit(column, from, to);
+        case "pgsql":
+            return { condition: `(${column}::${to}::${from})::text IS DISTINCT FROM ${column}::text`, isRefused: false };
+        case "mssql": {
+            const there = `TRY_CONVERT(${to}, ${column})`;
+            const isOther = `${there} IS NULL OR TRY_CONVERT(${from}, ${there}) <> ${column}`;
+            return { condition: `${column} IS NOT NULL AND (${isOther})`, isRefused: false };
+        }
+        case "oracle":
+            // It changes other types only where there are no values.
+            return /^date$/i.test(from) && /^timestamp/i.test(to) ? "all fit" : { condition: `${column} IS NOT NULL`, isRefused: true };
+    }
+}
+
+/** What becomes of a column's values under another type. */
+export async function typeChangeLoss(
+    engine: EngineId,
+    path: string,
+    column: string,
+    from: string,
+    to: string,
+    count: PlanServer["count"],
+): Promise<Pick<DesignStep, "loses" | "fails">> {
+    const name = nameInSql(engine, column);
+    const misfit = misfitOf(engine, name, from, to);
+    if (misfit === "all fit") {
+        return {};
+    }
+    const countWhere = (condition: string): Promise<number | undefined> => count(`SELECT COUNT(*) FROM ${path} WHERE ${condition}`);
+    // Some types have no way back, or can't be compared.
+    const found = misfit && (await countWhere(misfit.condition).catch(() => undefined));
+    if (misfit && found !== undefined) {
+        const values = `${inEnglish(found)} ${found === 1 ? "value" : "values"} of ${column}`;
+        if (found === 0) {
+            return {};
+        }
+        return misfit.isRefused
+            ? { fails: `${values} ${found === 1 ? "doesn't" : "don't"} fit into ${to}.` }
+            : { loses: `${values} ${found === 1 ? "changes" : "change"} in ${to}.` };
+    }
+    if (engine === "pgsql") {
+        try {
+            await countWhere(`${name}::${to} IS NULL`);
+        } catch (error) {
+            return { fails: `Not every value of ${column} can become ${to}: ${(error as Error).message}.` };
+        }
+    }
+    return { loses: `Values of ${column} that don't fit into ${to} are cut or refused.` };
+}
