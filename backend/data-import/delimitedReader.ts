@@ -5,7 +5,7 @@ const carriageReturn = 13;
 const quote = 34;
 
 /** A quote that isn't closed within so much text (in UTF-16 units) loses its own line only, not all that follow. */
-export const longestQuoted = 1 << 26;
+const longestQuoted = 1 << 24;
 
 /**
  * Finds the rows of a text that comes in pieces, whatever the cuts. Lines end with "\n", "\r\n" or "\r", and empty ones count only

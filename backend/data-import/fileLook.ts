@@ -40,6 +40,8 @@ export class FileLook implements RowTaker {
     /** It may have the names, so it counts only when all others are known. */
     private first: FirstRow | undefined;
     private rows = 0;
+    /** How many rows have another number of values, by that number. */
+    private readonly otherWidths = new Map<number, number>();
 
     /** `width` is how many values a line has: others don't fit, and say nothing about the columns. */
     constructor(quotesMeanText: boolean, width?: number) {
@@ -54,6 +56,9 @@ export class FileLook implements RowTaker {
             return;
         }
         this.rows++;
+        if (width !== undefined && count !== width) {
+            this.otherWidths.set(count, (this.otherWidths.get(count) ?? 0) + 1);
+        }
         if (shown.length < rowsShown) {
             const values = Array.from({ length: count }, (_, column) => row.value(column));
             if (!this.first && (width ?? count) === count) {
@@ -71,6 +76,13 @@ export class FileLook implements RowTaker {
 
     broken(): void {
         this.rows++;
+    }
+
+    /** The number of values that most rows have, if it isn't the expected one: files grow columns. */
+    get betterWidth(): number | undefined {
+        const others = [...this.otherWidths.values()].reduce((sum, times) => sum + times, 0);
+        const [width, times] = [...this.otherWidths].toSorted(([, one], [, other]) => other - one)[0] ?? [0, 0];
+        return times > this.rows - others ? width : undefined;
     }
 
     /** `names` are those that don't stand in a row of their own. */

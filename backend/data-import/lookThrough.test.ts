@@ -114,6 +114,12 @@ test("a line of names is known by its texts", async () => {
     expect(written(withTitle)).toEqual(["name text", "age integer(32)"]);
 });
 
+test("a file that has grown a column has as many as most of its rows, which may begin late", async () => {
+    const seen = await look(`a,b\n${rowsOf(30_000, (at) => `${at},x`)}${rowsOf(40_000, (at) => `${at},x,2026-04-03`)}`);
+    expect(seen.form).toMatchObject({ width: 3 });
+    expect(written(seen)).toEqual([" integer(32)", " text", " date"]);
+});
+
 test("in JSON quotes make a text, and a list in a value stays JSON", async () => {
     const seen = await look('[{"id":1,"sku":"12","at":"2026-04-03","tags":["a"]},{"id":2,"sku":"13","at":null,"tags":[]}]');
     expect(written(seen)).toEqual(["id integer(32)", "sku text", "at date", "tags json(true)"]);

@@ -56,10 +56,11 @@ function textForm(text: string, encoding: Encoding, known: FileKnown): TextForm 
 function createTextLook(
     form: TextForm,
     known: FileKnown,
-): { write(text: string): void; result(isWhole: boolean): RowsSeen & { form: FileForm } } {
+): { rows: FileLook; write(text: string): void; result(isWhole: boolean): RowsSeen & { form: FileForm } } {
     const look = new FileLook(form.kind === "json", form.kind === "delimited" ? form.width : undefined);
     const reader = createTextReader(form, look);
     return {
+        rows: look,
         write: (text) => reader.write(text),
         result(isWhole) {
             if (isWhole) {
@@ -136,10 +137,17 @@ export async function lookThrough(file: string, known: FileKnown, tell: (part: L
     if (!encoding.startsWith("utf-16") && start.includes(0)) {
         throw new Error("This file is no text. CSV, JSON and XLSX files can be imported.");
     }
-    const look = createTextLook(textForm(textOf(start, encoding), encoding, known), known);
-    for await (const { text, share } of textPieces(file, encoding)) {
-        look.write(text);
-        await tell(share);
-    }
-    return { ...look.result(true), size, start: shown, ...(word && { word }) };
+    const form = textForm(textOf(start, encoding), encoding, known);
+    const readAll = async (form: TextForm): Promise<ReturnType<typeof createTextLook>> => {
+        const look = createTextLook(form, known);
+        for await (const { text, share } of textPieces(file, encoding)) {
+            look.write(text);
+            await tell(share);
+        }
+        return look;
+    };
+    const look = await readAll(form);
+    const { betterWidth } = look.rows;
+    const best = form.kind === "delimited" && betterWidth !== undefined ? await readAll({ ...form, width: betterWidth }) : look;
+    return { ...best.result(true), size, start: shown, ...(word && { word }) };
 }
