@@ -9,6 +9,7 @@ import { StartProblem, userDataFolder } from "../desktop/userData.ts";
 import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnostics/ipcHandlers.ts";
 import { registerConnectionImportIpcHandlers } from "./connection-import/ipcHandlers.ts";
 import { registerConnectionTransferIpcHandlers } from "./connection-transfer/ipcHandlers.ts";
+import { COMPARE_PIN_CHANNELS, type ComparePin, type ComparePinRequests } from "./compare-pins/requests.ts";
 import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
@@ -34,6 +35,7 @@ import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
 import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
+import { createSavedItems } from "./savedItems.ts";
 import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { registerTableDesignerIpcHandlers } from "./table-designer/ipcHandlers.ts";
@@ -90,6 +92,10 @@ async function main(): Promise<void> {
     registerSessionIpcHandlers(ipc, sessions);
     registerMetaInfoIpcHandlers(ipc, metaInfo, connections, sessions);
     ipc.handle<DashboardRequests>(DASHBOARD_CHANNELS, createDashboardRepository(userData));
+    ipc.handle<ComparePinRequests>(
+        COMPARE_PIN_CHANNELS,
+        createSavedItems<ComparePin>(join(userData, "comparePins.json"), "pinned comparisons"),
+    );
     registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
     const annotations = createSchemaAnnotationStore(userData);

@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { backend } from "./backend/index.ts";
+import { loadComparePins } from "./compare-pins/comparePins.ts";
 import { followImports } from "./data-import/importRuns.ts";
 import { followConnections } from "./connections/connectionStore.ts";
 import { answerSecretQuestions } from "./connections/secretQuestions.ts";
@@ -21,6 +22,7 @@ performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 followConnections();
 followImports();
+void loadComparePins();
 answerSecretQuestions();
 followSessions();
 followShell();

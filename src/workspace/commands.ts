@@ -1,4 +1,5 @@
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
+import { canPin, comparePinName, openComparePin, pinComparison, pinInFront, unpin, useComparePins } from "../compare-pins/comparePins.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
@@ -92,6 +93,12 @@ const windowCommands = {
     },
     newTable: { label: "New table", applies: () => placeInFront() !== undefined, run: () => openNewTable(placeInFront()!) },
     importFile: { label: "Import a file into a table", run: () => importFile(placeInFront()) },
+    pinComparison: { label: "Pin this comparison", applies: canPin, run: pinComparison },
+    unpinComparison: {
+        label: "Unpin this comparison",
+        applies: () => pinInFront() !== undefined,
+        run: () => unpin(pinInFront()!),
+    },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },
@@ -154,7 +161,14 @@ export function commandsNow(): Command[] {
         repeats,
         run,
     }));
-    return [...(tab ? commandsOf(tab) : []), ...ofWindow];
+    const pins = useComparePins.getState().pins.map((pin): Command => ({
+        id: `pin ${pin.id}`,
+        label: `Open the comparison ${comparePinName(pin)}`,
+        keys: [],
+        applies: true,
+        run: () => openComparePin(pin),
+    }));
+    return [...(tab ? commandsOf(tab) : []), ...ofWindow, ...pins];
 }
 
 export const commandNow = (id: string): Command | undefined => commandsNow().find((command) => command.id === id);

@@ -1,0 +1,39 @@
+import { createTextFiles } from "../desktop/safeFiles.ts";
+import { createTurns } from "../desktop/turns.ts";
+
+export interface SavedItems<Item> {
+    /** In the order in which they were made. */
+    list(): Promise<Item[]>;
+    /** A new one, or another state of one that is there. */
+    save(item: Item): Promise<void>;
+    remove(id: string): Promise<void>;
+}
+
+/** A few things that the user has made, all in one file. `name` says in a message what they are. */
+export function createSavedItems<Item extends { id: string }>(path: string, name: string): SavedItems<Item> {
+    const files = createTextFiles();
+    const turns = createTurns();
+
+    async function list(): Promise<Item[]> {
+        const json = await files.read(path);
+        try {
+            return json === undefined ? [] : (JSON.parse(json) as Item[]);
+        } catch {
+            throw new Error(`The ${name} in ${path} can't be read. Mend or remove that file.`);
+        }
+    }
+
+    /** Changes follow one another, so that none is lost. */
+    const change = (change: (items: Item[]) => Item[]): Promise<void> =>
+        turns.take("", async () => files.write(path, JSON.stringify(change(await list()), undefined, 4)));
+
+    return {
+        list,
+        save: (item) =>
+            change((items) => {
+                const at = items.findIndex(({ id }) => id === item.id);
+                return at < 0 ? [...items, item] : items.with(at, item);
+            }),
+        remove: (removed) => change((items) => items.filter(({ id }) => id !== removed)),
+    };
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from "react";
+import { IconButton } from "../pieces/buttons.tsx";
+import { pinComparison, samePin, unpin, useComparePins } from "./comparePins.ts";
+
+/** Pins the comparison whose tab has these choices, or takes the pin away. */
+export function PinButton({ kind, state }: { kind: string; state: unknown }): ReactNode {
+    const pin = samePin(
+        useComparePins(({ pins }) => pins),
+        { kind, state },
+    );
+    return (
+        <IconButton
+            icon="pin"
+            label={pin ? "Unpin this comparison" : "Pin this comparison, to open it again from the menu of new tabs"}
+            pressed={pin !== undefined}
+            onClick={() => (pin ? unpin(pin) : pinComparison())}
+        />
+    );
+}

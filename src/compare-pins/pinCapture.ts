@@ -1,0 +1,23 @@
+import type { ComparePinDefinition } from "../../backend/compare-pins/requests.ts";
+import { titleOf, type Tab } from "../stores/workspaceStore.ts";
+
+type Capture = () => ComparePinDefinition | undefined;
+
+const captures = new Map<string, Capture>();
+
+/** Tells how a tab's comparison is pinned while the tab is shown. Returns what takes it back. */
+export function registerPinCapture(tab: string, capture: Capture): () => void {
+    captures.set(tab, capture);
+    return () => {
+        if (captures.get(tab) === capture) {
+            captures.delete(tab);
+        }
+    };
+}
+
+/** All that is needed to open the tab's comparison again; nothing when the tab has been closed. */
+export const captureComparePinDefinition = (tab: Tab | undefined): ComparePinDefinition | undefined =>
+    tab && { kind: tab.kind, title: titleOf(tab), state: tab.state };
+
+/** What would be pinned now; nothing when the tab shows no comparison. */
+export const capturedPin = (tab: string | null): ComparePinDefinition | undefined => (tab === null ? undefined : captures.get(tab)?.());
