@@ -3,9 +3,7 @@ import type { FileForm, LeftOutRow } from "../../backend/data-import/importTypes
 import { IconButton } from "../pieces/buttons.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-
-/** What a row's number counts. */
-export const rowPlaces = { delimited: "Line", json: "Object", xlsx: "Row" } as const satisfies Record<FileForm["kind"], string>;
+import { rowPlaces } from "./importPlan.ts";
 
 const cell = (text: string | number = ""): string => String(text).replaceAll(/\s+/g, " ");
 

@@ -182,7 +182,8 @@ async function plan(tab: string, work: Work): Promise<void> {
             const types = await importRequests.offeredTypes(engine, guesses);
             work.offered = { for: asked, types };
         }
-        const target = JSON.stringify([state.connection, state.database, state.schema, state.table]);
+        const { stamp } = databaseOf(state.connection ?? "", state.database).provenance ?? {};
+        const target = JSON.stringify([state.connection, state.database, state.schema, state.table, stamp]);
         if (engine && state.table !== undefined && work.table?.for !== target) {
             const columns = await tableColumns(state, engine);
             // An empty one may only be unknown yet.
@@ -196,7 +197,7 @@ async function plan(tab: string, work: Work): Promise<void> {
         const imported = columns.flatMap(({ column }) => column ?? []);
         const preview = await importRequests.preview(imported, seen.decimalComma, seen.shown);
         if (isNewest()) {
-            change(tab, { seen, isWhole, columns, table, preview });
+            change(tab, { seen, isWhole, columns, table, preview, failure: undefined });
             if (isWhole) {
                 await check(tab, work, checkedPlan(state.file, seen, columns));
             }

@@ -1,5 +1,5 @@
 import type { CanonicalType } from "../../backend/cross-engine/canonicalType.ts";
-import type { FileColumn, FilePlan } from "../../backend/data-import/importTypes.ts";
+import type { FileColumn, FileForm, FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { FileSeen, GuessedColumn, OfferedType } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { ColumnChoice, ImportState } from "./importState.ts";
@@ -28,6 +28,9 @@ export interface PlannedColumn {
     /** What it could be in a new table. */
     offered: readonly OfferedType[];
 }
+
+/** What a row's number counts. */
+export const rowPlaces = { delimited: "Line", json: "Object", xlsx: "Row" } as const satisfies Record<FileForm["kind"], string>;
 
 const longestName = 60;
 

@@ -13,7 +13,7 @@ import { modelInFront, refreshTable } from "../tables/openTables.ts";
 import { restoreTableState } from "../tables/tableState.ts";
 import { openTableTab } from "../tables/openTableTab.ts";
 import { draftOf } from "./importDrafts.ts";
-import { filePlan } from "./importPlan.ts";
+import { filePlan, rowPlaces } from "./importPlan.ts";
 import { importProblem, openColumn } from "./importProblems.ts";
 import { importRequests } from "./importRequests.ts";
 import type { ImportState } from "./importState.ts";
@@ -153,7 +153,7 @@ export function whyNotNow(tab: string, state: ImportState): string | undefined {
     }
     const [first] = checked?.listed ?? [];
     if (state.stopsAtBadRow && first) {
-        return `It would stop at line ${first.line.toLocaleString("en")}`;
+        return `It would stop at ${rowPlaces[draft.seen!.form.kind].toLowerCase()} ${first.line.toLocaleString("en")}`;
     }
     return importProblem(state, draft, newTableName(state, connection.engine))?.what.replace(/\.$/, "");
 }
