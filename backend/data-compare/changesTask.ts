@@ -11,7 +11,14 @@ import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { textFold } from "../result-cache/sqliteTypeEncoding.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
-import type { ComparedColumn, DifferenceKind, ShownScript, TakenRows, WrittenChange } from "./compareTypes.ts";
+import {
+    takenCount,
+    type ComparedColumn,
+    type DifferenceKind,
+    type ShownScript,
+    type TakenRows,
+    type WrittenChange,
+} from "./compareTypes.ts";
 import { changeOrder, type OrderedTable } from "./changeOrder.ts";
 import { followingRows } from "./followingRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
@@ -77,12 +84,12 @@ class Changes {
         this.tables = tables.map(({ table, columns, file, counts, taken }, at) => {
             const differences = openDifferences(file, columns.length);
             const count = counts.changed + counts.missing + counts.extra;
-            const except = new Set(taken.except);
             const ofKind = function* (kind: DifferenceKind): Generator<Difference> {
-                const isTaken = taken.kinds.includes(kind);
-                if (counts[kind] > 0 && (isTaken || except.size > 0)) {
+                const { all } = taken[kind];
+                const except = new Set(taken[kind].except);
+                if (takenCount(taken[kind], counts[kind]) > 0) {
                     for (const difference of differences.read(1, count + 1)) {
-                        if (difference.kind === kind && except.has(difference.number) !== isTaken) {
+                        if (difference.kind === kind && except.has(difference.number) !== all) {
                             yield difference;
                         }
                     }
@@ -101,7 +108,9 @@ class Changes {
                 close: () => differences.close(),
             };
         });
-        this.filled = this.tables.filter((_, at) => tables[at]!.counts.missing > 0).map(({ written }) => written);
+        this.filled = this.tables
+            .filter((_, at) => takenCount(tables[at]!.taken.missing, tables[at]!.counts.missing) > 0)
+            .map(({ written }) => written);
     }
 
     public *written(): Generator<WrittenChange> {
@@ -142,7 +151,7 @@ export default job(
         const known: (Table | undefined)[] = [];
         const notes: string[] = [];
         for (const { table, counts, taken } of tables) {
-            if (counts.extra > 0 && (taken.kinds.includes("extra") || taken.except.length > 0)) {
+            if (takenCount(taken.extra, counts.extra) > 0) {
                 notes.push(...(await followingRows(engine, askSession(reader), table)));
             }
             known.push(await readTable(engine, askSession(reader), table));

@@ -83,12 +83,15 @@ export type DifferenceKind = "changed" | "missing" | "extra";
  */
 export const FIRST_VALUE = 3;
 
-/** Which of the rows that differ shall change the target: all of some kinds, but for single ones, by their numbers. */
-export interface TakenRows {
-    kinds: DifferenceKind[];
-    /** These are taken if their kind isn't. */
+/** Which rows of a kind shall change the target: all or none, but for single ones, by their numbers. */
+export interface TakenKind {
+    all: boolean;
     except: number[];
 }
+export type TakenRows = Record<DifferenceKind, TakenKind>;
+
+/** How many rows that are. */
+export const takenCount = ({ all, except }: TakenKind, count: number): number => (all ? count - except.length : except.length);
 
 export interface WrittenChange {
     kind: DifferenceKind;

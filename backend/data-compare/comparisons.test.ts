@@ -13,7 +13,7 @@ import { createResultStore } from "../result-cache/resultStore.ts";
 import { openBackendSession } from "../sessions/backendSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { createComparisons } from "./comparisons.ts";
-import type { ComparedPair, CompareOptions, DifferenceKind, TakenRows } from "./compareTypes.ts";
+import type { ComparedPair, CompareOptions, DifferenceKind, TakenKind, TakenRows } from "./compareTypes.ts";
 import type { CompareNews, ComparedResult } from "./requests.ts";
 
 const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
@@ -111,7 +111,13 @@ async function compare(target: string, source: string, pairs: ComparedPair[], op
 }
 
 const countsOf = ({ equal, changed, missing, extra, repeated }: ComparedResult): object => ({ equal, changed, missing, extra, repeated });
-const all = (pairs: readonly unknown[], ...kinds: DifferenceKind[]): TakenRows[] => pairs.map(() => ({ kinds, except: [] }));
+const take = (all: boolean): TakenKind => ({ all, except: [] });
+const all = (pairs: readonly unknown[], ...kinds: DifferenceKind[]): TakenRows[] =>
+    pairs.map(() => ({
+        changed: take(kinds.includes("changed")),
+        missing: take(kinds.includes("missing")),
+        extra: take(kinds.includes("extra")),
+    }));
 
 /** One of each kind of value, as the engines write them. */
 const types: Partial<Record<EngineId, string>> = {

@@ -11,8 +11,8 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { ChangesOrder, TableChanges } from "./changesTask.ts";
 import type { ComparedColumn, ComparedPair, ComparedRows, ComparePlace, ShownScript, TakenRows } from "./compareTypes.ts";
+import { describeRows } from "./describeRows.ts";
 import type { DataCompareRequests } from "./requests.ts";
-import { describingQuery } from "./rowsQuery.ts";
 
 /** How long a server may take to stop and to take back what it has changed (ms). */
 const longestUndo = 60_000;
@@ -80,13 +80,12 @@ export function createComparisons({ processes, results, open, targetOf }: Surrou
     }
 
     return {
-        columns: {
-            async lasting({ signal }, { connection, database }, query) {
+        describe: {
+            async lasting({ signal }, { connection, database }, rows) {
                 const { engine } = (await targetOf(connection)).connection;
                 const session = await open(connection, database, signal);
                 try {
-                    const { results: given } = await session.query(describingQuery(engine, query), { signal });
-                    return given[0]?.columns ?? [];
+                    return await describeRows(session, engine, rows, signal);
                 } finally {
                     await session.close();
                 }

@@ -1,7 +1,23 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
-import type { ComparedPair, ComparedRows, CompareOptions, ComparePlace, CompareProgress, ShownScript, TakenRows } from "./compareTypes.ts";
+import type {
+    ComparedPair,
+    ComparedRows,
+    CompareOptions,
+    ComparePlace,
+    CompareProgress,
+    RowSet,
+    ShownScript,
+    TakenRows,
+} from "./compareTypes.ts";
+
+/** What can be compared of a table, a view or a query. */
+export interface DescribedRows {
+    columns: { name: string; type: string; isComputed: boolean }[];
+    /** The columns that tell each row from all others, where the database knows any. */
+    key: string[];
+}
 
 /** The rows that differ are a result like any other, whose columns `FIRST_VALUE` explains. */
 export interface ComparedResult extends Omit<ComparedRows, "file"> {
@@ -14,8 +30,8 @@ export type CompareNews = CompareProgress | { pair: number; failure: string } | 
 
 /** Each tab has one comparison, which is kept until the tab compares again or forgets it. */
 export interface DataCompareRequests {
-    /** What a query would give. */
-    columns: (place: ComparePlace, query: string) => Lasting<never, ResultColumn[]>;
+    /** What the rows are made of, in the order of the rows that are asked for. */
+    describe: (place: ComparePlace, rows: RowSet[]) => Lasting<never, (DescribedRows | { failure: string })[]>;
     /** Reads all rows of each pair, one pair after the other. One that fails doesn't end the others. */
     compare: (
         tab: string,
@@ -35,7 +51,7 @@ export interface DataCompareRequests {
 }
 
 export const DATA_COMPARE_CHANNELS = {
-    columns: "data-compare:columns",
+    describe: "data-compare:describe",
     compare: "data-compare:compare",
     script: "data-compare:script",
     scriptText: "data-compare:scriptText",

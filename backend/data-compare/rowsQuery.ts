@@ -61,6 +61,9 @@ function orderOf(engine: EngineId, { name, type, form, mayBeNull }: KeyColumn): 
 const asSource = (engine: EngineId, query: string): string =>
     `(${query.replace(/[\s;]+$/, "")}\n) ${engine === "oracle" ? "" : "AS "}compared`;
 
+export const wholeQuery = (engine: EngineId, rows: RowSet): string =>
+    "query" in rows ? rows.query : `SELECT * FROM ${pathInSql(engine, rows.schema, rows.name)}`;
+
 /** Gives no rows, only what their columns are. */
 export const describingQuery = (engine: EngineId, query: string): string => `SELECT * FROM ${asSource(engine, query)} WHERE 1 = 0`;
 

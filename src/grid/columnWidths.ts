@@ -55,7 +55,10 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
         const texts = rows.map((row, at) => {
             const value = row[column - from]!;
             const shape = value === null ? undefined : shapeText(source, column, value, lengths.get(at));
-            return shape ? `${shape.name}  ${shape.size}` : shownText(value, model.widest, false);
+            // The old value of a changed one stands before it.
+            const old = model.changeOf(firstRow! + at)?.before.get(column);
+            const before = old === undefined ? "" : `${shownText(old, model.widest, false)}  `;
+            return shape ? `${shape.name}  ${shape.size}` : before + shownText(value, model.widest, false);
         });
         const longestTexts = texts.toSorted((one, other) => other.length - one.length).slice(0, longest);
         // All digits are drawn as wide as a 0.

@@ -190,6 +190,11 @@ export class GridModel {
         return this.changes.rows.size > 0 ? this.changes.rows.get(this.nameOf(row) ?? "") : undefined;
     }
 
+    /** For a cell that is a box: whether it is ticked. Who shows the grid knows what a click on it does. */
+    public tickOf(_row: number, _column: number): boolean | undefined {
+        return undefined;
+    }
+
     /** Fetches what is lacking of a part; whoever listens is told when it has arrived. */
     public show(firstRow: number, endRow: number, columns: number[]): void {
         this.blocks.show(firstRow, Math.min(endRow, this.blocks.rowCount), [...columns, ...(this.source.key ?? [])]);

@@ -616,12 +616,18 @@ export class GridView {
         } else if (value !== undefined) {
             text = shownText(value, width, !isChanged && model.isCut(row, column));
             look += value === null ? " null" : "";
-            if (value !== null && isNumeric(kind) && value.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
-                this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, widthOfNumber(value, this.digit)));
+            const written = isChanged && !change.isNew ? `${change.before.get(column) ?? "NULL"} ${value}` : value;
+            if (written !== null && isNumeric(kind) && written.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
+                this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, widthOfNumber(written, this.digit)));
             }
         } else if (change?.isNew) {
             text = "by the database";
             look += " null";
+        }
+        const isTicked = model.tickOf(row, column);
+        if (isTicked !== undefined) {
+            text = "";
+            look = isTicked ? "grid-cell tick ticked" : "grid-cell tick";
         }
         // Each cell that may have to be clipped costs the frame time, so those that surely fit are left out.
         const widestLetter = kind === "text" || kind === "json" || kind === "xml" ? 13 : 9;
@@ -658,7 +664,8 @@ export class GridView {
         if (cell.element.className !== look) {
             cell.element.className = look;
             cell.element.ariaSelected = String(isChosen);
-            cell.element.ariaDescription = value === null ? "no value" : null;
+            cell.element.ariaDescription =
+                isTicked === undefined ? (value === null ? "no value" : null) : isTicked ? "ticked" : "not ticked";
         }
     }
 

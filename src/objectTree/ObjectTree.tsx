@@ -7,6 +7,7 @@ import { connectionMenu, openForm, removeConnection } from "../connections/conne
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -48,6 +49,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
                 { label: "New table", icon: "design", run: () => openNewTable(meant) },
                 importEntry(meant.connection, meant.database),
+                { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];
@@ -72,6 +74,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                               ),
                           },
                           object.kind === "table" && importEntry(connection, meant.database, object),
+                          ...compareEntries(meant, object),
                           null,
                       ]
                     : []),
@@ -89,7 +92,11 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 },
             ];
         case "tables":
-            return [{ label: "New table", icon: "design", run: () => openNewTable(meant) }, importEntry(meant.connection, meant.database)];
+            return [
+                { label: "New table", icon: "design", run: () => openNewTable(meant) },
+                importEntry(meant.connection, meant.database),
+                { label: "Compare their rows", icon: "comparison", run: () => compareAllRows(meant) },
+            ];
         case "graph":
             return [
                 {

@@ -1,6 +1,7 @@
 import {
     Activity,
     ArrowLeft,
+    ArrowLeftRight,
     ArrowRight,
     CalendarClock,
     ChartNetwork,
@@ -14,6 +15,7 @@ import {
     Copy,
     CornerDownRight,
     Database,
+    Diff,
     Download,
     Ellipsis,
     Expand,
@@ -74,6 +76,7 @@ import type { ReactNode } from "react";
 const icons = {
     // Things
     column: Columns3,
+    comparison: Diff,
     connection: Plug,
     database: Database,
     deadlock: Waypoints,
@@ -130,6 +133,7 @@ const icons = {
     search: Search,
     settings: Settings2,
     smaller: Shrink,
+    swap: ArrowLeftRight,
     theme: Palette,
     undo: RotateCcw,
     unfold: ChevronRight,

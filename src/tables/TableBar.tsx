@@ -1,4 +1,5 @@
 import { Fragment, type ReactNode } from "react";
+import { compareEntries } from "../data-compare/openCompare.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { MapButton } from "../map/GridWithMap.tsx";
@@ -94,6 +95,7 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
             ...(connection!.readOnly && { why: "only reads" }),
             run: () => importInto(connection!, state.database, model!.place),
         },
+        ...compareEntries({ connection: connection!, database: state.database }, model!.place),
         { label: "Declare a relation…", icon: "relation", run: () => void declareRelation(id, state, model!) },
         ...removeRelationEntries(id, state, model!),
     ];

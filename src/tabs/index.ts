@@ -1,4 +1,5 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
+import { compareTab } from "../data-compare/compareTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
@@ -16,6 +17,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     connection: connectionTab,
     table: tableTab,
     dependencies: dependencyTab,
+    dataCompare: compareTab,
     design: designerTab,
     dashboard: dashboardTab,
     import: importTab,

@@ -4,6 +4,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
+import { newComparison } from "../data-compare/openCompare.ts";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -99,6 +100,7 @@ const windowCommands = {
         applies: () => pinInFront() !== undefined,
         run: () => unpin(pinInFront()!),
     },
+    newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

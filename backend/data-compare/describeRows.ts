@@ -1,0 +1,46 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import { readTable } from "../metaInfo/tableReader.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+import type { ResultColumn } from "../sessions/engineSession.ts";
+import { tableShape } from "../table-explorer/tableShape.ts";
+import type { RowSet } from "./compareTypes.ts";
+import type { DescribedRows } from "./requests.ts";
+import { describingQuery, wholeQuery } from "./rowsQuery.ts";
+
+async function columnsOf(session: BackendSession, engine: EngineId, rows: RowSet, signal: AbortSignal): Promise<DescribedRows> {
+    const { results } = await session.query(describingQuery(engine, wholeQuery(engine, rows)), { signal });
+    const columns = results[0]?.columns ?? [];
+    return { columns: columns.map(({ name, type }) => ({ name, type, isComputed: false })), key: [] };
+}
+
+/** Tells the columns and the key of each; one that isn't there doesn't keep the others from being told. */
+export async function describeRows(
+    session: BackendSession,
+    engine: EngineId,
+    all: readonly RowSet[],
+    signal: AbortSignal,
+): Promise<(DescribedRows | { failure: string })[]> {
+    const ask: AskRows = (statement) => session.rows(statement, { signal });
+    const described: (DescribedRows | { failure: string })[] = [];
+    // What reads the catalog changes where names without a schema are looked for, so queries go first.
+    for (const rows of [...all.filter((rows) => "query" in rows), ...all.filter((rows) => !("query" in rows))]) {
+        const describe = async (): Promise<DescribedRows> => {
+            const table = "query" in rows ? undefined : await readTable(engine, ask, rows);
+            if (!table) {
+                return columnsOf(session, engine, rows, signal);
+            }
+            const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
+            const shape = tableShape(engine, table, columns, [table], []);
+            return {
+                columns: shape.columns.map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "the database computes it" })),
+                key: shape.key.map((column) => columns[column]!.name),
+            };
+        };
+        described[all.indexOf(rows)] = await describe().catch((error: Error) => {
+            signal.throwIfAborted();
+            return { failure: error.message };
+        });
+    }
+    return described;
+}

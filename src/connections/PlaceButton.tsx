@@ -1,0 +1,73 @@
+import { useEffect, type ReactNode } from "react";
+import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import { useConnection, useConnectionStore } from "./connectionStore.ts";
+
+interface Place {
+    connection: string;
+    database?: string;
+}
+
+/** A connection and its database in a bar, which open the menu of all others. */
+export function PlaceButton({
+    place,
+    hint,
+    choose,
+}: {
+    place: Place | undefined;
+    hint: string;
+    choose: (place: Place) => void;
+}): ReactNode {
+    const connection = useConnection(place?.connection);
+    const id = connection?.id;
+    useEffect(() => {
+        if (id !== undefined) {
+            void listDatabases(id);
+        }
+    }, [id]);
+    const entries = (): MenuEntries => {
+        const databases = id === undefined ? undefined : useMetaInfoStore.getState().lists.get(id);
+        return [
+            ...useConnectionStore.getState().connections.map((other) => ({
+                label: (
+                    <>
+                        <EngineSign engine={other.engine} /> {other.name}
+                    </>
+                ),
+                isChosen: other.id === id,
+                run: () => choose({ connection: other.id }),
+            })),
+            ...(Array.isArray(databases) && databases.length > 0
+                ? [
+                      `Databases of ${connection!.name}`,
+                      ...(databases as string[]).map((database) => ({
+                          label: database,
+                          isChosen: database === (place!.database ?? connection!.database),
+                          run: () => choose({ connection: id!, database }),
+                      })),
+                  ]
+                : []),
+        ];
+    };
+    return (
+        <>
+            <MenuButton entries={entries}>
+                <button type="button" className="connection" data-hint={hint}>
+                    {connection ? (
+                        <>
+                            <EngineSign engine={connection.engine} />
+                            <span>{connection.name}</span>
+                            {(place!.database ?? connection.database) && <small>{place!.database ?? connection.database}</small>}
+                        </>
+                    ) : (
+                        <span>Choose a connection</span>
+                    )}
+                    <Icon name="choose" />
+                </button>
+            </MenuButton>
+            {connection?.production && <Badge kind="error">Production</Badge>}
+        </>
+    );
+}

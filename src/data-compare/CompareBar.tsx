@@ -1,0 +1,47 @@
+import type { ReactNode } from "react";
+import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
+import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { comparedName, type DataCompareState } from "./compareState.ts";
+import { choose, compareTabOf, useCompareTab } from "./compareStore.ts";
+
+/** Reads as a sentence, so that nobody has to know which side is changed. */
+export function CompareBar({ id, state, setState }: TabProps<DataCompareState>): ReactNode {
+    const { comparison, isChoosing } = useCompareTab(id);
+    const isWorking = comparison !== undefined && comparison.phase !== "compared";
+    const place = (side: "target" | "source") => (chosen: ComparePlace) => {
+        compareTabOf(id).cancel?.();
+        choose(id, true);
+        setState({ ...state, [side]: chosen, pairs: state.isWhole ? [] : state.pairs });
+    };
+    return (
+        <div className="bar compare-bar" data-region="bar">
+            <span className="muted" data-rare>
+                Make
+            </span>
+            <PlaceButton place={state.target} hint="Choose what may be changed" choose={place("target")} />
+            <span className="muted">like</span>
+            <PlaceButton place={state.source} hint="Choose what stays as it is" choose={place("source")} />
+            <CommandButton command="swapSides" icon="swap" />
+            <b>{comparedName(state)}</b>
+            <span className="push" />
+            <IconButton
+                icon="settings"
+                label={isChoosing ? "Show the rows" : "Choose columns, key and what counts as equal"}
+                pressed={isChoosing}
+                disabled={!comparison}
+                onClick={() => choose(id, !isChoosing)}
+            />
+            {isWorking ? (
+                <CommandButton command="stopComparing" icon="cancel" kind="plain">
+                    Cancel
+                </CommandButton>
+            ) : (
+                <CommandButton command="compareRows" icon="refresh" kind={isChoosing ? "next" : "quiet"}>
+                    {comparison ? "Compare again" : "Compare"}
+                </CommandButton>
+            )}
+        </div>
+    );
+}

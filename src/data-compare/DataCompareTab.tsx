@@ -1,0 +1,102 @@
+import type { ReactNode } from "react";
+import type { CompareOptions } from "../../backend/data-compare/compareTypes.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { Split } from "../pieces/Split.tsx";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { CompareBar } from "./CompareBar.tsx";
+import { CompareChoices } from "./CompareChoices.tsx";
+import { ComparedRows } from "./ComparedRows.tsx";
+import type { DataCompareState } from "./compareState.ts";
+import { useCompareTab, type Comparison } from "./compareStore.ts";
+import { PairList } from "./PairList.tsx";
+import { ScriptPanel } from "./ScriptPanel.tsx";
+import "./dataCompare.css";
+
+const equalities: Record<keyof CompareOptions, string> = {
+    numbersByValue: "1.0 equals 1",
+    timesToCommonDigits: "times to common digits",
+    ignoresCase: "a equals A",
+    ignoresBlanks: "blanks at the end don't count",
+    emptyIsNull: "empty equals NULL",
+};
+
+function Status({ comparison, options }: { comparison: Comparison; options: CompareOptions }): ReactNode {
+    const { pairs, shown, phase, began, ms } = comparison;
+    const { compared, columns, leftOut, hasKey } = pairs[shown]!;
+    const rows = compared && compared.equal + compared.changed + compared.missing + compared.extra;
+    const key = columns.flatMap(({ isKey, target }) => (isKey ? target : []));
+    const equal = Object.entries(equalities).flatMap(([name, words]) => (options[name as keyof CompareOptions] ? words : []));
+    return (
+        <footer className="script-status">
+            {rows !== undefined && (
+                <span>
+                    {counted(rows)} compared by {hasKey === false && key.length > 3 ? "all their values" : key.join(", ")}
+                </span>
+            )}
+            {compared !== undefined && compared.repeated > 0 && (
+                <span className="status-pending">{counted(compared.repeated)} with a key that another has, too</span>
+            )}
+            {leftOut.length > 0 && compared && <span>Left out: {leftOut.join(", ")}</span>}
+            {equal.length > 0 && <span data-rare>{equal.join(", ")}</span>}
+            {phase === "compared" && ms !== undefined && (
+                <span className="status-position">
+                    Compared at {new Date(began).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })} in {shownDuration(ms)}
+                </span>
+            )}
+        </footer>
+    );
+}
+
+function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comparison: Comparison }): ReactNode {
+    const target = useConnection(state.target?.connection);
+    const source = useConnection(state.source?.connection);
+    const { pairs, shown, phase, failure } = comparison;
+    const isSame = state.target?.connection === state.source?.connection;
+    const nameOf = (name: string | undefined, database: string | undefined, other: string): string =>
+        isSame ? (state.target?.database === state.source?.database ? other : (database ?? name ?? other)) : (name ?? other);
+    const names = {
+        target: nameOf(target?.name, state.target?.database, "the first"),
+        source: nameOf(source?.name, state.source?.database, "the second"),
+    };
+    const isWaiting = phase === "matching" || phase === "comparing";
+    const hasDifferences = pairs.some(({ compared }) => compared && compared.changed + compared.missing + compared.extra > 0);
+    const isChangeable = state.pairs.some((pair) => !("query" in pair.target));
+    const rows = <ComparedRows key={shown} tab={id} pair={pairs[shown]!} names={names} isWaiting={isWaiting} />;
+    return (
+        <>
+            {failure !== undefined && (
+                <p className="warning failed compare-failure" role="alert">
+                    <Icon name="failed" />
+                    <span>{failure}</span>
+                </p>
+            )}
+            <div className="compared" data-region="content">
+                {pairs.length > 1 ? (
+                    <Split name="compared-tables" direction="row" sized="first" size={240} label="Size of the list of tables">
+                        <PairList tab={id} comparison={comparison} />
+                        <div className="compared-pair">{rows}</div>
+                    </Split>
+                ) : (
+                    <div className="compared-pair">{rows}</div>
+                )}
+            </div>
+            {!isWaiting && hasDifferences && target && isChangeable && (
+                <ScriptPanel tab={id} state={state} comparison={comparison} target={target} />
+            )}
+            <Status comparison={comparison} options={state.options} />
+        </>
+    );
+}
+
+/** Compares rows, and makes one side like the other. */
+export default function DataCompareTab(props: TabProps<DataCompareState>): ReactNode {
+    const { comparison, isChoosing } = useCompareTab(props.id);
+    return (
+        <div className="compare-page">
+            <CompareBar {...props} />
+            {isChoosing || !comparison ? <CompareChoices {...props} /> : <Compared {...props} comparison={comparison} />}
+        </div>
+    );
+}

@@ -1,0 +1,88 @@
+import type { CompareOptions, ComparePlace, MatchedColumn, RowSet } from "../../backend/data-compare/compareTypes.ts";
+
+/** Two sets of rows that are compared. */
+export interface ChosenPair {
+    target: RowSet;
+    source: RowSet;
+    /** As the user has matched them; otherwise their names and keys decide at each comparison. */
+    columns?: MatchedColumn[];
+}
+
+export interface DataCompareState {
+    /** What may be changed until it is like the source. */
+    target?: ComparePlace;
+    source?: ComparePlace;
+    /** Whether tables of the same names are compared, or one pair of the user's choice. */
+    isWhole: boolean;
+    pairs: ChosenPair[];
+    options: CompareOptions;
+}
+
+export const usualOptions: CompareOptions = {
+    numbersByValue: true,
+    timesToCommonDigits: true,
+    ignoresCase: false,
+    ignoresBlanks: false,
+    emptyIsNull: false,
+};
+
+export const NO_ROWS: RowSet = { schema: "", name: "" };
+
+export const isChosen = (rows: RowSet): boolean => ("query" in rows ? rows.query.trim() !== "" : rows.name !== "");
+
+export const rowsName = (rows: RowSet): string =>
+    "query" in rows ? "a query" : rows.schema === "" ? rows.name : `${rows.schema}.${rows.name}`;
+
+type Unknown<Shape> = Partial<Record<keyof Shape, unknown>>;
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
+
+function readPlace(stored: unknown): ComparePlace | undefined {
+    const { connection, database } = (isRecord(stored) ? stored : {}) as Unknown<ComparePlace>;
+    return typeof connection === "string" ? { connection, ...(typeof database === "string" && { database }) } : undefined;
+}
+
+function readRows(stored: unknown): RowSet {
+    const { query, schema, name } = isRecord(stored) ? stored : {};
+    return typeof query === "string" ? { query } : typeof schema === "string" && typeof name === "string" ? { schema, name } : NO_ROWS;
+}
+
+const isMatch = (value: unknown): value is MatchedColumn =>
+    isRecord(value) && typeof value["target"] === "string" && typeof value["source"] === "string" && typeof value["isKey"] === "boolean";
+
+export function restoreCompareState(stored: unknown): DataCompareState {
+    const { target, source, isWhole, pairs, options } = (isRecord(stored) ? stored : {}) as Unknown<DataCompareState>;
+    const [own, other] = [readPlace(target), readPlace(source)];
+    const read = Array.isArray(pairs) ? pairs.filter(isRecord) : [];
+    return {
+        ...(own && { target: own }),
+        ...(other && { source: other }),
+        isWhole: isWhole === true,
+        pairs: read.map(({ columns, ...pair }) => ({
+            target: readRows(pair["target"]),
+            source: readRows(pair["source"]),
+            ...(Array.isArray(columns) && columns.every(isMatch) && { columns }),
+        })),
+        options: Object.fromEntries(
+            Object.entries(usualOptions).map(([name, usual]) => {
+                const value = isRecord(options) ? options[name] : undefined;
+                return [name, typeof value === "boolean" ? value : usual];
+            }),
+        ) as unknown as CompareOptions,
+    };
+}
+
+/** What the comparison is about, in the words of its tab. */
+export function comparedName({ isWhole, pairs }: DataCompareState): string {
+    const [first] = pairs;
+    if (isWhole) {
+        return pairs.length === 1 ? rowsName(first!.target) : `${pairs.length.toLocaleString("en")} tables`;
+    }
+    return first && isChosen(first.target) ? rowsName(first.target) : "";
+}
+
+export const isReady = ({ target, source, pairs }: DataCompareState): boolean =>
+    target !== undefined
+    && source !== undefined
+    && pairs.length > 0
+    && pairs.every((pair) => isChosen(pair.target) && isChosen(pair.source));

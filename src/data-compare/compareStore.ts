@@ -1,0 +1,254 @@
+import { create } from "zustand";
+import type {
+    ComparedPair,
+    ComparePlace,
+    CompareProgress,
+    DifferenceKind,
+    MatchedColumn,
+    RowSet,
+    TakenRows,
+} from "../../backend/data-compare/compareTypes.ts";
+import type { ComparedResult, DescribedRows } from "../../backend/data-compare/requests.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { onTabClosed } from "../stores/workspaceStore.ts";
+import { compareRequests } from "./compareRequests.ts";
+import { rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";
+import { DifferencesModel } from "./differencesModel.ts";
+import { hasKey, matchColumns } from "./matchColumns.ts";
+
+/** How one pair of a comparison stands. */
+export interface PairStanding {
+    name: string;
+    columns: MatchedColumn[];
+    /** Columns of the target that aren't compared. */
+    leftOut: string[];
+    /** Whether the database says that the key tells all rows apart. */
+    hasKey?: boolean;
+    progress?: CompareProgress;
+    failure?: string;
+    compared?: ComparedResult;
+    model?: DifferencesModel;
+}
+
+export interface Comparison {
+    phase: "matching" | "comparing" | "compared" | "changing";
+    /** When it began, in milliseconds since 1970. */
+    began: number;
+    ms?: number;
+    pairs: PairStanding[];
+    /** The pair whose rows are shown. */
+    shown: number;
+    /** By the pairs. */
+    taken: TakenRows[];
+    /** Those that the back end was asked to compare. */
+    asked: number[];
+    /** Rows of the target that have been changed until now. */
+    changed?: number;
+    failure?: string;
+}
+
+interface TabState {
+    comparison?: Comparison;
+    /** Whether the choices are shown in place of the rows. */
+    isChoosing: boolean;
+    cancel?: () => void;
+}
+
+const useTabs = create<{ tabs: ReadonlyMap<string, TabState> }>(() => ({ tabs: new Map() }));
+
+const nothing: TabState = { isChoosing: true };
+
+export const compareTabOf = (tab: string): TabState => useTabs.getState().tabs.get(tab) ?? nothing;
+export const useCompareTab = (tab: string): TabState => useTabs(({ tabs }) => tabs.get(tab)) ?? nothing;
+
+const put = (tab: string, changes: Partial<TabState>): void =>
+    useTabs.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, { ...(tabs.get(tab) ?? nothing), ...changes }) }));
+
+export const choose = (tab: string, isChoosing: boolean): void => put(tab, { isChoosing });
+
+function change(tab: string, changes: Partial<Comparison>): void {
+    const { comparison } = compareTabOf(tab);
+    if (comparison) {
+        put(tab, { comparison: { ...comparison, ...changes } });
+    }
+}
+
+export const showPair = (tab: string, shown: number): void => change(tab, { shown });
+
+/** What deletes waits for the user's own tick. */
+const takenAtFirst: TakenRows = {
+    changed: { all: true, except: [] },
+    missing: { all: true, except: [] },
+    extra: { all: false, except: [] },
+};
+
+/** Looks at rows whose boxes have changed. */
+function setTaken(tab: string, taken: TakenRows[]): void {
+    change(tab, { taken });
+    compareTabOf(tab).comparison?.pairs.forEach(({ model }) => model?.changed());
+}
+
+/** Takes or leaves all rows of a kind, whatever was ticked one by one. */
+export function takeKind(tab: string, kind: DifferenceKind, all: boolean): void {
+    const { taken = [] } = compareTabOf(tab).comparison ?? {};
+    setTaken(
+        tab,
+        taken.map((rows) => ({ ...rows, [kind]: { all, except: [] } })),
+    );
+}
+
+/** Ticks the chosen rows of the pair that is shown, or takes their ticks away. */
+export async function toggleRows(tab: string): Promise<void> {
+    const { comparison } = compareTabOf(tab);
+    const model = comparison?.pairs[comparison.shown]?.model;
+    if (comparison && model) {
+        try {
+            setTaken(tab, comparison.taken.with(comparison.shown, await model.ticked()));
+        } catch (error) {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}
+
+const nameOfPair = ({ target, source }: ChosenPair): string =>
+    rowsName(target) === rowsName(source) ? rowsName(target) : `${rowsName(target)} and ${rowsName(source)}`;
+
+type Described = (DescribedRows | { failure: string })[];
+
+/** What both sides of the pairs are made of. */
+export async function describePairs(
+    target: ComparePlace,
+    source: ComparePlace,
+    pairs: readonly { target: RowSet; source: RowSet }[],
+    onCancel: (cancel: () => void) => void = () => {},
+): Promise<{ target: Described; source: Described }> {
+    const asked = [
+        compareRequests.describe(
+            target,
+            pairs.map((pair) => pair.target),
+        ),
+        compareRequests.describe(
+            source,
+            pairs.map((pair) => pair.source),
+        ),
+    ] as const;
+    onCancel(() => asked.forEach((request) => request.cancel()));
+    const [own, theirs] = await Promise.all(asked);
+    return { target: own, source: theirs };
+}
+
+function standingOf(pair: ChosenPair, target: Described[number], source: Described[number]): PairStanding {
+    const name = nameOfPair(pair);
+    if ("failure" in target || "failure" in source) {
+        return { name, columns: [], leftOut: [], failure: "failure" in target ? target.failure : (source as { failure: string }).failure };
+    }
+    const columns = pair.columns ?? matchColumns(target, source);
+    const standing: PairStanding = {
+        name,
+        columns,
+        leftOut: target.columns.flatMap((column) => (columns.some((other) => other.target === column.name) ? [] : column.name)),
+        hasKey: hasKey(target, columns, "target") || hasKey(source, columns, "source"),
+    };
+    if (columns.length === 0) {
+        return { ...standing, failure: "The two have no column of the same name. Match them among the choices above." };
+    }
+    return columns.some(({ isKey }) => isKey)
+        ? standing
+        : { ...standing, failure: "No column tells the rows apart. Choose the key among the choices above." };
+}
+
+/** Compares all rows. What was compared before is forgotten. */
+export async function compare(tab: string, { target, source, pairs, options }: DataCompareState): Promise<void> {
+    compareTabOf(tab).cancel?.();
+    if (!target || !source) {
+        return;
+    }
+    const began = Date.now();
+    const { comparison: before } = compareTabOf(tab);
+    const comparison: Comparison = {
+        phase: "matching",
+        began,
+        pairs: pairs.map((pair) => ({ name: nameOfPair(pair), columns: [], leftOut: [] })),
+        shown: before && before.shown < pairs.length ? before.shown : 0,
+        taken: pairs.map(() => takenAtFirst),
+        asked: [],
+    };
+    put(tab, { comparison, isChoosing: false, cancel: undefined });
+    const isNow = (): boolean => compareTabOf(tab).comparison?.began === began;
+    const setPair = (at: number, changes: Partial<PairStanding>): void => {
+        const { comparison: now } = compareTabOf(tab);
+        if (now && isNow()) {
+            change(tab, { pairs: now.pairs.with(at, { ...now.pairs[at]!, ...changes }) });
+        }
+    };
+    try {
+        const described = await describePairs(target, source, pairs, (cancel) => put(tab, { cancel }));
+        if (!isNow()) {
+            return;
+        }
+        const standings = pairs.map((pair, at) => standingOf(pair, described.target[at]!, described.source[at]!));
+        const asked = standings.flatMap(({ failure }, at) => (failure === undefined ? at : []));
+        change(tab, { phase: "comparing", pairs: standings, asked });
+        const order = asked.map((at): ComparedPair => ({
+            target: pairs[at]!.target,
+            source: pairs[at]!.source,
+            columns: standings[at]!.columns,
+        }));
+        const comparing = compareRequests.compare(tab, target, source, order, options).onPart((news) => {
+            const at = asked[news.pair]!;
+            if ("failure" in news) {
+                setPair(at, { failure: news.failure, progress: undefined });
+            } else if ("compared" in news) {
+                const model = new DifferencesModel(news.compared, () => compareTabOf(tab).comparison?.taken[at] ?? takenAtFirst);
+                setPair(at, { compared: news.compared, model, progress: undefined });
+            } else {
+                setPair(at, { progress: news });
+            }
+        });
+        put(tab, { cancel: () => comparing.cancel() });
+        await comparing;
+        if (isNow()) {
+            change(tab, { phase: "compared", ms: Date.now() - began });
+        }
+    } catch (error) {
+        if (isNow()) {
+            const wasStopped = (error as Error).name === "AbortError";
+            change(tab, { phase: "compared", ms: Date.now() - began, failure: wasStopped ? "You stopped it." : (error as Error).message });
+        }
+    }
+    if (isNow()) {
+        put(tab, { cancel: undefined });
+    }
+}
+
+/** The choices by the numbers that the back end has for the pairs: some could not be compared. */
+export const takenNow = ({ asked, taken }: Comparison): TakenRows[] => asked.map((pair) => taken[pair]!);
+
+/** Makes the changes that are taken, and compares again: nothing of them should be left. */
+export async function changeTarget(tab: string, state: DataCompareState): Promise<void> {
+    const { comparison } = compareTabOf(tab);
+    if (!comparison) {
+        return;
+    }
+    const changing = compareRequests.run(tab, takenNow(comparison)).onPart((changed) => change(tab, { changed }));
+    change(tab, { phase: "changing", changed: 0, failure: undefined });
+    put(tab, { cancel: () => changing.cancel() });
+    try {
+        const count = await changing;
+        tell(`${counted(count)} changed.`);
+        await compare(tab, state);
+    } catch (error) {
+        const wasStopped = (error as Error).name === "AbortError";
+        change(tab, { phase: "compared", failure: wasStopped ? "You stopped it. Nothing was changed." : (error as Error).message });
+        put(tab, { cancel: undefined });
+    }
+}
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "dataCompare") {
+        compareTabOf(id).cancel?.();
+        useTabs.setState(({ tabs }) => ({ tabs: new Map([...tabs].filter(([tab]) => tab !== id)) }));
+        void compareRequests.forget(id);
+    }
+});

@@ -1,0 +1,57 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const rows = "create table product(id integer primary key, name text, price numeric); insert into product values";
+
+const window = windowForEachTest((userData) => {
+    const connections = Object.entries({
+        live: `${rows} (1, 'Atlas', 12.5), (2, 'Lamp', 59), (3, 'Calendar 2025', 9), (4, 'Mug', 20.0)`,
+        test: `${rows} (1, 'Atlas', 13.9), (2, 'Desk lamp', 59), (4, 'Mug', 20), (5, 'Calendar 2027', 9)`,
+    }).map(([name, texts]) => {
+        const file = join(userData, `${name}.db`);
+        const database = new DatabaseSync(file);
+        database.exec(texts);
+        database.close();
+        return { id: name, engine: "sqlite", name: `Shop ${name}`, file };
+    });
+    writeFileSync(join(userData, "connections.json"), JSON.stringify(connections));
+});
+
+test("two tables are chosen in the tree, and the rows that the user ticks become alike", async () => {
+    const { page, userData } = window;
+    const row = (label: string) => page.getByRole("treeitem").filter({ has: page.getByText(label, { exact: true }) });
+    for (const [at, name] of ["Shop live", "Shop test"].entries()) {
+        await row(name).locator(".twist").click();
+        await row("Tables").nth(at).locator(".twist").click();
+    }
+    await row("product").nth(0).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Compare with another from the tree" }).click();
+    await page.getByText("Now choose the other table").waitFor();
+    await row("product").nth(1).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Compare its rows with product" }).click();
+
+    const grid = page.getByRole("grid", { name: "Rows of product that differ" });
+    await grid.waitFor();
+    await expect.poll(() => grid.getByRole("row").count()).toBe(5);
+    // What deletes waits for a tick; the keys take one away from the first row.
+    await page.getByText("3 statements for Shop live").waitFor();
+    await grid.press("Space");
+    await page.getByText("2 statements for Shop live").waitFor();
+    await page.getByLabel("Delete 1").check();
+    await page.getByText("DELETE FROM product WHERE id = 3;").waitFor();
+    await page.getByRole("button", { name: "Run on Shop live…" }).click();
+    await page.getByRole("button", { name: "Make 3 changes" }).click();
+    await page.getByText("1 statement for Shop live").waitFor();
+
+    const database = new DatabaseSync(join(userData, "live.db"), { returnArrays: true });
+    expect(database.prepare("select * from product").all()).toEqual([
+        [1, "Atlas", 12.5],
+        [2, "Desk lamp", 59],
+        [4, "Mug", 20],
+        [5, "Calendar 2027", 9],
+    ]);
+    database.close();
+});

@@ -1,0 +1,85 @@
+import type { DifferenceKind, TakenRows } from "../../backend/data-compare/compareTypes.ts";
+import type { ComparedResult } from "../../backend/data-compare/requests.ts";
+import { GridModel } from "../grid/gridModel.ts";
+import type { RowChange } from "../grid/rowChanges.ts";
+import { DifferenceRows, differenceSource, TICK_COLUMN } from "./differenceRows.ts";
+
+/** Rows that are ticked one by one, at most. */
+const mostSingly = 10_000;
+
+/** The rows that differ, in a grid. Each has a box that says whether the target shall be changed there. */
+export class DifferencesModel extends GridModel {
+    /** Which kind is shown; nothing for all. */
+    public shownKind: DifferenceKind | undefined;
+    private readonly rowsAtFirst: DifferenceRows;
+    private readonly takenRows: () => TakenRows;
+
+    public constructor(compared: ComparedResult, takenRows: () => TakenRows) {
+        const source = differenceSource(compared);
+        super(source);
+        this.rowsAtFirst = source.rowsNow;
+        this.takenRows = takenRows;
+        const keys = compared.columns.flatMap(({ isKey }, at) => (isKey ? at + 1 : []));
+        // Whatever tells the row comes first and stays in sight.
+        if (keys.length < compared.columns.length) {
+            keys.forEach((column, place) => this.columns.move(this.columns.order.indexOf(column), place + 1));
+            this.columns.frozen = keys.length > 2 ? 1 : keys.length + 1;
+        }
+        this.setRowCount(compared.changed + compared.missing + compared.extra, true);
+    }
+
+    private get differences(): DifferenceRows {
+        return this.shownRows instanceof DifferenceRows ? this.shownRows : this.rowsAtFirst;
+    }
+
+    public override changeOf(row: number): RowChange | undefined {
+        return this.differences.at(row)?.change;
+    }
+
+    public override wholeValue(row: number, column: number): Promise<string | Uint8Array | null> {
+        return this.shownRows.value(row, column);
+    }
+
+    public override tickOf(row: number, column: number): boolean | undefined {
+        const known = column === TICK_COLUMN ? this.differences.at(row) : undefined;
+        if (!known) {
+            return undefined;
+        }
+        const { all, except } = this.takenRows()[known.kind];
+        return all !== except.includes(known.number);
+    }
+
+    public async showKind(kind: DifferenceKind | undefined): Promise<void> {
+        this.shownKind = kind;
+        await this.filterBy(TICK_COLUMN, kind === undefined ? "" : `= "${kind}"`);
+    }
+
+    /** The choice when the boxes of all chosen rows become what that of the active one isn't. */
+    public async ticked(): Promise<TakenRows> {
+        const { active, meant } = this.selection;
+        const wanted = !this.tickOf(active.row, TICK_COLUMN);
+        const taken = this.takenRows();
+        const except = {
+            changed: new Set(taken.changed.except),
+            missing: new Set(taken.missing.except),
+            extra: new Set(taken.extra.except),
+        };
+        for (const { top, bottom } of meant) {
+            const end = Math.min(bottom + 1, this.rowCount);
+            if (end - top > mostSingly) {
+                throw new Error(`Up to ${mostSingly.toLocaleString("en")} rows can be ticked one by one. For more, tick their kind below.`);
+            }
+            await this.shownRows.rows(top, end - top, 0, 1);
+            for (let row = top; row < end; row++) {
+                const { kind, number } = this.differences.at(row)!;
+                if (taken[kind].all === wanted) {
+                    except[kind].delete(number);
+                } else {
+                    except[kind].add(number);
+                }
+            }
+        }
+        const now = (kind: DifferenceKind): TakenRows[DifferenceKind] => ({ all: taken[kind].all, except: [...except[kind]] });
+        return { changed: now("changed"), missing: now("missing"), extra: now("extra") };
+    }
+}

@@ -1,0 +1,53 @@
+import type { MatchedColumn } from "../../backend/data-compare/compareTypes.ts";
+import type { DescribedRows } from "../../backend/data-compare/requests.ts";
+import { canonicalCompareType } from "./canonicalCompareType.ts";
+
+type Described = DescribedRows["columns"][number];
+
+/** "CustomerId" and "customer_id". */
+const plainName = (name: string): string => name.toLowerCase().replaceAll(/[\s_-]/g, "");
+
+/** Values of these don't tell rows apart, or can't be sorted. */
+const unfitForKey = /json|xml|blob|bytea|binary|image|clob|geo|point|polygon|float|double|real/i;
+
+/** The source's columns by the names of the target's, as far as their names tell. */
+function namesakes(target: readonly Described[], source: readonly Described[]): Map<string, string> {
+    const found = new Map<string, string>();
+    const left = new Set(source);
+    const ways: ((one: Described, other: Described) => boolean)[] = [
+        (one, other) => one.name === other.name,
+        (one, other) => one.name.toLowerCase() === other.name.toLowerCase(),
+        // A looser likeness needs the types to agree.
+        (one, other) =>
+            plainName(one.name) === plainName(other.name) && canonicalCompareType(one.type) === canonicalCompareType(other.type),
+    ];
+    for (const isLike of ways) {
+        for (const column of target) {
+            const other = found.has(column.name) ? undefined : [...left].find((candidate) => isLike(column, candidate));
+            if (other) {
+                found.set(column.name, other.name);
+                left.delete(other);
+            }
+        }
+    }
+    return found;
+}
+
+/** Which columns belong together, and by which rows are known: a key of either side, or else all that can be sorted. */
+export function matchColumns(target: DescribedRows, source: DescribedRows): MatchedColumn[] {
+    const found = namesakes(target.columns, source.columns);
+    const matched = target.columns.flatMap(({ name, type }) => (found.has(name) ? { target: name, source: found.get(name)!, type } : []));
+    const own = target.key.length > 0 && target.key.every((name) => found.has(name)) ? new Set(target.key) : undefined;
+    const theirs =
+        source.key.length > 0 && source.key.every((name) => matched.some((column) => column.source === name))
+            ? new Set(source.key)
+            : undefined;
+    return matched.map(({ type, ...column }) => ({
+        ...column,
+        isKey: own ? own.has(column.target) : theirs ? theirs.has(column.source) : !unfitForKey.test(type),
+    }));
+}
+
+/** Whether the database knows the key that was found. */
+export const hasKey = ({ key }: DescribedRows, columns: readonly MatchedColumn[], side: "target" | "source"): boolean =>
+    key.length > 0 && key.every((name) => columns.some((column) => column.isKey && column[side] === name));

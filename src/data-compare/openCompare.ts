@@ -1,0 +1,92 @@
+import { create } from "zustand";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { openTab, setTabSubject, type Tab } from "../stores/workspaceStore.ts";
+import { NO_ROWS, usualOptions, type DataCompareState } from "./compareState.ts";
+import { compare } from "./compareStore.ts";
+
+type Named = Pick<ObjectName, "schema" | "name">;
+
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+const placeOf = ({ connection: { id }, database }: Place): ComparePlace => ({
+    connection: id,
+    ...(database !== undefined && { database }),
+});
+
+/** The table that waits for another to be compared with. */
+const useMarked = create<{ marked: { place: Place; table: Named } | undefined }>(() => ({ marked: undefined }));
+
+function mark(place: Place, table: Named): void {
+    useMarked.setState({ marked: { place, table } });
+    tell(`Now choose the other table: its menu compares the two.`, {
+        action: { label: "Compare nothing", run: () => useMarked.setState({ marked: undefined }) },
+    });
+}
+
+function open(state: DataCompareState, subject: string): string {
+    const tab = openTab("dataCompare", "Comparison", state);
+    setTabSubject(tab, subject);
+    return tab;
+}
+
+/** Asks what a table shall be compared with. */
+export function compareRowsOf(place: Place, { schema, name }: Named): void {
+    open({ target: placeOf(place), isWhole: false, pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
+}
+
+/** Asks with which database the rows of all tables shall be compared. */
+export function compareAllRows(place: Place): void {
+    open({ target: placeOf(place), isWhole: true, pairs: [], options: usualOptions }, place.database ?? place.connection.name);
+}
+
+/** The one that was marked first becomes the one that may be changed. */
+function compareWithMarked(place: Place, { schema, name }: Named): void {
+    const { place: first, table } = useMarked.getState().marked!;
+    const state: DataCompareState = {
+        target: placeOf(first),
+        source: placeOf(place),
+        isWhole: false,
+        pairs: [{ target: { schema: table.schema, name: table.name }, source: { schema, name } }],
+        options: usualOptions,
+    };
+    useMarked.setState({ marked: undefined });
+    void compare(open(state, table.name), state);
+}
+
+/** What the menu of a table or view offers. */
+export function compareEntries(place: Place, table: Named): MenuEntries {
+    const { marked } = useMarked.getState();
+    return [
+        { label: "Compare its rows", icon: "comparison", run: () => compareRowsOf(place, table) },
+        marked
+            ? { label: `Compare its rows with ${marked.table.name}`, icon: "comparison", run: () => compareWithMarked(place, table) }
+            : { label: "Compare with another from the tree", icon: "comparison", run: () => mark(place, table) },
+    ];
+}
+
+/** Begins from the table in front, if there is one. */
+export function newComparison(inFront: Tab | undefined): void {
+    const { connection: id, database, schema, name } = (inFront?.state ?? {}) as Record<string, string | undefined>;
+    const connection = connectionOf(id);
+    if (inFront?.kind === "table" && connection && schema !== undefined && name !== undefined) {
+        compareRowsOf({ connection, database }, { schema, name });
+    } else {
+        open(
+            {
+                ...(connection && { target: placeOf({ connection, database }) }),
+                isWhole: false,
+                pairs: [{ target: NO_ROWS, source: NO_ROWS }],
+                options: usualOptions,
+            },
+            "",
+        );
+    }
+}
