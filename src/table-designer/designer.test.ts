@@ -37,7 +37,7 @@ describe.runIf(postgresql)("the table designer", () => {
 
     test("a table is changed by keys alone: what was typed outlives a restart and a refusal, and what loses data is asked", async () => {
         await sql(`drop table if exists designed; create table designed(id int primary key, phone text, fax text);
-            insert into designed values(1, 'one', 'two'), (2, 'one', null)`);
+            insert into designed values(1, 'one', 'two'), (2, 'other', null)`);
         await window.page.getByRole("treeitem", { name: "Shop" }).click();
         await press("ArrowRight", "ArrowDown", "ArrowRight");
         await window.page.getByRole("treeitem", { name: "Tables" }).click();
@@ -58,7 +58,7 @@ describe.runIf(postgresql)("the table designer", () => {
         await window.page.reload();
         await statement("DROP COLUMN fax");
 
-        // A key that the rows don't keep to is refused, and everything stays as it was designed.
+        // A key that somebody's new values break is refused, and everything stays as it was designed.
         await window.page.getByText("Keys 1").click();
         await window.page.getByRole("grid", { name: "Keys of designed" }).focus();
         await press("Insert");
@@ -68,6 +68,8 @@ describe.runIf(postgresql)("the table designer", () => {
         await press("Enter");
         await statement("UNIQUE (telephone)");
         await press("Control+S");
+        await window.page.getByRole("button", { name: "Drop fax, change the rest" }).waitFor();
+        await sql("update designed set phone = 'one' where id = 2");
         await window.page.getByRole("button", { name: "Drop fax, change the rest" }).click();
         await window.page.getByText("Nothing was changed.").waitFor();
         expect(await sql("select * from designed where id = 1")).toEqual([{ id: 1, phone: "one", fax: "two" }]);
