@@ -91,7 +91,10 @@ export function draw(context: OffscreenCanvasRenderingContext2D, shapes: readonl
                 context.arc(left, top, size / 2, 0, 2 * Math.PI);
                 context.fill();
             } else {
-                context.fillRect(left - size / 2, top - size / 2, size, size);
+                // So light that the land can be seen through thousands of them.
+                context.globalAlpha = 0.6;
+                context.fillRect(column, row, Math.ceil(lineWidth), Math.ceil(lineWidth));
+                context.globalAlpha = 1;
             }
         }
     };
@@ -217,8 +220,8 @@ export function drawLabels(
         }
         const middle = middleOf(shape);
         const needed = context.measureText(label).width;
-        const isInside = shape.kind === "area";
-        if (isInside && middle.width * scale < needed && size < Infinity) {
+        const isInside = shape.kind === "area" && middle.width * scale >= needed;
+        if (shape.kind === "area" && !isInside && size < Infinity) {
             continue;
         }
         const place = (middle.x - x) * scale;
