@@ -34,20 +34,39 @@ export function textOf(bytes: Uint8Array, encoding: string): string {
     return withoutMark(decoder.decode(bytes));
 }
 
-/** A file's text in pieces. What isn't valid in its encoding comes as U+FFFD. */
+const lineFeed = 10;
+
+/**
+ * A file's text in pieces. What isn't valid in its encoding comes as U+FFFD. Pieces end with a line where they can: readers are
+ * several times as slow with texts that were put together.
+ */
 export async function* textPieces(file: string, encoding: string): AsyncGenerator<TextPiece> {
     const decoder = createDecoder(encoding);
     const { size } = await stat(file);
     let read = 0;
     let isFirst = true;
+    let rest: Buffer = Buffer.alloc(0);
+    const pieceOf = (bytes: Buffer): TextPiece => {
+        read += bytes.length;
+        const text = decoder.decode(bytes);
+        const piece = { text: isFirst ? withoutMark(text) : text, share: Math.min(1, read / size) };
+        isFirst &&= text === "";
+        return piece;
+    };
     for await (const bytes of createReadStream(file, { highWaterMark: readSize }) as AsyncIterable<Buffer>) {
-        for (let at = 0; at < bytes.length; at += pieceSize) {
-            const piece = bytes.subarray(at, at + pieceSize);
-            read += piece.length;
-            const text = decoder.decode(piece);
-            yield { text: isFirst ? withoutMark(text) : text, share: Math.min(1, read / size) };
-            isFirst &&= text === "";
+        let at = 0;
+        if (rest.length > 0) {
+            at = bytes.indexOf(lineFeed) + 1 || Math.min(pieceSize, bytes.length);
+            yield pieceOf(Buffer.concat([rest, bytes.subarray(0, at)]));
         }
+        while (bytes.length - at > pieceSize) {
+            const end = bytes.lastIndexOf(lineFeed, at + pieceSize - 1) + 1;
+            const to = end > at ? end : at + pieceSize;
+            yield pieceOf(bytes.subarray(at, to));
+            at = to;
+        }
+        rest = bytes.subarray(at);
     }
+    yield pieceOf(rest);
     yield { text: decoder.end(), share: 1 };
 }

@@ -28,6 +28,8 @@ const truths = new Map(
 
 export const uuid = /^\{?([\da-f]{8})-?([\da-f]{4})-?([\da-f]{4})-?([\da-f]{4})-?([\da-f]{12})\}?$/i;
 
+const plainUuid = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/;
+
 function isJson(text: string): boolean {
     try {
         JSON.parse(text);
@@ -71,7 +73,8 @@ export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | 
         case "timestamp":
             return momentReader(type, dayFirst);
         case "uuid":
-            return (text) => (uuid.test(text) ? text.replace(uuid, "$1-$2-$3-$4-$5").toLowerCase() : notAUuid);
+            return (text) =>
+                plainUuid.test(text) ? text : uuid.test(text) ? text.replace(uuid, "$1-$2-$3-$4-$5").toLowerCase() : notAUuid;
         case "json":
             return (text) => (isJson(text) ? text : notJson);
         case "binary": {
