@@ -54,7 +54,11 @@ export function tuneParser(file) {
         /this\.unrollRecursionContexts\(parentContext\);/g,
         "localContext.stop = this.tokens.last(); this.leaveRecursion(localContext, parentContext);",
     );
-    replace(/this\.errorHandler\.sync\(this\);/g, "if (!this.predictor.takesNext()) { this.errorHandler.sync(this); }");
+    replace(
+        /this\.errorHandler\.sync\(this\);(\s*(?:alternative = |switch \())this\.interpreter\.adaptivePredict\(this\.tokenStream, (\d+), this\.context\)/g,
+        "$1this.choose($2)",
+    );
+    replace(/this\.errorHandler\.sync\(this\);/g, "if (!this.predictor.goesOn()) { this.errorHandler.sync(this); }");
     replace(/this\.tokenStream\.LA\(1\)/g, "this.tokens.nextType()");
     write('import { ScriptContext } from "../../common/scriptContext.ts";');
 }

@@ -1,4 +1,5 @@
 import { IntervalSet, Token, type ATN } from "antlr4ng";
+import { AnswerTable } from "./answerTable.ts";
 import { bottom, type CallStacks, type Frame } from "./callStacks.ts";
 import { GrammarSteps, type GrammarLandmarks } from "./grammarSteps.ts";
 
@@ -26,6 +27,10 @@ export const mostStacks = 400_000;
 /** What predictions have found out so far. All parsers of a grammar share it. */
 export class Foresight {
     public readonly grammar: GrammarSteps;
+    /** Which alternative the next token alone tells, by the key of the decision. */
+    public readonly answers = new AnswerTable();
+    /** Where a rule surely goes on or ends, by state. */
+    public readonly calm = new AnswerTable();
     private readonly atn: ATN;
     private readonly starts = new Map<CallStacks, Map<number, Choice>>();
     private readonly choices = new Map<string, Choice>();
@@ -40,6 +45,10 @@ export class Foresight {
         return this.grammar.stacks.size;
     }
 
+    public keyOf(decision: number, precedence: number): number {
+        return precedence * this.atn.decisionToState.length + decision;
+    }
+
     /** All alternatives of a decision in a rule with that precedence and those callers. */
     public start(decision: number, precedence: number, callers: CallStacks): Choice {
         let starts = this.starts.get(callers);
@@ -47,7 +56,7 @@ export class Foresight {
             starts = new Map();
             this.starts.set(callers, starts);
         }
-        const key = precedence * this.atn.decisionToState.length + decision;
+        const key = this.keyOf(decision, precedence);
         let start = starts.get(key);
         if (!start) {
             const { stacks } = this.grammar;

@@ -70,6 +70,18 @@ export abstract class ScriptParser extends Parser {
         return this.predictor;
     }
 
+    /** Tells which alternative of a decision to take, when what doesn't fit there has been passed over. */
+    protected choose(decision: number): number {
+        return this.predictor.known(decision) || this.think(decision);
+    }
+
+    private think(decision: number): number {
+        if (!this.predictor.goesOn()) {
+            this.errorHandler.sync(this);
+        }
+        return this.predictor.adaptivePredict(this.tokenStream, decision, this.context!);
+    }
+
     /** Begins a rule and gives its first token. */
     protected enter(context: ParserRuleContext, children: ParseTree[], state: number): Token {
         if (this.depth > 0) {

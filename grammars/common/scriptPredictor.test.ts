@@ -15,7 +15,8 @@ function parse(text: string, adapt?: (parser: TSqlParser) => void): string {
 /** Slow, but its answers are the law. */
 function asTheRuntimeDoes(parser: TSqlParser): void {
     const { atn, decisionToDFA, sharedContextCache } = parser.interpreter;
-    parser.interpreter = new ParserATNSimulator(parser, atn, decisionToDFA, sharedContextCache);
+    const simulator = new ParserATNSimulator(parser, atn, decisionToDFA, sharedContextCache);
+    Object.assign(parser, { choose: (decision: number) => simulator.adaptivePredict(parser.tokenStream, decision, parser.context!) });
 }
 
 const statements = [

@@ -19,14 +19,6 @@ const foresights = new WeakMap<ATN, Foresight>();
 /** So many callers answer nearly every question. Where they do not, the text is nested deeply, and all are asked at once. */
 const mostCallers = 8;
 
-/** A visible token, what it says to predictions, and the one behind it. */
-interface Place {
-    readonly index: number;
-    readonly type: number;
-    readonly signal: number;
-    next: Place | undefined;
-}
-
 /**
  * Tells the parser which alternative of a rule to take: the first one with which the text can go on.
  *
@@ -37,15 +29,15 @@ interface Place {
 export class ScriptPredictor extends ParserATNSimulator {
     declare protected readonly parser: ScriptParser;
     public foresight: Foresight;
-    private places: Place[] = [];
-    /** Where the parser stood last. */
-    private here: Place | undefined;
+    /** What each token says to predictions, by its index, as far as one has come there; else -1. */
+    private signals: Int32Array;
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
 
     public constructor(parser: ScriptParser, { atn, decisionToDFA }: Network) {
         super(parser, atn, decisionToDFA);
         this.foresight = this.learnt();
+        this.signals = new Int32Array(parser.tokens.size).fill(-1);
     }
 
     private learnt(): Foresight {
@@ -66,14 +58,37 @@ export class ScriptPredictor extends ParserATNSimulator {
     }
 
     public override reset(): void {
-        this.places = [];
-        this.here = undefined;
+        this.signals.fill(-1);
         this.deadEnd = undefined;
+    }
+
+    /**
+     * The alternative of a decision, where the next token alone tells it and the rule can take that token or end in front of
+     * it; else 0. What a dialect would leave out or choose is such an alternative, too.
+     */
+    public known(decision: number): number {
+        return this.foresight.answers.get(this.keyOf(decision), this.signal());
+    }
+
+    /** Of a decision as its rule was called. */
+    private keyOf(decision: number): number {
+        const { foresight } = this;
+        return foresight.grammar.isRecursive[decision] ? foresight.keyOf(decision, this.parser.getPrecedence()) : decision;
+    }
+
+    /** Whether the rule surely goes on, or ends, with the next token. */
+    public goesOn(): boolean {
+        return this.foresight.calm.get(this.parser.state, this.signal()) > 0;
+    }
+
+    public rememberGoingOn(): void {
+        this.foresight.calm.set(this.parser.state, this.signal(), 1);
     }
 
     public override adaptivePredict(_input: TokenStream, decision: number, context: ParserRuleContext): number {
         if (this.foresight.size > mostStacks) {
             this.foresight = this.learnt();
+            this.signals.fill(-1);
             this.parser.openRules.forEach((rule) => {
                 rule.callers = undefined;
             });
@@ -87,10 +102,10 @@ export class ScriptPredictor extends ParserATNSimulator {
             return chosen;
         }
         const precedence = this.foresight.grammar.isRecursive[decision] ? this.parser.getPrecedence() : 0;
-        const place = this.nextPlace();
+        const { index } = this.parser.tokens;
         for (let count = 0; ; count = count < mostCallers ? count * 2 || 1 : Infinity) {
             const start = this.foresight.start(decision, precedence, this.callersOf(count));
-            const alternative = this.predict(start, place);
+            const alternative = this.predict(start, index);
             if (alternative === noneFits) {
                 // An error in the rule of the whole script would cost all the rest of it. The next batch shall have it.
                 if (context.parent) {
@@ -99,42 +114,46 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return 1;
             }
             if (alternative !== undefined) {
+                if (count === 0 && start.next.get(this.signal()) === alternative && this.goesOn()) {
+                    this.foresight.answers.set(this.foresight.keyOf(decision, precedence), this.signal(), alternative);
+                }
                 return alternative;
             }
         }
     }
 
     /** Gives no answer where that takes more callers. */
-    private predict(start: Choice, from: Place): number | undefined {
+    private predict(start: Choice, from: number): number | undefined {
         // A prediction that fills the memory alone would do so again at the next token.
         const room = this.foresight.size + mostStacks / 2;
+        const { tokens } = this.parser;
         const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let choice = start;
         /** The brackets that are still open, with the choice as it was behind each. */
         const opened: { index: number; choice: Choice }[] = [];
         /** Where the brackets around the last mistake ended. */
-        let closing: Place | undefined;
-        for (let place = from; ; place = place.next ??= this.behind(place)) {
-            const next = this.foresight.next(choice, place.signal);
+        let closing: number | undefined;
+        for (let index = from; ; index = tokens.behind(index)) {
+            const next = this.foresight.next(choice, this.signalAt(index));
             if (this.foresight.size > room) {
                 throw new RangeError("A prediction looks into too many rules inside one another.");
             }
             if (next === noneFits) {
-                if (!closing && this.deadEnd?.index !== place.index) {
-                    this.deadEnd = { index: place.index, choice };
+                if (!closing && this.deadEnd?.index !== index) {
+                    this.deadEnd = { index, choice };
                 }
                 // When an error lies further ahead, the alternative that came so far will find it. If it lies in brackets, what
                 // follows them may still tell: a mistake in a WITH clause says nothing about the query behind. Where too few of
                 // them are closed, one closing bracket must do for several, but for none that opens behind it: that would go on for ever.
                 const bracket = opened.pop();
-                const last: Place | undefined = closing && bracket && closing.index > bracket.index ? closing : undefined;
-                closing = bracket && (this.closingBracket(place) ?? last);
+                const last: number | undefined = closing && bracket && closing > bracket.index ? closing : undefined;
+                closing = bracket && (this.closingBracket(index) ?? last);
                 const rest = closing && this.foresight.behindBrackets(bracket!.choice, choice.alternatives);
                 if (typeof rest !== "object") {
                     return choice === start ? noneFits : rest || choice.alternatives[0];
                 }
                 choice = rest;
-                place = closing!;
+                index = closing!;
                 continue;
             }
             if (typeof next === "number") {
@@ -144,21 +163,23 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return undefined;
             }
             choice = next;
-            if (place.type === openingBracket) {
-                opened.push({ index: place.index, choice });
-            } else if (place.type === closingBracket) {
+            const type = tokens.types[index]!;
+            if (type === openingBracket) {
+                opened.push({ index, choice });
+            } else if (type === closingBracket) {
                 opened.pop();
             }
         }
     }
 
     /** The end of the brackets around a place, if the statement has one. */
-    private closingBracket(from: Place): Place | undefined {
+    private closingBracket(from: number): number | undefined {
+        const { tokens } = this.parser;
         const { separators } = this.parser.grammar;
         const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let depth = 0;
-        for (let place = from; ; place = place.next ??= this.behind(place)) {
-            const { type } = place;
+        for (let index = from; ; index = tokens.behind(index)) {
+            const type = tokens.types[index]!;
             if (type === Token.EOF || separators.includes(type)) {
                 return undefined;
             }
@@ -166,39 +187,32 @@ export class ScriptPredictor extends ParserATNSimulator {
                 depth += 1;
             } else if (type === closingBracket) {
                 if (depth === 0) {
-                    return place;
+                    return index;
                 }
                 depth -= 1;
             }
         }
     }
 
-    private nextPlace(): Place {
-        const { index } = this.parser.tokens;
-        if (this.here?.index !== index) {
-            this.here = this.places[index] ?? this.readPlace(index);
-        }
-        return this.here!;
+    /** What the next token says. */
+    private signal(): number {
+        return this.signalAt(this.parser.tokens.index);
     }
 
-    private readPlace(index: number): Place {
+    private signalAt(index: number): number {
+        const signal = this.signals[index]!;
+        return signal < 0 ? this.readSignal(index) : signal;
+    }
+
+    private readSignal(index: number): number {
         const { parser } = this;
-        const type = parser.tokens.nextType();
-        const place: Place = { index, type, signal: this.foresight.grammar.signal(parser, type), next: undefined };
-        this.places[index] = place;
-        return place;
-    }
-
-    private behind({ index }: Place): Place {
-        const { tokens } = this.parser;
-        const next = tokens.behind(index);
-        if (!this.places[next]) {
-            const here = tokens.index;
-            tokens.seek(next);
-            this.readPlace(next);
-            tokens.seek(here);
-        }
-        return this.places[next]!;
+        const { tokens } = parser;
+        const here = tokens.index;
+        tokens.seek(index);
+        const signal = this.foresight.grammar.signal(parser, tokens.nextType());
+        tokens.seek(here);
+        this.signals[index] = signal;
+        return signal;
     }
 
     /** The nearest callers that have something left to do, up to a count and down to the next statement. */
@@ -239,7 +253,7 @@ export class ScriptPredictor extends ParserATNSimulator {
 
     /** Whether the rule can take the next token from where the parser stands. */
     public takesNext(): boolean {
-        return this.foresight.grammar.takes(this.parser.state, this.nextPlace().signal);
+        return this.foresight.grammar.takes(this.parser.state, this.signal());
     }
 
     /** Whether the rule can end where the parser stands. */

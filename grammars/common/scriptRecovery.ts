@@ -38,10 +38,15 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     public override sync(parser: Parser): void {
         const { predictor } = this.parser;
         if (predictor.takesNext()) {
+            predictor.rememberGoingOn();
             return;
         }
         const inList = parser.context?.parent && this.isInList();
         if (!inList && predictor.canEnd()) {
+            // Where the whole text ends, more goes than elsewhere.
+            if (parser.context?.parent) {
+                predictor.rememberGoingOn();
+            }
             return;
         }
         if (!inList && parser.context?.parent) {

@@ -2,6 +2,7 @@ import { CommonTokenStream, ListTokenSource, Token, type TokenSource, type Token
 
 /** All tokens of a text. The way from each to its visible neighbours is known beforehand. */
 export class ScriptTokens extends CommonTokenStream {
+    public readonly types: Int32Array;
     /** By token: the next visible one behind it. */
     private readonly after: Int32Array;
     /** By token: the last visible one before it, or -1. */
@@ -13,17 +14,19 @@ export class ScriptTokens extends CommonTokenStream {
         super(source);
         this.fill();
         const { tokens } = this;
-        this.after = new Int32Array(tokens.length);
-        this.before = new Int32Array(tokens.length);
+        const count = tokens.length;
+        this.types = new Int32Array(count);
+        this.after = new Int32Array(count).fill(count - 1);
+        this.before = new Int32Array(count);
         let last = -1;
-        for (let index = 0; index < tokens.length; index += 1) {
+        for (let index = 0; index < count; index += 1) {
+            const { type, channel } = tokens[index]!;
+            this.types[index] = type;
             this.before[index] = last;
-            last = tokens[index]!.channel === Token.DEFAULT_CHANNEL ? index : last;
-        }
-        let next = tokens.length - 1;
-        for (let index = tokens.length - 1; index >= 0; index -= 1) {
-            this.after[index] = next;
-            next = tokens[index]!.channel === Token.DEFAULT_CHANNEL ? index : next;
+            if (channel === Token.DEFAULT_CHANNEL) {
+                this.after.fill(index, Math.max(last, 0), index);
+                last = index;
+            }
         }
     }
 
@@ -41,7 +44,7 @@ export class ScriptTokens extends CommonTokenStream {
     }
 
     public nextType(): number {
-        return this.tokens[this.p]!.type;
+        return this.types[this.p]!;
     }
 
     /** The visible token before the next one. */
