@@ -44,7 +44,7 @@ function indexText({ name: called, role, parts, options }: Index): string {
         role
     ];
     const own = role === "primary key" || called === "" ? "" : ` ${name(called)}`;
-    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}`;
+    const behind = `${using && !isSpecial ? ` USING ${using}` : ""}${comment ? ` COMMENT ${textInSql("mysql", comment)}` : ""}${optionText(options, "ignored")}${optionText(options, "invisible")}`;
     return `${isSpecial ? `${using} ` : ""}${kind}${own} (${keys.join(", ")})${behind}`;
 }
 

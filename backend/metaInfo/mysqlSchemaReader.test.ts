@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { answerCatalog } from "../../tools/catalogAnswers.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { askCatalog, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries, mysqlTableIndexesSql } from "../mysqlQueries.ts";
@@ -149,4 +150,31 @@ describe.runIf(server)("the structure of a MySQL database", () => {
         expect(objects).toMatchObject([{ kind: "view", name: "z_first", definition: "" }]);
         await few.close();
     });
+});
+
+// The rows are as MySQL's documentation and its users show them; MariaDB writes the same otherwise.
+test("MySQL's own way of writing expressions", async () => {
+    const ask = answerCatalog(mysqlQueries, {
+        database: "shop | 8.0.36 | utf8mb4_0900_ai_ci",
+        tables: "people | BASE TABLE | InnoDB | utf8mb4_0900_ai_ci | |",
+        columns: [
+            "people | name | varchar(20) | 1 | it's | YES | | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
+            "people | whole | varchar(50) | 0 | | YES | STORED GENERATED | concat(`name`,_utf8mb4\\'it\\\\\\'s\\') | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
+            "people | code | varchar(9) | 1 | concat(_utf8mb4\\'a\\',1) | YES | DEFAULT_GENERATED | | | utf8mb4_0900_ai_ci | utf8mb4 | varchar",
+        ].join("\n"),
+        indexes: "people | by_name | name | 1 | A | | BTREE | | YES |",
+        checks: "people | people_chk_1 | (`name` <> _utf8mb4\\'x\\') | Table",
+    });
+    const { objects } = await readMysqlSchema(ask);
+    expect(objects).toMatchObject([
+        {
+            columns: [
+                { value: { expression: "'it''s'" } },
+                { value: { expression: "concat(`name`,_utf8mb4'it\\'s')" } },
+                { value: { expression: "concat(_utf8mb4'a',1)" } },
+            ],
+            indexes: [{ options: { invisible: "" } }],
+            checks: [{ expression: "(`name` <> _utf8mb4'x')" }],
+        },
+    ]);
 });

@@ -61,6 +61,8 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
     });
     const [{ name: database = "", collation: databaseCollation = "" } = {}] = rows.database;
     const inner = (text: string): string => withoutDatabase(text, database);
+    /** MySQL puts a backslash before each quote of an expression, and before each backslash. */
+    const expressionText = (text: string): string => inner(isMariadb ? text : text.replaceAll(/\\(.)/gs, "$1"));
 
     const objects: SchemaObject[] = [];
     const add = <Kind extends SchemaObject>(object: Kind): Kind => {
@@ -117,9 +119,11 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
         const extra = row.extra.toLowerCase();
         const isNullable = row.isNullable === "YES";
         const hasDefault = row.hasDefault === "1" && !(row.default === "NULL" && isNullable);
-        let value: ColumnValue = hasDefault ? { from: "default", expression: inner(defaultOf(row, isMariadb)) } : { from: "nothing" };
+        let value: ColumnValue = hasDefault
+            ? { from: "default", expression: (extra.includes("default_generated") ? expressionText : inner)(defaultOf(row, isMariadb)) }
+            : { from: "nothing" };
         if (row.expression) {
-            value = { from: "expression", expression: inner(row.expression), stored: extra.includes("stored") };
+            value = { from: "expression", expression: expressionText(row.expression), stored: extra.includes("stored") };
         } else if (extra.includes("auto_increment")) {
             value = { from: "identity", always: false, options: noOptions };
         } else if (hasDefault && /binary|blob/.test(row.plainType) && row.default.startsWith("'")) {
@@ -160,13 +164,13 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
                 options: optionsOf({
                     using: when(row.method !== "BTREE", row.method),
                     comment: row.comment || undefined,
-                    ignored: when(row.isIgnored === "YES"),
+                    [isMariadb ? "ignored" : "invisible"]: when(row.isIgnored === "YES"),
                 }),
             };
             owner?.indexes.push(index);
         }
         index.parts.push({
-            column: row.column || inner(row.expression),
+            column: row.column || expressionText(row.expression),
             isExpression: row.column === "",
             descending: row.order === "D",
             options: optionsOf({ length: when(row.length !== "" && row.method !== "SPATIAL", row.length) }),
@@ -199,7 +203,7 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
         const owner = relations.get(table);
         if (level !== "Column" && owner?.kind === "table") {
             const named = !/^CONSTRAINT_\d+$|_chk_\d+$/.test(name);
-            owner.checks.push({ name, named, expression: inner(expression), options: noOptions });
+            owner.checks.push({ name, named, expression: expressionText(expression), options: noOptions });
         }
     }
 

@@ -25,6 +25,7 @@ const offered: Record<EngineId, Offered> = {
         types: `int|bigint|smallint|tinyint|mediumint|int unsigned|bigint unsigned|decimal(12,2)|double|float|varchar(100)|char(1)|text|mediumtext
             |longtext|tinytext|date|datetime|datetime(6)|timestamp|time|year|tinyint(1)|enum('a','b')|set('a','b')|json|binary(16)|varbinary(100)|blob
             |mediumblob|longblob|tinyblob|bit(1)|geometry|point|linestring|polygon|multipoint|multilinestring|multipolygon|geometrycollection`,
+        asked: `select t.name from (select 'uuid' as name union select 'inet4' union select 'inet6') t where version() like '%mariadb%'`,
         isTransactional: false,
     },
     sqlite: { types: "INTEGER|REAL|TEXT|BLOB|NUMERIC|ANY", isTransactional: true },

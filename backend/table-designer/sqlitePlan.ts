@@ -50,13 +50,14 @@ function mustBeMadeAnew({ before, after, keptColumns, addedColumns, indexes, for
 }
 
 /** The triggers of the table, as they will be once the renaming has been done. */
-async function triggersAfter(table: string, renames: readonly DesignStep[], { ask }: PlanServer): Promise<string[]> {
-    const question = {
-        text: "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE ORDER BY rowid",
-        parameters: [table],
+async function triggersAfter(before: string, after: string, renames: readonly DesignStep[], { ask }: PlanServer): Promise<string[]> {
+    const triggersOf = async (table: string): Promise<string[]> => {
+        const text = "SELECT sql FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE ORDER BY rowid";
+        return (await ask({ text, parameters: [table] })).map(([sql]) => String(sql));
     };
-    if (renames.length === 0) {
-        return (await ask(question)).map(([sql]) => String(sql));
+    const old = await triggersOf(before);
+    if (renames.length === 0 || old.length === 0) {
+        return old;
     }
     // Only SQLite itself can rename in their texts. Others may read meanwhile, and it's taken back at once.
     await ask({ text: "BEGIN IMMEDIATE" });
@@ -64,7 +65,7 @@ async function triggersAfter(table: string, renames: readonly DesignStep[], { as
         for (const { sql } of renames) {
             await ask({ text: sql });
         }
-        return (await ask(question)).map(([sql]) => String(sql));
+        return await triggersOf(after);
     } finally {
         await ask({ text: "ROLLBACK" });
     }
@@ -147,7 +148,7 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
     while (taken.has(between.toLowerCase())) {
         between += "_";
     }
-    const triggers = await triggersAfter(after.name, renames, server);
+    const triggers = await triggersAfter(before.name, after.name, renames, server);
     const copied = changes.keptColumns.filter((change) => !isComputed(change.after)).map((change) => name(change.after.name));
     step(sqliteTableDdl.createTable({ ...after, name: between }));
     step(`INSERT INTO ${name(between)} (${copied.join(", ")}) SELECT ${copied.join(", ")} FROM ${name(after.name)}`, {
