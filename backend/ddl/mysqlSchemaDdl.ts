@@ -25,7 +25,8 @@ export function mysqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     ].flatMap((statement) => underMode("", statement));
     statements.push(
         ...programs("function", "procedure"),
-        ...orderByNeeds(of("view")).flatMap(({ definition }) => underMode("", definition)),
+        // A view's text means the same under all usual modes.
+        ...orderByNeeds(of("view")).flatMap(({ definition }) => (mode ? underMode("", definition) : [definition])),
         ...programs("trigger"),
         ...programs("event"),
     );

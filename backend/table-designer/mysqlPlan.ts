@@ -21,7 +21,7 @@ const copies = "All rows are written anew, and nobody can change them meanwhile.
 const isText = (type: string): boolean => /char|text|enum|set/i.test(type);
 
 /** The columns that stay where they are: the longest row of them that is in order already. */
-export function settledColumns(positions: readonly number[]): ReadonlySet<number> {
+function settledColumns(positions: readonly number[]): ReadonlySet<number> {
     /** For each column the longest row that ends with it: how long it is, and who stands before. */
     const rows: { length: number; before: number }[] = [];
     for (const [at, position] of positions.entries()) {

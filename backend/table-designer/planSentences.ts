@@ -47,7 +47,9 @@ export async function missingValues(
         : {};
 }
 
-/** Whether a new column gives the rows that are there a value, though its design names none. */
+/** Types whose columns give themselves a value. */
+const fillingTypes: Partial<Record<EngineId, RegExp>> = { pgsql: /^(?:big|small)?serial/i, mssql: /^(?:rowversion|timestamp)$/i };
+
+/** Whether a new column gives the rows that are there a value, though its design names none. A type of the users' own may do so. */
 export const fillsItself = (engine: EngineId, { type }: Column): boolean =>
-    // A type of the users' own may have a default.
-    type.includes(".") || { pgsql: /^(?:big|small)?serial/i, mssql: /^(?:rowversion|timestamp)$/i }[engine as string]?.test(type) === true;
+    type.includes(".") || (fillingTypes[engine]?.test(type) ?? false);

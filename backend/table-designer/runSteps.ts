@@ -29,7 +29,7 @@ export async function runSteps(
     }
     if (engine === "mysql") {
         // Else values that don't fit would be cut without a word.
-        await session.query("SET SESSION sql_mode = CONCAT(@@sql_mode, ',STRICT_ALL_TABLES')");
+        await session.query("SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES')");
     }
     const faults = (): Promise<Set<string>> => sqliteFaults((statement) => session.rows(statement, { signal }));
     const before = engine === "sqlite" ? await faults() : undefined;

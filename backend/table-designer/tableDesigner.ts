@@ -127,7 +127,9 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     const { error, done, step } = refused;
                     const { code, detail } = error as Partial<StatementError>;
                     const why = [error.message, detail].filter(Boolean).join(" ");
-                    const now = await readAnew(place.name);
+                    // Where it is no transaction, the table may have its new name already.
+                    const old = before ? await readAnew(place.name) : undefined;
+                    const now = old?.design ? old : await readAnew(after.name);
                     return { is: "refused", ...(step && { step }), why, ...(code && { code }), done, read: now };
                 }),
         },
