@@ -37,12 +37,15 @@ export function resolveWriteBatchRows(engine: EngineId, lengthOfRow: number): nu
 }
 
 /** The first rows of a block stand for the others. */
-const sample = 20;
+const sample = 5;
 
 function lengthOfRow(rows: readonly Row[]): number {
     const some = rows.slice(0, sample);
     return some.flat().reduce((sum, value) => sum + (value?.length ?? 0) + 1, 0) / Math.max(1, some.length);
 }
+
+/** How long rows are read (ms) before what has come from the server is looked at. */
+const turn = 5;
 
 /** So many batches may wait for the server, so that neither it nor the reader rests while the other one is slow. */
 const batchesAhead = 3;
@@ -164,9 +167,14 @@ export async function runImport(
         }
     }
     try {
+        let since = performance.now();
         for await (const block of source) {
             count.leaveOut(block.leftOut);
             await add(block);
+            if (performance.now() - since > turn) {
+                await new Promise(setImmediate);
+                since = performance.now();
+            }
         }
         await writeNext();
         await last;

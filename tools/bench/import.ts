@@ -53,10 +53,10 @@ function writeRows(file: string): void {
 async function copyFile(port: number, file: string): Promise<number> {
     const client = new Client({ host: "127.0.0.1", port, user: "postgres", database: "postgres", password: "", ssl: false });
     await client.connect();
-    const since = performance.now();
     await client.query(
-        "create table plain (id bigint, name text, mail varchar(80), amount numeric(12,2), made timestamp, day date, paid boolean, size int, ratio float8, code uuid)",
+        "drop table if exists plain; create table plain (id bigint, name text, mail varchar(80), amount numeric(12,2), made timestamp, day date, paid boolean, size int, ratio float8, code uuid)",
     );
+    const since = performance.now();
     interface Wire {
         stream: NodeJS.WritableStream & { writableNeedDrain: boolean };
         sendCopyFromChunk(chunk: Buffer): void;
@@ -94,45 +94,55 @@ export async function bench(): Promise<Measure[]> {
     const processes = createProcesses(processProgram);
     const measures: Measure[] = [];
     const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: columns.length } as const;
+    const plan = { file, form, decimalComma: false, columns };
+    let tables = 0;
+    let memory = 0;
 
     async function importInto(engine: SavedConnection["engine"], more: Partial<SavedConnection>): Promise<number> {
         const connection = { id: engine, name: engine, engine, tls: "off", ...more } as const;
-        const target: ImportTarget = { target: { connection, secrets: {} }, schema: "", table: "imported", isNew: true };
-        const order = { target, plan: { file, form, decimalComma: false, columns }, options: { stopsAtBadRow: true, keepsPart: false } };
-        let memory = 0;
+        const target: ImportTarget = { target: { connection, secrets: {} }, schema: "", table: `imported${tables++}`, isNew: true };
+        const order = { target, plan, options: { stopsAtBadRow: true, keepsPart: false } };
         const since = performance.now();
         const { written } = await doJob(processes, "import", order, new AbortController().signal, () => {
             memory = Math.max(memory, largestProcess() ?? 0);
         });
-        const time = performance.now() - since;
         if (written !== million) {
             throw new Error(`${written} rows were written.`);
         }
-        measures.push({ name: `${engine}: 1 million rows of 10 columns`, value: time / 1000, unit: "s" });
-        measures.push({ name: `${engine}: memory of the import's process`, value: memory, unit: "MB" });
-        return time;
+        return performance.now() - since;
     }
 
-    const postgresql = (await startPostgresql(join(folder)))!;
+    const postgresql = (await startPostgresql(folder))!;
     const delay = monitorEventLoopDelay({ resolution: 1 });
-    const plain = await copyFile(postgresql.port, file);
-    delay.enable();
-    const time = await importInto("pgsql", { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "postgres" });
-    delay.disable();
-    measures.push({ name: "pgsql: the server's own loader", value: plain / 1000, unit: "s" });
-    measures.push({ name: "pgsql: the import takes so many times as long", value: time / plain, unit: "" });
-    measures.push({ name: "longest wait of another request meanwhile", value: delay.max / 1e6, unit: "ms" });
+    const times: [own: number, ours: number][] = [];
+    // In turns, so that what else the machine does slows both.
+    for (let time = 0; time < 4; time++) {
+        const own = await copyFile(postgresql.port, file);
+        delay.enable();
+        times.push([own, await importInto("pgsql", { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "postgres" })]);
+        delay.disable();
+    }
+    const own = Math.min(...times.map(([time]) => time));
+    const ours = Math.min(...times.map(([, time]) => time));
+    measures.push(
+        { name: "PostgreSQL: 1 million rows of 10 columns", value: ours / 1000, unit: "s" },
+        { name: "  the server's own loader", value: own / 1000, unit: "s" },
+        { name: "  so many times as long", value: ours / own, unit: "" },
+        { name: "  memory of the import's process", value: memory, unit: "MB" },
+        { name: "  longest wait of another request meanwhile", value: delay.max / 1e6, unit: "ms" },
+    );
     postgresql.process.kill("SIGKILL");
 
     const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-bench-"));
     const mariadb = await startMariadb(mariadbFolder);
     if (mariadb) {
-        await importInto("mysql", { host: "127.0.0.1", port: mariadb.port, user: "root", database: "test" });
+        const time = await importInto("mysql", { host: "127.0.0.1", port: mariadb.port, user: "root", database: "test" });
+        measures.push({ name: "MariaDB: the same rows", value: time / 1000, unit: "s" });
         mariadb.process.kill("SIGKILL");
     }
     const database = join(folder, "rows.db");
     new DatabaseSync(database).close();
-    await importInto("sqlite", { file: database });
+    measures.push({ name: "SQLite: the same rows", value: (await importInto("sqlite", { file: database })) / 1000, unit: "s" });
     await processes.end();
     for (const path of [folder, mariadbFolder]) {
         rmSync(path, { recursive: true, force: true });

@@ -1,4 +1,6 @@
 // Rows as PostgreSQL's COPY reads them: a line for each, tabs between the values.
+import type { CanonicalType } from "../../cross-engine/canonicalType.ts";
+import type { Row } from "./rowWriter.ts";
 
 const escapes: Record<string, string> = { "\\": "\\\\", "\t": "\\t", "\n": "\\n", "\r": "\\r" };
 const escaped: Record<string, string> = { t: "\t", n: "\n", r: "\r" };
@@ -6,15 +8,40 @@ const special = /[\\\t\n\r]/;
 const allSpecial = /[\\\t\n\r]/g;
 const lineEnd = 10;
 
-/** Bytes come as pairs of hexadecimal digits. */
-export function copied(value: string | null, isBytes: boolean): string {
-    if (value === null) {
-        return "\\N";
-    }
+export interface CopyColumn {
+    /** Its number in the rows. */
+    at: number;
+    /** Bytes come as pairs of hexadecimal digits. */
+    isBytes: boolean;
+    isPlain: boolean;
+}
+
+const plainKinds = new Set<CanonicalType["kind"]>(["boolean", "integer", "decimal", "float", "date", "time", "timestamp", "uuid"]);
+
+/** Whether a type's values have none of the signs that mean something to COPY. */
+export const isPlain = ({ kind }: CanonicalType): boolean => plainKinds.has(kind);
+
+function copied(value: string, isBytes: boolean): string {
     if (isBytes) {
         return `\\\\x${value}`;
     }
     return special.test(value) ? value.replaceAll(allSpecial, (sign) => escapes[sign]!) : value;
+}
+
+export function copiedRows(rows: readonly Row[], columns: readonly CopyColumn[]): Buffer {
+    let text = "";
+    for (const row of rows) {
+        for (let place = 0; place < columns.length; place++) {
+            const { at, isPlain, isBytes } = columns[place]!;
+            const value = row[at]!;
+            if (place > 0) {
+                text += "\t";
+            }
+            text += value === null ? "\\N" : isPlain ? value : copied(value, isBytes);
+        }
+        text += "\n";
+    }
+    return Buffer.from(text);
 }
 
 /** Finds rows and values again in what has been written, since only refused rows are asked for. */

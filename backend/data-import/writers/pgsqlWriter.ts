@@ -2,7 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
-import { CopyBatch, copied } from "./copyBatch.ts";
+import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
 import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
 import { openWriter } from "./tableTransaction.ts";
 
@@ -21,7 +21,9 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns) =>
             facts.flatMap(([name, , , checks]) => (JSON.parse(checks ?? "[]") as string[]).map((check): [string, string] => [check, name])),
         );
         const computed = new Set(facts.filter(([, isComputed]) => isComputed === "true").map(([name]) => name));
-        const given = columns.flatMap(({ name, type }, at) => (computed.has(name) ? [] : { name, at, isBytes: type.kind === "binary" }));
+        const given = columns.flatMap(({ name, type }, at) =>
+            computed.has(name) ? [] : { name, at, isBytes: type.kind === "binary", isPlain: isPlain(type) },
+        );
         const names = given.map(({ name }) => nameInSql("pgsql", name)).join(", ");
 
         /** The rows of the next batch as COPY reads them. Texts of their own would keep the memory's caretaker busy. */
@@ -65,16 +67,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns) =>
 
         return {
             add(rows) {
-                let lines = "";
-                for (const row of rows) {
-                    let separator = "";
-                    for (const { at, isBytes } of given) {
-                        lines += separator + copied(row[at]!, isBytes);
-                        separator = "\t";
-                    }
-                    lines += "\n";
-                }
-                waiting.push(Buffer.from(lines));
+                waiting.push(copiedRows(rows, given));
                 waitingRows += rows.length;
             },
             take() {
