@@ -24,10 +24,10 @@ const longestTold = 200;
  */
 const batchLimits: Record<EngineId, { rows: number; length: number }> = {
     pgsql: { rows: 20_000, length: 4_000_000 },
-    mysql: { rows: 2000, length: 500_000 },
+    mysql: { rows: 1000, length: 500_000 },
     mssql: { rows: 20_000, length: 4_000_000 },
     oracle: { rows: 5000, length: 2_000_000 },
-    sqlite: { rows: 1000, length: 4_000_000 },
+    sqlite: { rows: 500, length: 4_000_000 },
 };
 
 /** How many rows are written at once when they have so many UTF-16 units each. */
@@ -48,7 +48,7 @@ function lengthOfRow(rows: readonly Row[]): number {
 const turn = 5;
 
 /** So many batches may wait for the server, so that neither it nor the reader rests while the other one is slow. */
-const batchesAhead = 3;
+const batchesAhead = 2;
 
 const placeOf = ({ line, column }: LeftOutRow): string => `Line ${line.toLocaleString("en")}${column === undefined ? "" : `, ${column}`}`;
 

@@ -113,14 +113,16 @@ export async function bench(): Promise<Measure[]> {
     }
 
     const postgresql = (await startPostgresql(folder))!;
-    const delay = monitorEventLoopDelay({ resolution: 1 });
+    let longestWait = 0;
     const times: [own: number, ours: number][] = [];
     // In turns, so that what else the machine does slows both.
     for (let time = 0; time < 4; time++) {
         const own = await copyFile(postgresql.port, file);
+        const delay = monitorEventLoopDelay({ resolution: 1 });
         delay.enable();
         times.push([own, await importInto("pgsql", { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "postgres" })]);
         delay.disable();
+        longestWait = Math.max(longestWait, delay.max / 1e6);
     }
     const own = Math.min(...times.map(([time]) => time));
     const ours = Math.min(...times.map(([, time]) => time));
@@ -129,7 +131,7 @@ export async function bench(): Promise<Measure[]> {
         { name: "  the server's own loader", value: own / 1000, unit: "s" },
         { name: "  so many times as long", value: ours / own, unit: "" },
         { name: "  memory of the import's process", value: memory, unit: "MB" },
-        { name: "  longest wait of another request meanwhile", value: delay.max / 1e6, unit: "ms" },
+        { name: "  longest wait of another request meanwhile", value: longestWait, unit: "ms" },
     );
     postgresql.process.kill("SIGKILL");
 

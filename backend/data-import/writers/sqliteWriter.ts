@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
+import type { CanonicalType } from "../../cross-engine/canonicalType.ts";
 import type { ImportColumn } from "../importTypes.ts";
 import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
 import { openWriter } from "./tableTransaction.ts";
@@ -46,25 +47,33 @@ function asNumber(text: string, affinity: Affinity): number | bigint {
     return Number(trimmed);
 }
 
+/** These are written so that none looks like a number. */
+const neverNumbers = new Set<CanonicalType["kind"]>(["date", "time", "timestamp", "uuid"]);
+
 /** Makes a column's values what SQLite shall keep, or says why it can't. */
 function valueFor({ type: { kind } }: ImportColumn, affinity: Affinity): (value: string) => Value | { why: string } {
     if (kind === "binary") {
         return (value) => Buffer.from(value, "hex");
     }
     if (kind === "boolean") {
-        return (value) => (value === "true" ? 1n : value === "false" ? 0n : value);
+        return (value) => (value === "true" ? 1 : value === "false" ? 0 : value);
     }
     const isNumber = kind === "integer" || kind === "decimal" || kind === "float";
-    if (affinity === "text" || (affinity === "none" && !isNumber)) {
+    if (affinity === "text" || (affinity === "none" && !isNumber) || neverNumbers.has(kind)) {
         return (value) => value;
     }
     return (value) => {
+        // The column itself makes them numbers, if it makes any.
+        if (isNumber && affinity !== "none" && value.length <= surelyKept) {
+            return value;
+        }
         if (!number.test(value)) {
             return value;
         }
         const kept = asNumber(value, affinity);
-        const isSame = isNumber ? value.length <= surelyKept || digitsOf(String(kept)) === digitsOf(value) : String(kept) === value;
-        return isSame ? kept : { why: `The column would keep ${kept}` };
+        const text = String(kept);
+        const isSame = text === value || (isNumber && digitsOf(text) === digitsOf(value));
+        return isSame ? kept : { why: `The column would keep ${text}` };
     };
 }
 
