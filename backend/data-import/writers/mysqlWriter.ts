@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { optionsOf } from "../../metaInfo/schemaModel.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
@@ -57,8 +58,8 @@ export const openMysqlWriter: OpenRowWriter = (target, columns) =>
         const [[packet, characterSet] = []] = await ask({ text: "select @@max_allowed_packet, @@character_set_database" });
         const mostBytes = Number(packet) - roomForNames;
         // A database of another character set would lose characters.
-        const ending = characterSet === "utf8mb4" ? "" : " DEFAULT CHARACTER SET utf8mb4";
-        await transaction.begin(target.isNew ? columns : undefined, ending);
+        const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
+        await transaction.begin(target.isNew ? columns : undefined, options);
         const [[transactions] = []] = await ask({ text: tableFacts, parameters: [target.table] });
         const isTransactional = transactions !== "NO";
         const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));

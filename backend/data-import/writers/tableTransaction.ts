@@ -1,9 +1,12 @@
 import { engineTypes } from "../../cross-engine/engineTypes.ts";
 import type { AskRows } from "../../catalogQuery.ts";
 import type { EngineId } from "../../../language/engines.ts";
-import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { pathInSql } from "../../../language/sqlNames.ts";
 import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { Target } from "../../connections/savedConnection.ts";
+import type { TableName } from "../../ddl/tableDdl.ts";
+import { tableDdl } from "../../ddl/tableDdls.ts";
+import { describe, noOptions, type Column, type Options } from "../../metaInfo/schemaModel.ts";
 import { askSession } from "../../metaInfo/askSession.ts";
 import type { EngineSession } from "../../sessions/engineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
@@ -12,14 +15,19 @@ import type { RowWriter } from "./rowWriter.ts";
 /** These commit before and after they make or drop a table. */
 const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
 
-const newTable = (engine: EngineId, path: string, columns: readonly ImportColumn[], ending: string): string => {
-    const lines = columns.map(({ name, type }) => `    ${nameInSql(engine, name)} ${engineTypes[engine].fromCanonical(type)} NULL`);
-    return `CREATE TABLE ${path} (\n${lines.join(",\n")}\n)${ending}`;
-};
+const columnOf = (engine: EngineId, { name, type }: ImportColumn): Column => ({
+    name,
+    type: engineTypes[engine].fromCanonical(type),
+    nullable: true,
+    value: { from: "nothing" },
+    comment: "",
+    options: noOptions,
+});
 
 /** What an import has done to the database, kept or taken back as one. */
 export class TableTransaction {
     readonly path: string;
+    private readonly name: TableName;
     private readonly engine: EngineId;
     private readonly ask: AskRows;
     /** Whether a table stands there that nobody wants without its rows. */
@@ -28,12 +36,13 @@ export class TableTransaction {
     constructor({ target, schema, table }: ImportTarget, ask: AskRows) {
         this.engine = target.connection.engine;
         this.ask = ask;
+        this.name = { schema, name: table };
         this.path = pathInSql(this.engine, schema, table);
     }
 
-    /** Makes the table if there are columns for a new one; `ending` follows them. */
-    async begin(columns: readonly ImportColumn[] | undefined, ending = ""): Promise<void> {
-        const text = columns && newTable(this.engine, this.path, columns, ending);
+    /** Makes the table if there are columns for a new one. */
+    async begin(columns: readonly ImportColumn[] | undefined, options: Options = noOptions): Promise<void> {
+        const text = columns && this.newTable(columns, options);
         if (text && commitsTables[this.engine]) {
             await this.ask({ text });
             this.isHalfMade = true;
@@ -42,6 +51,17 @@ export class TableTransaction {
         if (text && !this.isHalfMade) {
             await this.ask({ text });
         }
+    }
+
+    private newTable(columns: readonly ImportColumn[], options: Options): string {
+        const { schema, name } = this.name;
+        return tableDdl[this.engine].createTable({
+            ...describe("table", schema, name, { options }),
+            columns: columns.map((column) => columnOf(this.engine, column)),
+            indexes: [],
+            foreignKeys: [],
+            checks: [],
+        });
     }
 
     private async next(): Promise<void> {
