@@ -19,22 +19,24 @@ export function mysqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
     const programs = (...kinds: SchemaObject["kind"][]): string[] =>
         of(...kinds).flatMap(({ options, definition }) => underMode(options["sql mode"] ?? "", definition));
     const tables = objects.flatMap((object) => (object.kind === "table" ? [mysqlTableDdl.createTable(object)] : []));
+    // A single table's text means the same under all usual modes, and so does a view's.
+    const isMany = tables.length > 1;
+    const calmly = (statement: string): string[] => (isMany || mode ? underMode("", statement) : [statement]);
     const statements = [
         ...objects.flatMap((object) => (object.kind === "sequence" && object.options.definition ? [object.options.definition] : [])),
         ...tables,
-    ].flatMap((statement) => underMode("", statement));
+    ].flatMap(calmly);
     statements.push(
         ...programs("function", "procedure"),
-        // A view's text means the same under all usual modes.
-        ...orderByNeeds(of("view")).flatMap(({ definition }) => (mode ? underMode("", definition) : [definition])),
+        ...orderByNeeds(of("view")).flatMap(({ definition }) => calmly(definition)),
         ...programs("trigger"),
         ...programs("event"),
     );
     return [
         // Without these checks tables may name others that come later.
-        ...(tables.length > 1 ? ["SET foreign_key_checks = 0"] : []),
+        ...(isMany ? ["SET foreign_key_checks = 0"] : []),
         ...statements,
         ...(mode === undefined ? [] : ["SET sql_mode = DEFAULT"]),
-        ...(tables.length > 1 ? ["SET foreign_key_checks = 1"] : []),
+        ...(isMany ? ["SET foreign_key_checks = 1"] : []),
     ];
 }

@@ -174,6 +174,18 @@ test.each(engines)("the DDL of a schema makes the same schema in an empty databa
     expect(pieces.map(({ start, end }) => script.slice(start, end))).toEqual(statements.map((statement) => statement.trim()));
 });
 
+test.runIf(postgresql)("what PostgreSQL writes in other words the first time stays so from then on", async () => {
+    const script = [
+        "create table public.states (code varchar(10) check (code in ('a', 'b')), n int default null::integer)",
+        "create view public.nothing as select null::integer as n, code from public.states where code in ('a', 'b')",
+    ];
+    const first = await run(await emptyDatabase("pgsql", "words"), script);
+    const second = await run(await emptyDatabase("pgsql", "words_2"), schemaDdl("pgsql", first.objects).statements);
+    const third = await run(await emptyDatabase("pgsql", "words_3"), schemaDdl("pgsql", second.objects).statements);
+    expect(byName(second)).not.toEqual(byName(first));
+    expect(byName(third)).toEqual(byName(second));
+});
+
 test.each([
     ["mssql", exampleMssqlCatalog, ["The function dbo.Tax is left out: your login may not read its text."]],
     ["oracle", exampleOracleCatalog, ["The trigger HR.EMP_BI is left out: your login may not read its text."]],

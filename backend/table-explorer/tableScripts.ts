@@ -12,7 +12,6 @@ const list = (lines: readonly string[]): string => lines.map((line) => `    ${li
 
 /** Servers that write their tables' statements themselves. The text is the last value of each row. */
 const askedStatements: Partial<Record<EngineId, (place: TablePlace) => Statement>> = {
-    mysql: ({ schema, name }) => ({ text: `SHOW CREATE TABLE ${pathInSql("mysql", schema, name)}` }),
     sqlite: ({ name }) => ({
         text: "SELECT sql FROM sqlite_schema WHERE tbl_name = ? AND sql IS NOT NULL ORDER BY type = 'table' DESC, name",
         parameters: [name],
@@ -48,7 +47,7 @@ async function createScript(
     if (statements.length === 0) {
         throw new Error(missing.join(" "));
     }
-    return scriptText(engine, statements);
+    return [...missing.map((sentence) => `-- ${sentence}`), scriptText(engine, statements)].join("\n");
 }
 
 /** Text for a script on the table, to be completed and run by the user. */
