@@ -16,7 +16,7 @@ import { openWorkbook, type Workbook } from "./xlsxReader.ts";
 const startSize = 1 << 17;
 
 /** How much of it is enough to show other guesses at once (bytes): reading it keeps nobody waiting. */
-const shownSize = 1 << 15;
+const shownSize = 1 << 14;
 
 type TextForm = Exclude<FileForm, { kind: "xlsx" }>;
 

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import type { FilePlan } from "../../backend/data-import/importTypes.ts";
-import type { Checked, FileSeen, OfferedType, PreviewCell } from "../../backend/data-import/requests.ts";
+import type { Checked, FileSeen, GuessedColumn, OfferedType, PreviewCell } from "../../backend/data-import/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { databaseOf, loadObjects } from "../metaInfo/metaInfoStore.ts";
@@ -52,7 +52,6 @@ interface Work {
     file?: string;
     /** The questions that were asked last, as texts. */
     looked?: string;
-    offered?: { for: string; types: OfferedType[][] };
     table?: { for: string; columns: TableColumn[] };
     checked?: string;
     /** The newest guesses. They are shown when all that follows from them is known. */
@@ -167,6 +166,20 @@ async function tableColumns({ connection, database, schema, table }: ImportState
     return columns.map((column, at) => tableColumn(column, types[at]!));
 }
 
+/** Types that were asked for once: most columns of a file, and of the next one, are of a few types. */
+const offers = new Map<string, OfferedType[]>();
+
+async function offersFor(engine: EngineId, columns: readonly GuessedColumn[]): Promise<OfferedType[][]> {
+    const guesses = columns.map(({ type, isUtc }) => ({ type, isUtc }));
+    const keys = guesses.map((guess) => JSON.stringify([engine, guess]));
+    const missing = guesses.filter((_, at) => !offers.has(keys[at]!));
+    if (missing.length > 0) {
+        const types = await importRequests.offeredTypes(engine, missing);
+        missing.forEach((guess, at) => offers.set(JSON.stringify([engine, guess]), types[at]!));
+    }
+    return keys.map((key) => offers.get(key)!);
+}
+
 /** Finds out what becomes of the columns, how the first rows will look, and then which rows don't fit. */
 async function plan(tab: string, work: Work): Promise<void> {
     const { state, seen, isWhole } = work;
@@ -176,12 +189,7 @@ async function plan(tab: string, work: Work): Promise<void> {
     }
     const isNewest = (): boolean => works.get(tab) === work && work.state === state && work.seen === seen;
     try {
-        const guesses = seen.columns.map(({ type, isUtc }) => ({ type, isUtc }));
-        const asked = JSON.stringify([engine, guesses]);
-        if (engine && work.offered?.for !== asked) {
-            const types = await importRequests.offeredTypes(engine, guesses);
-            work.offered = { for: asked, types };
-        }
+        const offered = engine ? await offersFor(engine, seen.columns) : [];
         const { stamp } = databaseOf(state.connection ?? "", state.database).provenance ?? {};
         const target = JSON.stringify([state.connection, state.database, state.schema, state.table, stamp]);
         if (engine && state.table !== undefined && work.table?.for !== target) {
@@ -193,7 +201,7 @@ async function plan(tab: string, work: Work): Promise<void> {
             return;
         }
         const table = state.table === undefined ? undefined : (work.table?.columns ?? []);
-        const columns = plannedColumns(state, seen, engine, work.offered?.types ?? [], table);
+        const columns = plannedColumns(state, seen, engine, offered, table);
         const imported = columns.flatMap(({ column }) => column ?? []);
         const preview = await importRequests.preview(imported, seen.decimalComma, seen.shown);
         if (isNewest()) {
