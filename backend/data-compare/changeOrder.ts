@@ -1,28 +1,13 @@
 import { DatabaseSync } from "@photostructure/sqlite";
-import type { Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
-import type { DifferenceKind } from "./compareTypes.ts";
 import type { Difference } from "./differences.ts";
-
-/** A table whose rows change, and its changes. */
-export interface OrderedTable {
-    table: Table;
-    /** The names of the matched columns. */
-    columns: readonly string[];
-    /** The numbers of those by which rows are known. */
-    key: readonly number[];
-    /** Texts that are equal where the values are. */
-    keyTexts: readonly ((value: NonNullable<Cell>) => string)[];
-    /** Those of a kind that shall be made, in their order. */
-    ofKind(kind: DifferenceKind): Iterable<Difference>;
-    at(number: number): Difference;
-}
+import { parentsFirst, referencesOf, rulesOf, type OrderedTable, type Values } from "./keyRules.ts";
 
 /** A change in its turn. */
 export interface OrderedChange {
     table: number;
     difference: Difference;
-    /** Columns that must be NULL at first, since rows need each other. They get their values by `completes`. */
+    /** Columns that can't have their values yet, since rows need each other. They get them by `completes`. */
     without?: ReadonlySet<number>;
     /** Only gives those columns their values. */
     completes?: ReadonlySet<number>;
@@ -30,107 +15,23 @@ export interface OrderedChange {
     loosens?: ReadonlySet<number>;
 }
 
-/** Values that a row has: those of a unique key, of a reference, or those that others refer to. */
-interface Values {
-    /** The same for a reference and for what it refers to. */
-    name: string;
-    columns: number[];
-    /** Whether each may be NULL. */
-    mayBeNull: boolean;
-}
-
-interface Rules {
-    unique: Values[];
-    references: Values[];
-    referred: Values[];
-}
-
-const isSame = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
-
-/** The columns' numbers; nothing when one isn't compared. */
-function numbersOf({ columns }: OrderedTable, names: readonly string[]): number[] | undefined {
-    const numbers = names.map((name) => columns.indexOf(name));
-    return numbers.length > 0 && !numbers.includes(-1) ? numbers : undefined;
-}
-
-const primaryKey = ({ indexes }: Table): string[] =>
-    indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
-
-interface Reference {
-    child: number;
-    parent: number;
-    own: number[];
-    referred: number[];
-}
-
-function referencesOf(tables: readonly OrderedTable[]): Reference[] {
-    return tables.flatMap((child, at) =>
-        child.table.foreignKeys.flatMap(({ columns, targetSchema, targetTable, targetColumns }): Reference[] => {
-            const parent = tables.findIndex(({ table }) => table.schema === targetSchema && isSame(table.name, targetTable));
-            const names = targetColumns.some((name) => name !== "") ? targetColumns : parent < 0 ? [] : primaryKey(tables[parent]!.table);
-            const [own, referred] = [numbersOf(child, columns), parent < 0 ? undefined : numbersOf(tables[parent]!, names)];
-            return own && referred ? [{ child: at, parent, own, referred }] : [];
-        }),
-    );
-}
-
-/** Tables that others refer to come first, as far as they don't refer to each other. */
-function parentsFirst(count: number, references: readonly Reference[]): number[] {
-    const order: number[] = [];
-    const met = new Set<number>();
-    const visit = (table: number): void => {
-        if (!met.has(table)) {
-            met.add(table);
-            references.filter(({ child }) => child === table).forEach(({ parent }) => visit(parent));
-            order.push(table);
-        }
-    };
-    Array.from({ length: count }, (_, table) => visit(table));
-    return order;
-}
-
-const referenceName = ({ parent, referred }: Reference): string => `row ${parent} ${referred.join()}`;
-
-function rulesOf(tables: readonly OrderedTable[], references: readonly Reference[]): Rules[] {
-    return tables.map((ordered, at): Rules => {
-        const { table } = ordered;
-        const mayBeNull = (columns: readonly number[]): boolean =>
-            columns.every((column) => table.columns.find(({ name }) => name === ordered.columns[column])?.nullable ?? false);
-        const referred = new Map(
-            references.filter(({ parent }) => parent === at).map((reference) => [referenceName(reference), reference.referred]),
-        );
-        return {
-            unique: table.indexes.flatMap(({ role, parts, options }, index) => {
-                const isWhole =
-                    role !== "index"
-                    && role !== "exclusion"
-                    && options.where === undefined
-                    && parts.every(({ isExpression }) => !isExpression);
-                const columns = isWhole
-                    ? numbersOf(
-                          ordered,
-                          parts.filter((part) => part.options.include === undefined).map(({ column }) => column),
-                      )
-                    : undefined;
-                // Rows of another key can't have the same values there.
-                const isFree = columns && !ordered.key.every((column) => columns.includes(column));
-                return isFree ? { name: `unique ${at} ${index}`, columns, mayBeNull: mayBeNull(columns) } : [];
-            }),
-            references: references
-                .filter(({ child }) => child === at)
-                .map((reference) => ({ name: referenceName(reference), columns: reference.own, mayBeNull: mayBeNull(reference.own) })),
-            referred: [...referred].map(([name, columns]) => ({ name, columns, mayBeNull: false })),
-        };
-    });
-}
-
 /** What a change must wait for. */
 interface Wait {
     change: number;
-    /** The columns that make it wait, if they may be NULL meanwhile. */
-    columns?: number[];
-    /** Those of the change that it waits for. */
-    theirs?: number[];
+    /** The column that makes it wait, if it may have another value meanwhile. */
+    own?: number;
+    /** That of the change that it waits for. */
+    theirs?: number;
+}
+
+interface Step {
+    id: number;
+    change: OrderedChange;
+    /** What must still come before it, and what it waits for just now. */
+    waits: Wait[];
+    wait?: Wait | undefined;
+    /** Columns that get their values later, and the changes that they wait for. */
+    without: Map<number, Set<number>>;
 }
 
 type Role = "frees" | "gives" | "leaves";
@@ -143,20 +44,20 @@ class ValueNotes {
 
     public constructor() {
         this.database.exec(
-            "pragma synchronous=off; pragma journal_mode=off; create table notes(text, role, change, columns, primary key(text, role, change)) without rowid; begin",
+            "pragma synchronous=off; pragma journal_mode=off; create table notes(text, role, change, free); create index found on notes(text, role); begin",
         );
-        this.add = this.database.prepare("insert or ignore into notes values(?, ?, ?, ?)");
-        this.find = this.database.prepare("select change, columns from notes where text = ? and role = ?");
+        this.add = this.database.prepare("insert into notes values(?, ?, ?, ?)");
+        this.find = this.database.prepare("select change, free from notes where text = ? and role = ?");
     }
 
-    public note(text: string, role: Role, change: number, columns: readonly number[] | undefined): void {
-        this.add.run(text, role, change, columns?.join() ?? null);
+    public note(text: string, role: Role, change: number, free: number | undefined): void {
+        this.add.run(text, role, change, free ?? null);
     }
 
-    public of(text: string, role: Role): { change: number; columns?: number[] }[] {
-        return (this.find.all(text, role) as unknown as [number, string | null][]).map(([change, columns]) => ({
+    public of(text: string, role: Role): { change: number; free?: number }[] {
+        return (this.find.all(text, role) as unknown as [number, number | null][]).map(([change, free]) => ({
             change,
-            ...(columns !== null && { columns: columns.split(",").map(Number) }),
+            ...(free !== null && { free }),
         }));
     }
 
@@ -215,7 +116,7 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
             for (const values of all) {
                 const text = turnsOf(change, values)[when];
                 if (text !== undefined) {
-                    notes.note(text, role, id, values.mayBeNull ? values.columns : undefined);
+                    notes.note(text, role, id, values.free);
                 }
             }
         };
@@ -231,54 +132,80 @@ export function* changeOrder(tables: readonly OrderedTable[]): Generator<Ordered
                 const text = turnsOf(change, values)[when];
                 return text === undefined
                     ? []
-                    : notes.of(text, role).map(({ change: id, columns }): Wait => ({
+                    : notes.of(text, role).map(({ change: id, free }): Wait => ({
                           change: id,
-                          ...(when === "after" && values.mayBeNull && { columns: values.columns }),
-                          ...(role === "leaves" && columns && { theirs: columns }),
+                          ...(when === "after" && values.free !== undefined && { own: values.free }),
+                          ...(role === "leaves" && free !== undefined && { theirs: free }),
                       }));
             });
         return [...find(unique, "after", "frees"), ...find(own, "after", "gives"), ...find(referred, "before", "leaves")];
+    }
+
+    const made = new Set<number>();
+    const begun = new Set<number>();
+    /** Values that a change couldn't give yet, by the changes that they wait for. */
+    const late = new Map<number, { id: number; column: number; left: Set<number> }[]>();
+    /** From a change over those that each waits for, as far as they must be made first. */
+    const way: Step[] = [];
+    const begin = (id: number, change: OrderedChange): void => {
+        begun.add(id);
+        way.push({ id, change, waits: waitsOf(change), without: new Map() });
+    };
+
+    function* make({ id, change, without }: Step): Generator<OrderedChange> {
+        made.add(id);
+        const lacking = [...without].flatMap(([column, waited]) => {
+            const left = new Set([...waited].filter((other) => !made.has(other)));
+            return left.size > 0 ? { id, column, left } : [];
+        });
+        yield { ...change, ...(lacking.length > 0 && { without: new Set(lacking.map(({ column }) => column)) }) };
+        for (const lack of lacking) {
+            lack.left.forEach((waited) => late.set(waited, [...(late.get(waited) ?? []), lack]));
+        }
+        for (const { id: other, column, left } of late.get(id) ?? []) {
+            left.delete(id);
+            if (left.size === 0) {
+                yield { ...changeOf(other), completes: new Set([column]) };
+            }
+        }
+        late.delete(id);
+    }
+
+    /** Changes that wait for each other: one of them lets go of a value for a while. Those behind it have their turn later. */
+    function* openCircle(from: number): Generator<OrderedChange> {
+        const at = way.findLastIndex(({ wait }, step) => step >= from && (wait?.own ?? wait?.theirs) !== undefined);
+        if (at >= 0) {
+            way.splice(at + 1).forEach(({ id }) => begun.delete(id));
+            const { change, own, theirs } = way[at]!.wait!;
+            if (own === undefined) {
+                yield { ...changeOf(change), loosens: new Set([theirs!]) };
+            } else {
+                const { without } = way[at]!;
+                without.set(own, (without.get(own) ?? new Set()).add(change));
+            }
+        }
     }
 
     try {
         for (const change of plainOrder()) {
             note(change);
         }
-        const made = new Set<number>();
-        const begun = new Set<number>();
-        /** Changes that still lack values, with those columns. */
-        const incomplete: [id: number, columns: Set<number>][] = [];
         for (const first of plainOrder()) {
-            const way = made.has(idOf(first))
-                ? []
-                : [{ id: idOf(first), change: first, waits: waitsOf(first), without: new Set<number>() }];
-            way.forEach(({ id }) => begun.add(id));
-            for (let last = way.at(-1); last; last = way.at(-1)) {
-                const { id, change, waits, without } = last;
-                const wait = waits.pop();
-                if (!wait) {
-                    way.pop();
-                    made.add(id);
-                    yield { ...change, ...(without.size > 0 && { without }) };
-                    if (without.size > 0) {
-                        incomplete.push([id, without]);
-                    }
-                } else if (wait.change !== id && !made.has(wait.change)) {
-                    if (!begun.has(wait.change)) {
-                        const next = changeOf(wait.change);
-                        begun.add(wait.change);
-                        way.push({ id: wait.change, change: next, waits: waitsOf(next), without: new Set() });
-                    } else if (wait.columns) {
-                        // Both wait for each other.
-                        wait.columns.forEach((column) => without.add(column));
-                    } else if (wait.theirs) {
-                        yield { ...changeOf(wait.change), loosens: new Set(wait.theirs) };
-                    }
-                }
+            if (!made.has(idOf(first))) {
+                begin(idOf(first), first);
             }
-            if (incomplete.length > 0) {
-                for (const [id, columns] of incomplete.splice(0)) {
-                    yield { ...changeOf(id), completes: columns };
+            for (let step = way.at(-1); step; step = way.at(-1)) {
+                step.wait = step.waits.pop();
+                const next = step.wait?.change;
+                if (next === undefined) {
+                    way.pop();
+                    yield* make(step);
+                } else if (next !== step.id && !made.has(next)) {
+                    if (begun.has(next)) {
+                        yield* openCircle(way.findIndex(({ id }) => id === next));
+                    } else {
+                        begin(next, changeOf(next));
+                    }
                 }
             }
         }

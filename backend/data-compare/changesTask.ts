@@ -19,7 +19,8 @@ import {
     type TakenRows,
     type WrittenChange,
 } from "./compareTypes.ts";
-import { changeOrder, type OrderedTable } from "./changeOrder.ts";
+import { changeOrder } from "./changeOrder.ts";
+import type { OrderedTable } from "./keyRules.ts";
 import { followingRows } from "./followingRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges } from "./runChanges.ts";

@@ -197,3 +197,97 @@ describe.each(ways)("%s becomes like %s", (target, source) => {
         expect(countsOf(after!)).toEqual({ equal: 60, changed: 0, missing: 0, extra: 0, repeated: 0 });
     });
 });
+
+const words = ["a", "A", "ä", "z", "Z", "é", "数", "\uffee", "😀", "10", "9", "a b", "a-b", "ab", "~"];
+
+const listed = (values: string[]): string => values.map((value) => `(${value})`).join(", ");
+/** Their first parts are equal, and their last ones have another order. */
+const code = (at: number): string => `'${"f3a0".repeat(2)}-${at}a1e-4f0a-8a2b-1f3d2c4b5a${99 - at}'`;
+
+test("keys meet in one order, however the servers sort, and what has no key is compared whole", async () => {
+    const sides = Object.keys(connections).filter((id) => !id.includes(" "));
+    for (const side of sides) {
+        const engine = engineOf(side);
+        const binary = engine === "mysql" ? " collate utf8mb4_bin" : "";
+        const uuid = engine === "mysql" ? "uuid" : engine === "pgsql" ? "uuid" : "text";
+        // Numbers, but as texts in one of them.
+        const number = side === "sqlite" ? "text" : "int";
+        await run(
+            side,
+            ...["words", "codes", "numbers", "plain"].map((table) => `drop table if exists ${table}`),
+            `create table words (word varchar(20)${binary} primary key)`,
+            `create table codes (code ${uuid} primary key)`,
+            `create table numbers (id ${number} primary key, half numeric(8,2))`,
+            `create table plain (one int, other varchar(9))`,
+            `insert into words values ${listed(words.map((word) => `'${word}'`))}`,
+            `insert into codes values ${listed([1, 2, 3, 4, 5, 6].map(code))}`,
+            `insert into numbers values ${listed(Array.from({ length: 1200 }, (_, id) => `${side === "sqlite" ? `'${id}'` : id}, ${id / 2}`))}`,
+            `insert into plain values ${listed(["1, 'a'", "1, null", "null, 'b'", "2, 'c'", "2, 'c'", ...(side === "sqlite" ? ["2, 'c'", "3, null"] : [])])}`,
+        );
+    }
+    for (const target of sides) {
+        for (const source of sides.filter((side) => side !== target)) {
+            const pairs = [
+                pairOf(target, source, "words", ["word"]),
+                pairOf(target, source, "codes", ["code"]),
+                pairOf(target, source, "numbers", ["id", "half"]),
+                {
+                    ...pairOf(target, source, "numbers", ["id", "half"]),
+                    target: { query: "select id, half from numbers where id <> 7 -- but one\n;" },
+                },
+                pairOf(target, source, "plain", ["one", "other"], ["one", "other"]),
+            ];
+            const found = await compare(target, source, pairs);
+            const more = Number(target === "sqlite") - Number(source === "sqlite");
+            expect(found.map(({ equal, changed, missing, extra }) => [equal, changed, missing, extra])).toEqual([
+                [words.length, 0, 0, 0],
+                [6, 0, 0, 0],
+                [1200, 0, 0, 0],
+                [1199, 0, 1, 0],
+                [5, 0, more < 0 ? 2 : 0, more > 0 ? 2 : 0],
+            ]);
+            expect(found.at(-1)!.repeated).toBe(more === 0 ? 2 : 3);
+        }
+    }
+});
+
+describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", (target) => {
+    const source = `${target} other`;
+
+    test("changes come in an order that the keys allow, also where rows need each other", async () => {
+        const people = "id int primary key, code varchar(10) unique, boss int, place smallint not null unique";
+        const orders = "id int primary key, person int not null";
+        await run(target, "drop table if exists orders", "drop table if exists people");
+        await run(
+            target,
+            `create table people (${people}, foreign key (boss) references people (id))`,
+            `create table orders (${orders}, foreign key (person) references people (id))`,
+            "insert into people values (1, 'a', null, 1), (2, 'b', 1, 2), (3, 'c', 2, 3), (6, 'x', 3, 6)",
+            "insert into orders values (1, 1), (2, 3), (3, 6)",
+        );
+        await run(source, "drop table if exists orders", "drop table if exists people");
+        await run(
+            source,
+            `create table people (${people})`,
+            `create table orders (${orders})`,
+            // 1 and 2 swap their codes and places, 4 takes that of 3, which goes, and 4 and 5 have each other as their boss.
+            "insert into people values (1, 'b', 2, 2), (2, 'a', null, 1), (4, 'c', 5, 6), (5, 'd', 4, 3)",
+            "insert into orders values (1, 4), (2, 5), (4, 5)",
+        );
+        const pairs = [
+            pairOf(target, source, "orders", ["id", "person"]),
+            pairOf(target, source, "people", ["id", "code", "boss", "place"]),
+        ];
+        const found = await compare(target, source, pairs);
+        expect(found.map(countsOf)).toEqual([
+            { equal: 0, changed: 2, missing: 1, extra: 1, repeated: 0 },
+            { equal: 0, changed: 2, missing: 2, extra: 2, repeated: 0 },
+        ]);
+        await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing", "extra"));
+        const after = await compare(target, source, pairs);
+        expect(after.map(({ equal, changed, missing, extra }) => [equal, changed + missing + extra])).toEqual([
+            [3, 0],
+            [4, 0],
+        ]);
+    });
+});

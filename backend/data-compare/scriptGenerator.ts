@@ -7,6 +7,7 @@ import type { Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
 import type { Difference } from "./differences.ts";
+import { placeholder } from "./placeholder.ts";
 import { writtenValue } from "./writtenValue.ts";
 
 export const quoteBacktickIdentifier = (name: string): string => quoteIdentifier(name, "`");
@@ -18,6 +19,7 @@ interface WrittenColumn extends ComparedColumn {
     isComputed: boolean;
     /** Whether the database gives its numbers and wants to be told when somebody else does. */
     isGiven: boolean;
+    isNullable: boolean;
     /** Whether the database counts its new rows. */
     isNumbered: boolean;
 }
@@ -41,12 +43,13 @@ export function changedTable(
         engine,
         path: pathInSql(engine, schema, name),
         columns: columns.map((column) => {
-            const { value } = table?.columns.find((other) => other.name === column.target.name) ?? {};
+            const { value, nullable = true } = table?.columns.find((other) => other.name === column.target.name) ?? {};
             return {
                 ...column,
                 name: nameOf(column.target.name),
                 type: engineTypes[engine].toCanonical(column.target.type),
                 isComputed: value?.from === "expression" || column.target.type === "rowversion",
+                isNullable: nullable,
                 isNumbered: value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval(")),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
             };
@@ -105,14 +108,17 @@ function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly
 const changeable = ({ engine, columns }: ChangedTable, { differing }: Difference): number[] =>
     differing.filter((at) => !columns[at]!.isComputed && !(columns[at]!.isGiven && engine === "mssql"));
 
-/** The statement that makes one row as it is wanted. `without` has columns that stay NULL for now. Nothing where only the database can change it. */
+/** The statement that makes one row as it is wanted. `without` has columns that get their values later. Nothing where only the database can change it. */
 export function writtenChange(
     table: ChangedTable,
     difference: Difference,
     without: ReadonlySet<number> = new Set(),
 ): WrittenChange | undefined {
     const { kind, own } = difference;
-    const wanted = difference.wanted.map((value, at) => (without.has(at) ? null : value));
+    const wanted = difference.wanted.map((value, at) => {
+        const { isNullable, type } = table.columns[at]!;
+        return without.has(at) ? (isNullable ? null : (placeholder(type, difference.number) ?? value)) : value;
+    });
     switch (kind) {
         case "missing":
             return writtenInsert(table, wanted);

@@ -26,19 +26,17 @@ export async function sortedRows(rows: RowSource, keyOf: (row: readonly Cell[]) 
             insert.run(...key.map((text) => (text === null ? null : Buffer.from(text))), serialize(row));
         }
     }
-    const sorted = insert
-        ? (database.prepare(`select cells from s order by ${names.join()}`).iterate() as IterableIterator<[Uint8Array]>)
-        : undefined;
+    if (insert) {
+        database.exec(`create table o(r); insert into o select rowid from s order by ${names.join()}`);
+    }
+    const select = insert && database.prepare("select cells from o join s on s.rowid = o.r where o.rowid between ? and ? order by o.rowid");
+    let given = 0;
     return {
         columns: rows.columns,
         next() {
-            const block: Cell[][] = [];
-            for (let next = sorted?.next(); next && !next.done; next = sorted!.next()) {
-                if (block.push(deserialize(next.value[0]) as Cell[]) === rowsInBlock) {
-                    return Promise.resolve(block);
-                }
-            }
-            return Promise.resolve(block.length > 0 ? block : undefined);
+            const block = (select?.all(given + 1, given + rowsInBlock) ?? []) as unknown as [Uint8Array][];
+            given += block.length;
+            return Promise.resolve(block.length > 0 ? block.map(([cells]) => deserialize(cells) as Cell[]) : undefined);
         },
         stop() {
             database.close();

@@ -1,9 +1,10 @@
 import type { ReactNode } from "react";
 import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
+import { PinButton } from "../compare-pins/PinButton.tsx";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { comparedName, type DataCompareState } from "./compareState.ts";
+import { comparedName, isReady, type DataCompareState } from "./compareState.ts";
 import { choose, compareTabOf, useCompareTab } from "./compareStore.ts";
 
 /** Reads as a sentence, so that nobody has to know which side is changed. */
@@ -26,6 +27,7 @@ export function CompareBar({ id, state, setState }: TabProps<DataCompareState>):
             <CommandButton command="swapSides" icon="swap" />
             <b>{comparedName(state)}</b>
             <span className="push" />
+            {isReady(state) && <PinButton kind="dataCompare" state={state} />}
             <IconButton
                 icon="settings"
                 label={isChoosing ? "Show the rows" : "Choose columns, key and what counts as equal"}

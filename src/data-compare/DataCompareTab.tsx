@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { CompareOptions } from "../../backend/data-compare/compareTypes.ts";
+import { useComparePinCapture } from "../compare-pins/useComparePinCapture.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Split } from "../pieces/Split.tsx";
@@ -93,6 +94,7 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
 /** Compares rows, and makes one side like the other. */
 export default function DataCompareTab(props: TabProps<DataCompareState>): ReactNode {
     const { comparison, isChoosing } = useCompareTab(props.id);
+    useComparePinCapture(props.id);
     return (
         <div className="compare-page">
             <CompareBar {...props} />
