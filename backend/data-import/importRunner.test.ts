@@ -22,7 +22,7 @@ new DatabaseSync(file).close();
 afterAll(() => rmSync(folder, { recursive: true }));
 
 const connections: Partial<Record<EngineId, Partial<Target["connection"]>>> = {
-    ...(postgresql && { pgsql: { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "postgres" } }),
+    ...(postgresql && { pgsql: { host: "127.0.0.1", port: postgresql.port, user: "postgres", database: "importing" } }),
     ...(mariadb && { mysql: { host: "127.0.0.1", port: mariadb.port, user: "root", database: "importing" } }),
     sqlite: { file },
 };
@@ -114,12 +114,14 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
     }
 
     beforeAll(async () => {
-        if (engine === "pgsql") {
-            await run("create schema importing");
-        } else if (engine === "mysql") {
-            const session = await openEngineSession({ ...target, connection: { ...target.connection, database: "test" } }, () => {});
-            await askSession(session)({ text: "create or replace database importing character set latin1" });
+        const usual = { pgsql: "postgres", mysql: "test" }[engine as string];
+        if (usual) {
+            const session = await openEngineSession({ ...target, connection: { ...target.connection, database: usual } }, () => {});
+            await askSession(session)({ text: `create database importing${engine === "mysql" ? " character set latin1" : ""}` });
             await session.close();
+        }
+        if (schema) {
+            await run(`create schema ${schema}`);
         }
     });
 
@@ -267,6 +269,43 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(Number(count)).toBeGreaterThan(0);
         await expect(load("part", all, breaking())).rejects.toThrow("The file is gone.");
         expect(await run(`select count(*) from ${path("part")}`)).toEqual([[count]]);
+    });
+
+    /** The statement that waits for a lock, and what a session is called by its server. */
+    const waits = { pgsql: "lock table importing.products in exclusive mode", mysql: "lock tables products write" }[engine as string];
+    const ends = { pgsql: (id: string) => `select pg_terminate_backend(${id})`, mysql: (id: string) => `kill ${id}` }[engine as string];
+    const others = {
+        pgsql: "select pid from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()",
+        mysql: "select id from information_schema.processlist where db = database() and id <> connection_id()",
+    }[engine as string];
+
+    test.runIf(waits)("a cancel is heard while others hold a lock", async () => {
+        const other = await openEngineSession(target, () => {});
+        await askSession(other)({ text: engine === "pgsql" ? "begin" : "select 1" });
+        await askSession(other)({ text: waits! });
+        const cancelled = new AbortController();
+        setTimeout(() => cancelled.abort(), 300);
+        const columns: ImportColumn[] = [{ name: "id", type: { kind: "integer", bits: 32 } }];
+        const started = Date.now();
+        await expect(load("products", columns, sourceOf([["77"]]), { signal: cancelled.signal })).rejects.toThrow("aborted");
+        expect(Date.now() - started).toBeLessThan(10_000);
+        await other.close();
+        expect(await run(`select * from ${path("products")} where id = 77`)).toEqual([]);
+    });
+
+    test.runIf(ends)("a server that goes away ends the import with its reason, and none of its rows stays", async () => {
+        async function* ending(): RowSource {
+            for await (const block of sourceOf(many.with(4000, ["4000", "é"]), 1000)) {
+                yield block;
+                if (block.lines[0]! > 3000) {
+                    for (const [id] of await run(others!)) {
+                        await run(ends!(id!));
+                    }
+                }
+            }
+        }
+        await expect(load("lost", all, ending(), { isNew: true })).rejects.toThrow(/server/);
+        expect(await run(`select * from ${path("lost")}`).catch(() => [])).toEqual([]);
     });
 
     test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {

@@ -112,23 +112,11 @@ export async function runImport(
     const { engine } = target.target.connection;
     const openWriter = await rowWriters[engine]();
     signal.throwIfAborted();
-    const writer = await openWriter(target, columns);
+    const writer = await openWriter(target, columns, signal);
     const count = new ImportCount(options, progress);
-    let isAtWork = false;
-    const cancel = (): void => {
-        // One that comes late might hit what takes the rows back.
-        if (isAtWork) {
-            writer.cancel();
-        }
-    };
-    signal.addEventListener("abort", cancel);
-
     async function write(batch: WriteBatch, lines: readonly number[]): Promise<void> {
         signal.throwIfAborted();
-        isAtWork = true;
-        const refused = await batch().finally(() => {
-            isAtWork = false;
-        });
+        const refused = await batch();
         count.written += lines.length - refused.length;
         count.leaveOut(leftOutRows(refused, lines));
         if (options.keepsPart) {
@@ -196,7 +184,6 @@ export async function runImport(
         const { message, ...more } = error as Error;
         throw Object.assign(new Error(message + remains, { cause: error }), more);
     } finally {
-        signal.removeEventListener("abort", cancel);
         await writer.close().catch(() => {});
     }
 }

@@ -8,8 +8,8 @@ import { createOracleSession } from "../query-engine-adapters/oracleSession.ts";
 import { runImport } from "./importRunner.ts";
 import type { ImportColumn, ImportTarget, LeftOutRow, RowSource } from "./importTypes.ts";
 import { columnFacts } from "./writers/mssqlColumns.ts";
+import { openWriter } from "./writers/openWriter.ts";
 import { makeOracleWriter } from "./writers/oracleWriter.ts";
-import { openWriter } from "./writers/tableTransaction.ts";
 
 const answer = (...rows: (string | null)[][]): Buffer =>
     Buffer.concat([
@@ -149,7 +149,7 @@ test("Oracle gets all rows of a batch at once, converts their texts itself, and 
     const session = createOracleSession(port, new Lifeline((why) => expect.fail(why)));
     const connection = { id: "o", name: "o", engine: "oracle" } as const;
     const target: ImportTarget = { target: { connection, secrets: {} }, schema: "HR", table: "T", isNew: true };
-    const writer = await openWriter(target, async () => session, makeOracleWriter(target, columns));
+    const writer = await openWriter(target, new AbortController().signal, async () => session, makeOracleWriter(target, columns));
     const row = ["1", "Zoë", "2026-04-03", "2026-04-03 07:58:00", "2026-04-03 07:58:00+05:30", "true", "00ff", "2"];
     writer.add([row, row.with(0, "2"), row.with(0, "-3").with(4, "2026-04-03 07:58:00.123456789 +05:30")]);
     expect(await writer.take()()).toEqual([

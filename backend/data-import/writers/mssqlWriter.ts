@@ -4,8 +4,8 @@ import { openMssqlSession } from "../../query-engine-adapters/mssqlSession.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { columnFacts, conversionOf } from "./mssqlColumns.ts";
 import { isRowsFault, refusalOf } from "./mssqlRefusals.ts";
+import { openWriter } from "./openWriter.ts";
 import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow } from "./rowWriter.ts";
-import { openWriter } from "./tableTransaction.ts";
 
 /** After some errors the server ends the transaction, and each further statement would stay. */
 const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server has ended the transaction.', 1; END;";
@@ -14,8 +14,8 @@ const whileInTransaction = "IF @@TRANCOUNT = 0 BEGIN; THROW 50000, N'The server 
  * Rows go by bulk load into a temporary table of texts, and from there into the table itself: its triggers, checks and identity
  * work as for any insert, and rows that are refused needn't travel again.
  */
-export const openMssqlWriter: OpenRowWriter = (target, columns) =>
-    openWriter(target, openMssqlSession, async ({ session, ask, transaction }) => {
+export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
+    openWriter(target, signal, openMssqlSession, async ({ session, ask, transaction }) => {
         const { path } = transaction;
         await ask({ text: "SET XACT_ABORT OFF" });
         await transaction.begin(target.isNew ? columns : undefined);

@@ -4,8 +4,8 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./mysqlRefusals.ts";
+import { openWriter } from "./openWriter.ts";
 import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type RefusedRow, type Row } from "./rowWriter.ts";
-import { openWriter } from "./tableTransaction.ts";
 
 /**
  * Nothing is cut to size or made another value, 0 is a number like any other, and a backslash in a text means what it does
@@ -52,8 +52,8 @@ function literalOf({ type }: ImportColumn): (value: string) => string {
     }
 }
 
-export const openMysqlWriter: OpenRowWriter = (target, columns) =>
-    openWriter(target, openEngineSession, async ({ ask, transaction }) => {
+export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
+    openWriter(target, signal, openEngineSession, async ({ ask, transaction }) => {
         await ask({ text: strictly });
         const [[packet, characterSet] = []] = await ask({ text: "select @@max_allowed_packet, @@character_set_database" });
         const mostBytes = Number(packet) - roomForNames;

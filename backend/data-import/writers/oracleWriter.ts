@@ -4,8 +4,8 @@ import { openOracleSession, type OracleSession } from "../../query-engine-adapte
 import { openSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 import { isRowsFault, refusalOf } from "./oracleRefusals.ts";
+import { openWriter, type WriterSession } from "./openWriter.ts";
 import { gatherRows, type OpenRowWriter, type RowWriter } from "./rowWriter.ts";
-import { openWriter, type WriterSession } from "./tableTransaction.ts";
 
 /** Without a schema it is the session's own. */
 const computedColumns = `
@@ -77,5 +77,5 @@ export const makeOracleWriter =
         });
     };
 
-export const openOracleWriter: OpenRowWriter = (target, columns) =>
-    openWriter(target, (...given) => openSession(openOracleSession, ...given), makeOracleWriter(target, columns));
+export const openOracleWriter: OpenRowWriter = (target, columns, signal) =>
+    openWriter(target, signal, (...given) => openSession(openOracleSession, ...given), makeOracleWriter(target, columns));

@@ -3,8 +3,8 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
 import { CopyBatch, copiedRows, isPlain } from "./copyBatch.ts";
+import { openWriter } from "./openWriter.ts";
 import { writeAroundRefusals, type OpenRowWriter, type Refusal } from "./rowWriter.ts";
-import { openWriter } from "./tableTransaction.ts";
 
 /** Which columns the database computes, the sequences that number others, and the checks of each column alone. */
 const columnFacts = `
@@ -12,8 +12,8 @@ const columnFacts = `
         (select json_agg(c.conname) from pg_constraint c where c.conrelid = a.attrelid and c.contype = 'c' and c.conkey = array[a.attnum])
     from pg_attribute a where a.attrelid = $1::regclass and a.attnum > 0 and not a.attisdropped`;
 
-export const openPgsqlWriter: OpenRowWriter = (target, columns) =>
-    openWriter(target, openEngineSession, async ({ ask, transaction }) => {
+export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
+    openWriter(target, signal, openEngineSession, async ({ ask, transaction }) => {
         const { path } = transaction;
         await transaction.begin(target.isNew ? columns : undefined);
         const facts = (await ask({ text: columnFacts, parameters: [path] })) as [string, string, string | null, string | null][];

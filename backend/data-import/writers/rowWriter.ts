@@ -24,13 +24,11 @@ export interface RowWriter {
     commit(isLast: boolean): Promise<string[]>;
     /** Takes back what hasn't been committed, and with it a table that has been made for it. */
     undo(): Promise<void>;
-    /** Asks the server to stop what it is doing: that rejects then. */
-    cancel(): void;
     close(): Promise<void>;
 }
 
-/** Makes the table if it is new. */
-export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColumn[]) => Promise<RowWriter>;
+/** Makes the table if it is new. When `signal` aborts, whatever the server is doing rejects. */
+export type OpenRowWriter = (target: ImportTarget, columns: readonly ImportColumn[], signal: AbortSignal) => Promise<RowWriter>;
 
 /** What the server says of the first row that it refuses. Some tell which one it is. */
 export type Refusal = Omit<RefusedRow, "row" | "value"> & { row?: number };

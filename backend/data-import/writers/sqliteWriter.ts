@@ -2,8 +2,8 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
 import type { CanonicalType } from "../../cross-engine/canonicalType.ts";
 import type { ImportColumn } from "../importTypes.ts";
+import { openWriter } from "./openWriter.ts";
 import { gatherRows, type OpenRowWriter, type RefusedRow, type Row } from "./rowWriter.ts";
-import { openWriter } from "./tableTransaction.ts";
 
 type Value = string | number | bigint | Uint8Array | null;
 
@@ -100,8 +100,8 @@ function refusalOf({ row, why }: { row: number; why: string }, foreignKeys: read
     }
 }
 
-export const openSqliteWriter: OpenRowWriter = (target, columns) =>
-    openWriter(target, openSqliteSession, async ({ session, ask, transaction }) => {
+export const openSqliteWriter: OpenRowWriter = (target, columns, signal) =>
+    openWriter(target, signal, openSqliteSession, async ({ session, ask, transaction }) => {
         // Rows that point nowhere would never be found again. It can't be asked for within a transaction.
         await ask({ text: "pragma foreign_keys = on" });
         await transaction.begin(target.isNew ? columns : undefined);

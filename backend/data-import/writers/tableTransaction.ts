@@ -1,16 +1,12 @@
-import { engineTypes } from "../../cross-engine/engineTypes.ts";
-import type { AskRows } from "../../catalogQuery.ts";
 import type { EngineId } from "../../../language/engines.ts";
 import { pathInSql } from "../../../language/sqlNames.ts";
-import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
-import type { Target } from "../../connections/savedConnection.ts";
+import type { AskRows } from "../../catalogQuery.ts";
+import { engineTypes } from "../../cross-engine/engineTypes.ts";
 import type { TableName } from "../../ddl/tableDdl.ts";
 import { tableDdl } from "../../ddl/tableDdls.ts";
 import { describe, noOptions, type Column, type Options } from "../../metaInfo/schemaModel.ts";
-import { askSession } from "../../metaInfo/askSession.ts";
-import type { EngineSession } from "../../sessions/engineSession.ts";
+import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
-import type { RowWriter } from "./rowWriter.ts";
 
 /** These commit before and after they make or drop a table. */
 const commitsTables: Record<EngineId, boolean> = { mysql: true, oracle: true, mssql: false, pgsql: false, sqlite: false };
@@ -91,39 +87,5 @@ export class TableTransaction {
                 throw new Error(`The new table ${this.path} is still there, without rows: ${(error as Error).message}`, { cause: error });
             }
         }
-    }
-}
-
-/** What a writer is built from. */
-export interface WriterSession<Session extends EngineSession> {
-    session: Session;
-    ask: AskRows;
-    transaction: TableTransaction;
-}
-
-/** Opens a session for a writer. What has been begun when the writer can't be made is undone. */
-export async function openWriter<Session extends EngineSession>(
-    target: ImportTarget,
-    open: (target: Target, onLost: () => void) => Promise<Session>,
-    make: (parts: WriterSession<Session>) => Promise<Pick<RowWriter, "add" | "take"> & Partial<Pick<RowWriter, "commit">>>,
-): Promise<RowWriter> {
-    const session = await open(target.target, () => {});
-    const ask = askSession(session);
-    const transaction = new TableTransaction(target, ask);
-    try {
-        return {
-            async commit(isLast) {
-                await transaction.commit(isLast);
-                return [];
-            },
-            undo: () => transaction.undo(),
-            cancel: () => session.cancel(),
-            close: () => session.close(),
-            ...(await make({ session, ask, transaction })),
-        };
-    } catch (error) {
-        await transaction.undo().catch(() => {});
-        await session.close().catch(() => {});
-        throw error;
     }
 }
