@@ -4,13 +4,13 @@ import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
 import { CellField } from "./CellField.tsx";
-import { changeOf, droppedWith, isGone } from "./designDraft.ts";
+import { changeOf, droppedWith } from "./designDraft.ts";
 import { DesignRow } from "./DesignRow.tsx";
 import { designIn, type Design } from "./designStore.ts";
 import { dragRow } from "./dragRow.ts";
 import { addEntry, dropIfEmpty, dropOrKeep, goTo, isInKey, moveEntry, toggleKey, undoEntry, whyStays, writeCell } from "./editing.ts";
 import { finishField } from "./openField.ts";
-import { missing, sections, type Section, type Surroundings } from "./sections.ts";
+import { missing, sections, type Entry, type Section, type Surroundings } from "./sections.ts";
 
 const isInField = ({ target }: { target: EventTarget }): boolean => target instanceof HTMLInputElement;
 
@@ -62,18 +62,23 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
         lastRefusal.current = tell(why);
     }
 
+    /** Why nothing can be typed into the active cell. */
+    function whyFixed({ list, row }: Entry): string | undefined {
+        if (design.saving) {
+            return "The table is being changed.";
+        }
+        const column = droppedWith(draft, list, row);
+        if (column && !row.isDropped) {
+            return `It goes with the column ${column.now.name}.`;
+        }
+        return row.isDropped ? "It is to be dropped. Keep it first." : cell.whyFixed?.({ list, row });
+    }
+
     function open(typed?: string): void {
         if (!entry) {
             return;
         }
-        const column = droppedWith(draft, entry.list, entry.row);
-        const why = design.saving
-            ? "The table is being changed."
-            : isGone(draft, entry.list, entry.row)
-              ? column
-                  ? `It goes with the column ${column.now.name}.`
-                  : "It is to be dropped. Keep it first."
-              : cell.whyFixed?.(entry);
+        const why = whyFixed(entry);
         if (why !== undefined) {
             refuse(why);
         } else if (cell.on !== undefined) {
@@ -203,14 +208,12 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
 
     /** Puts a text into the active cell, as if it had been typed. */
     function write(text: string): void {
-        if (!entry || design.saving) {
+        const why = entry && whyFixed(entry);
+        if (!entry || why !== undefined) {
+            refuse(why ?? section.nothing);
             return;
         }
-        const why = isGone(draft, entry.list, entry.row) ? "It is to be dropped. Keep it first." : cell.whyFixed?.(entry);
         try {
-            if (why !== undefined) {
-                throw new Error(why);
-            }
             writeCell(tab, around, entry, cell, text);
         } catch (error) {
             tell((error as Error).message, { failed: true });

@@ -58,7 +58,7 @@ export interface Design {
     saving?: { step: number; of: number; cancel: () => void };
 }
 
-export type OpenDesign = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; design: Design };
+type OpenDesign = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; design: Design };
 
 export const useDesigns = create<{ tabs: ReadonlyMap<string, OpenDesign> }>(() => ({ tabs: new Map() }));
 
