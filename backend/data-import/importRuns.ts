@@ -23,6 +23,8 @@ interface Run {
     ended: Promise<void>;
 }
 
+const isUnderWay = (run: Run | undefined): boolean => run?.now.state === "running" || run?.now.state === "cancelling";
+
 interface Surroundings {
     processes: Processes;
     targetOf: (connection: string) => Promise<Target>;
@@ -76,7 +78,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
     return {
         handlers: {
             start(id, place, plan, options, expected) {
-                if (runs.get(id)?.now.state === "running") {
+                if (isUnderWay(runs.get(id))) {
                     return;
                 }
                 const now: ImportRun = {
@@ -127,8 +129,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                 },
             },
             forget(id) {
-                const state = runs.get(id)?.now.state;
-                if (state !== "running" && state !== "cancelling") {
+                if (!isUnderWay(runs.get(id))) {
                     runs.delete(id);
                 }
             },

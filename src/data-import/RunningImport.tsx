@@ -149,11 +149,13 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                     <>
                         <div className="panel-head">
                             <h2>
-                                {counted(leftOut)} left out{isUnderWay(shown) && " so far"}
+                                {run.state === "failed"
+                                    ? `${counted(leftOut)} didn't fit`
+                                    : `${counted(leftOut)} left out${isUnderWay(shown) ? " so far" : ""}`}
                             </h2>
                             {leftOut > listed.length && <small>The first {listed.length.toLocaleString("en")} are listed</small>}
                             <CopyRows rows={listed} kind={plan.form.kind} />
-                            {!isUnderWay(shown) && (
+                            {run.state === "done" && (
                                 <button type="button" className="plain-button" onClick={() => void saveLeftOut(id, run)}>
                                     Save these rows as a file
                                 </button>
