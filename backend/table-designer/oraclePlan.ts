@@ -6,7 +6,7 @@ import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, mentions, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("oracle", text);
@@ -37,7 +37,8 @@ function valueWords({ before, after }: ColumnChange): string {
 }
 
 export function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
-    const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
+    const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
+    const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom(change, retyped));
     const { before, after } = changes;
     const table = { schema: before.schema, name: after.name };
     const old = pathInSql("oracle", before.schema, before.name);
@@ -50,7 +51,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         const isOtherType = column.type !== wanted.type;
         const steps: DesignStep[] = [];
         if (column.value.from === "identity" && wanted.value.from === "default") {
-            steps.push({ sql: alter(`MODIFY ${name(wanted.name)} DROP IDENTITY`), does: "change", about: was });
+            steps.push({ sql: alter(`MODIFY (${name(wanted.name)} DROP IDENTITY)`), does: "change", about: was });
         }
         // Only what differs: the server refuses to be told again that a column is NOT NULL.
         const words = [
@@ -60,7 +61,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         ].join("");
         if (words) {
             steps.push({
-                sql: alter(`MODIFY ${name(wanted.name)}${words}`),
+                sql: alter(`MODIFY (${name(wanted.name)}${words})`),
                 does: "change",
                 about: was,
                 ...(isOtherType
@@ -71,7 +72,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
         }
         if ("invisible" in column.options !== "invisible" in wanted.options) {
             const sight = "invisible" in wanted.options ? "INVISIBLE" : "VISIBLE";
-            steps.push({ sql: alter(`MODIFY ${name(wanted.name)} ${sight}`), does: "change", about: was });
+            steps.push({ sql: alter(`MODIFY (${name(wanted.name)} ${sight})`), does: "change", about: was });
         }
         return steps;
     }
@@ -91,7 +92,7 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
             dropColumn: (column) => [alter(`DROP COLUMN ${name(column.name)}`)],
             renameColumn: (from, to) => alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`),
             changeColumn,
-            addColumn: (column) => alter(`ADD ${oracleTableDdl.column(column)}`),
+            addColumn: (column) => alter(`ADD (${oracleTableDdl.column(column)})`),
             writesRows: ({ value }) => value.from === "identity",
             addConstraint: (text) => [alter(`ADD ${text}`)],
             createIndex: (index) => [oracleTableDdl.createIndex(table, index)],
@@ -104,6 +105,12 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
                 }),
             commentTable: (_, comment) => commentText(table, undefined, comment),
             commentColumn: (column, _, comment) => commentText(table, column, comment),
+            whyNot(column, does) {
+                const user = before.columns.find(({ value }) => value.from === "expression" && mentions(value.expression, column));
+                return does === "rename" && user
+                    ? `Oracle can't rename ${column} while ${user.name} is computed from it. Drop that first, and make it again afterwards.`
+                    : undefined;
+            },
         },
         server,
     );

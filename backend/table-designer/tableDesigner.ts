@@ -73,7 +73,8 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         try {
             return await task(session, engine);
         } finally {
-            await session.close();
+            // Nobody needs to wait for its process to end.
+            void session.close();
         }
     }
 
@@ -90,7 +91,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                 try {
                     return await planDesignerSave(engine, before, after, planServer(opened, signal));
                 } finally {
-                    await session?.then(
+                    void session?.then(
                         (own) => own.close(),
                         () => {},
                     );
