@@ -8,16 +8,20 @@ import type { CloseRequest } from "./workerClient.ts";
 /** How long newer requests may wait for their turn (ms), unless a single part of a script takes longer. */
 const turn = 30;
 
+/** How long no text must have changed before a check begins something long (ms). */
+const typingPause = 800;
+
 /** Each engine has a worker of its own, which bears its name. */
 const engine = self.name as EngineId;
 const loading = scriptMakers[engine]();
 const scripts = new Map<string, Script>();
+let changedAt = -Infinity;
 
 // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
 const reply = (message: ParseReply): void => self.postMessage(message);
 
 /** Lets the messages in that have arrived meanwhile. */
-const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
+const pause = (duration = 0): Promise<void> => new Promise((resolve) => void setTimeout(resolve, duration));
 
 /** It learns more while nobody asks anything. */
 const loadCompleter = createLoader(async () => {
@@ -53,7 +57,9 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     }
     const { id, text, question } = request;
     if (text !== undefined) {
-        scripts.set(document, makeScript(text, scripts.get(document)));
+        const before = scripts.get(document);
+        scripts.set(document, makeScript(text, before));
+        changedAt = before ? performance.now() : changedAt;
     }
     const script = scripts.get(document)!;
     // The parser is loaded; the window may now be less patient.
@@ -77,9 +83,10 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     while (!findings && isNewest()) {
         const step = reading.next();
         findings = step.done ? step.value : undefined;
-        if (performance.now() > turnEnd) {
+        const isLongAhead = step.value === "until nobody types";
+        if (isLongAhead || performance.now() > turnEnd) {
             reply({ id });
-            await pause();
+            await pause(isLongAhead ? changedAt + typingPause - performance.now() : 0);
             turnEnd = performance.now() + turn;
         }
     }

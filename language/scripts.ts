@@ -1,5 +1,5 @@
 import { dialects, type DialectId } from "../grammars/dialects.ts";
-import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
+import { CheckedScript, type Findings, type Reading, type Stop } from "./checks/checkedScript.ts";
 import { packageChecker } from "./checks/packageParts.ts";
 import type { ParserText } from "./checks/parserText.ts";
 import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
@@ -12,8 +12,8 @@ import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 /** A script at one moment. */
 export interface Script {
     readonly reader: ScriptReader;
-    /** Pauses now and then, since a whole script may take long. */
-    check(): Generator<undefined, Findings>;
+    /** Stops now and then, since a whole script may take long. */
+    check(): Generator<Stop, Findings>;
     /** What is in scope at an offset; only T-SQL knows. */
     declarationsAt?(offset: number): ScopedDeclarations;
 }
@@ -22,7 +22,7 @@ export interface Script {
 export type MakeScript = (text: string, before?: Script) => Script;
 
 const checkedScripts =
-    (engine: EngineId, read: (statement: ParserText) => StatementFacts): MakeScript =>
+    (engine: EngineId, read: (statement: ParserText) => Reading<StatementFacts>): MakeScript =>
     (text, before) =>
         new CheckedScript(text, engine, read, before as CheckedScript);
 
@@ -30,11 +30,11 @@ async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql
     const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
     const judge = new StatementJudge(dialect, engine, keywords, parse);
     const isSoundPackage = packageChecker(parse);
-    return checkedScripts(engine, (statement) =>
-        dialect === "plsql" && isSoundPackage(statement.text + statement.closing)
-            ? { errors: [], unchecked: 0 }
-            : judge.judge(statement, parseStatement(parse, statement).errors),
-    );
+    return checkedScripts(engine, (statement) => {
+        const isSound = dialect === "plsql" ? isSoundPackage(statement.text + statement.closing) : undefined;
+        const judged = (): StatementFacts => judge.judge(statement, parseStatement(parse, statement).errors);
+        return isSound ? { errors: [], unchecked: 0 } : isSound === undefined ? judged() : judged;
+    });
 }
 
 /** Nothing parses the SQL of SQLite. */

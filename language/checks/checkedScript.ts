@@ -12,6 +12,12 @@ export interface Findings {
     unchecked: number;
 }
 
+/** What a reader finds out about a statement. What takes long comes as a function that does it. */
+export type Reading<Facts> = Facts | (() => Facts);
+
+/** A stop of a check: between two statements, or in front of something long, which had better wait until nobody types. */
+export type Stop = "briefly" | "until nobody types";
+
 interface KnownStatement<Facts> {
     statement: Statement;
     /** With what closes it. */
@@ -41,9 +47,9 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     protected readonly statements: KnownStatement<Facts>[];
     private readonly engine: EngineId;
     /** What it finds counts from the start of the statement, so that it holds wherever that moves. */
-    private readonly read: (statement: ParserText) => Facts;
+    private readonly read: (statement: ParserText) => Reading<Facts>;
 
-    public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Facts, before?: CheckedScript<Facts>) {
+    public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Reading<Facts>, before?: CheckedScript<Facts>) {
         this.text = text;
         this.engine = engine;
         this.read = read;
@@ -58,17 +64,31 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
             });
     }
 
+    private readingOf({ statement, written }: KnownStatement<Facts>): Reading<Facts> {
+        return this.read(parserText(this.text, this.engine, statement, written.slice(statement.end - statement.start)));
+    }
+
     protected factsOf(known: KnownStatement<Facts>): Facts {
-        const { statement, written } = known;
-        known.facts ??= this.read(parserText(this.text, this.engine, statement, written.slice(statement.end - statement.start)));
+        if (!known.facts) {
+            const reading = this.readingOf(known);
+            known.facts = typeof reading === "function" ? reading() : reading;
+        }
         return known.facts;
     }
 
-    /** Pauses after each statement, since a whole script may take long. */
-    public *check(): Generator<undefined, Findings> {
+    /** Stops after each statement, since a whole script may take long. */
+    public *check(): Generator<Stop, Findings> {
         for (const known of this.statements) {
-            this.factsOf(known);
-            yield;
+            if (!known.facts) {
+                const reading = this.readingOf(known);
+                if (typeof reading === "function") {
+                    yield "until nobody types";
+                    known.facts = reading();
+                } else {
+                    known.facts = reading;
+                }
+            }
+            yield "briefly";
         }
         const parts = this.statements.map((known) => ({ start: known.statement.start, ...this.factsOf(known) }));
         return { errors: placedErrors(this.text, parts), unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0) };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parsePlSql } from "../../grammars/plsql/plsqlDialect.ts";
+import { scriptMakers } from "../scripts.ts";
 import { packageChecker } from "./packageParts.ts";
 
 const routine = (name: string): string => `
@@ -41,5 +42,15 @@ test("a change in a package costs its routine", () => {
     expect(check(text)).toBe(true);
     length = 0;
     expect(check(text.replace("'\n", "'more\n"))).toBe(true);
-    expect(length).toBeLessThan(500);
+    expect(check(text.replace("'\n", "'more\n").replace("UPDATE t", "UPDATE t t t"))).toBe(false);
+    expect(check(text.replace("UPDATE t", "UPDATE t t t"))).toBe(false);
+    expect(length).toBeLessThan(1500);
+});
+
+test("a package with a mistake is parsed whole only when nobody types", async () => {
+    const text = whole(["one", "two"]).replaceAll("PROCEDURE in", "procedures in");
+    const reading = (await scriptMakers.oracle())(text.replace("UPDATE t", "UPDATE t t t")).check();
+    expect(reading.next().value).toBe("until nobody types");
+    expect(reading.next().value).toBe("briefly");
+    expect(reading.next().value).toMatchObject({ errors: [{ message: expect.stringContaining("'t'") }] });
 });

@@ -12,24 +12,24 @@ function routineStarts(text: string): number[] {
 }
 
 /**
- * Tells of a package body whether it has no mistake, by its routines, each of which is parsed on its own. Those that have
- * not changed since the last time are not parsed again: a key press in a long package costs one routine. Where a routine
- * has a mistake, or begins elsewhere than its lines show, only the parser can tell from the whole.
+ * Tells of a package body whether it has no mistake, by its routines, each of which is parsed on its own; nothing of another
+ * text. Those that have not changed since the last time are not parsed again: a key press in a long package costs one routine.
+ * Where a routine has a mistake, or begins elsewhere than its lines show, only the parser can tell from the whole.
  */
-export function packageChecker(parse: (text: string) => ParsedScript): (text: string) => boolean {
-    let sound = new Set<string>();
+export function packageChecker(parse: (text: string) => ParsedScript): (text: string) => boolean | undefined {
+    /** Whether the parts of the last package are sound. */
+    let known = new Map<string, boolean>();
     return (text) => {
         const starts = packageBody.test(text) ? routineStarts(text) : [];
         if (starts.length < 2) {
-            return false;
+            return undefined;
         }
         const last = starts.at(-1)!;
         const routines = starts
             .slice(0, -1)
             .map((start, index) => `CREATE PACKAGE BODY p IS\n${text.slice(start, starts[index + 1])}\nEND;`);
         const parts = [`${text.slice(0, starts[0])}\nEND;`, ...routines, `CREATE PACKAGE BODY p IS\n${text.slice(last)}`];
-        const known = sound;
-        sound = new Set(parts.filter((part) => known.has(part) || parse(part).errors.length === 0));
-        return parts.every((part) => sound.has(part));
+        known = new Map(parts.map((part) => [part, known.get(part) ?? parse(part).errors.length === 0]));
+        return parts.every((part) => known.get(part));
     };
 }
