@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { TableShape } from "../../backend/table-explorer/requests.ts";
-import { arrangeAsLeft, keepArrangement, keptWanted } from "./keptArrangements.ts";
+import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { TableModel } from "./tableModel.ts";
 
 const kept = new Map<string, string>();
@@ -29,8 +29,6 @@ test("a table comes back as it was left, with the columns that it has gained and
     model.columns.move(2, 0);
     model.columns.frozen = 1;
     model.columns.setWidths(new Map([[0, 333]]), true);
-    keepArrangement(model, { filters: { total: "> 5" }, order: [{ column: "note", descending: true }] });
-    // A later change of the columns leaves the filters as they are.
     keepArrangement(model);
 
     const later = open("orders", "id", "made", "customer", "fax", "total", "paid");
@@ -41,20 +39,16 @@ test("a table comes back as it was left, with the columns that it has gained and
         true,
         false,
     ]);
-    expect(keptWanted(later.place)).toEqual({ filters: { total: "> 5" }, order: [{ column: "note", descending: true }] });
     expect(shown(open("others", "b", "a"))).toEqual(["b", "a"]);
 });
 
 test("only what differs from the table is kept, and of the last 500 tables", () => {
-    const model = open("plain", "a", "b");
-    keepArrangement(model, { filters: {} });
+    keepArrangement(open("plain", "a", "b"));
     expect(kept.size).toBe(0);
     for (let number = 0; number <= 500; number++) {
-        keepArrangement(open(`table ${number}`, "a"), { filters: { a: "1" } });
+        const model = open(`table ${number}`, "a", "b");
+        model.columns.hide(0);
+        keepArrangement(model);
     }
-    expect([0, 1, 500].map((number) => keptWanted(open(`table ${number}`, "a").place)?.filters)).toEqual([
-        undefined,
-        { a: "1" },
-        { a: "1" },
-    ]);
+    expect([0, 1, 500].map((number) => shown(open(`table ${number}`, "a", "b")))).toEqual([["a", "b"], ["b"], ["b"]]);
 });

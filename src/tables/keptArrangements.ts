@@ -1,9 +1,7 @@
-// How the user has left a table's columns and which rows he wanted there, for the next time that he opens it.
+// How the user has left a table's columns, for the next time that he opens it. Filters stay with their tab: nobody shall take a
+// part for the whole table.
 import type { TablePlace } from "../../backend/table-explorer/requests.ts";
 import type { TableModel } from "./tableModel.ts";
-import type { TableStep } from "./tableState.ts";
-
-type Wanted = Pick<TableStep, "filters" | "where" | "order">;
 
 /** Columns go by their names, since the table may change meanwhile. */
 interface Arrangement {
@@ -14,7 +12,6 @@ interface Arrangement {
     frozen?: number;
     /** In pixels, where the user has set them. */
     widths?: Record<string, number>;
-    wanted?: Wanted;
 }
 
 const storageKey = "pelquin-table-arrangements";
@@ -34,26 +31,21 @@ function keptArrangements(): [key: string, arrangement: Arrangement][] {
 
 const arrangementOf = (place: TablePlace): Arrangement | undefined => new Map(keptArrangements()).get(keyOf(place));
 
-export const keptWanted = (place: TablePlace): Wanted | undefined => arrangementOf(place)?.wanted;
-
-function arrangementNow({ columns, shape }: TableModel, wanted: Wanted | undefined): Arrangement {
+function arrangementNow({ columns, shape }: TableModel): Arrangement {
     const nameOf = (column: number): string => shape.columns[column]!.name;
     const isAsMade = columns.hidden.length === 0 && columns.order.every((column, place) => column === place);
-    const isWanted = wanted && (Object.keys(wanted.filters).length > 0 || wanted.where !== undefined || wanted.order !== undefined);
     return {
         ...(!isAsMade && { columns: columns.order.map(nameOf), hidden: columns.hidden.map(nameOf) }),
         ...(columns.frozen > 0 && { frozen: columns.frozen }),
         ...(columns.ownWidths.size > 0 && {
             widths: Object.fromEntries([...columns.ownWidths].map(([column, width]) => [nameOf(column), width])),
         }),
-        ...(isWanted && { wanted }),
     };
 }
 
-/** Without `wanted` what was kept of the rows stays. */
-export function keepArrangement(model: TableModel, wanted = keptWanted(model.place)): void {
+export function keepArrangement(model: TableModel): void {
     const key = keyOf(model.place);
-    const arrangement = arrangementNow(model, wanted);
+    const arrangement = arrangementNow(model);
     const kept = keptArrangements();
     const before = kept.find(([other]) => other === key)?.[1] ?? {};
     if (JSON.stringify(before) !== JSON.stringify(arrangement)) {

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
 import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
-import { arrangeAsLeft, keepArrangement, keptWanted } from "./keptArrangements.ts";
+import { arrangeAsLeft, keepArrangement } from "./keptArrangements.ts";
 import { forgetKeptChanges, keepChanges, keptChanges } from "./keptChanges.ts";
 import { cellEntries } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
@@ -78,17 +78,12 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         const place = { connection, database, schema: step.schema, name: step.name };
         const shape = await tableRequests.shape(tab, place, isNew);
         const mayChange = connectionOf(connection)?.readOnly !== true;
-        const isPlain = step.parent === undefined && Object.keys(step.filters).length === 0 && !step.where && !step.order;
-        const model = new TableModel(tab, place, shape, mayChange, { ...step, ...(isPlain && !state.waits && keptWanted(place)) });
+        const model = new TableModel(tab, place, shape, mayChange, step);
         arrangeAsLeft(model);
         await keptChanges(tab, at, model);
         // A tab with a text can be reopened after it was closed.
         keepChanges(tab, at, model);
-        model.onWanted = (wanted) => {
-            keepStep(tab, at, wanted);
-            // What led here from another table is no habit.
-            keepArrangement(model, step.parent === undefined ? wanted : undefined);
-        };
+        model.onWanted = (wanted) => keepStep(tab, at, wanted);
         let rows = model.changes.rows;
         let layout = model.columns.version;
         model.subscribe(() => {

@@ -144,10 +144,6 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
     await press("Enter");
     await status("1 row");
 
-    // The next time it is as it was left.
-    await press("Control+W");
-    await page.getByRole("treeitem", { name: "customer", exact: true }).dblclick();
-    await status("1 row");
     await page.getByRole("button", { name: "Show all rows" }).click();
     await page.getByRole("gridcell", { name: "Nordlicht" }).waitFor();
 }, 60_000);
