@@ -19,6 +19,8 @@ import { createImportRuns } from "./data-import/importRuns.ts";
 import { createComparisons } from "./data-compare/comparisons.ts";
 import { registerDataCompareIpcHandlers, setDataCompareMainWindow } from "./data-compare/ipcHandlers.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
+import { createCloneRuns } from "./database-clone/cloneRuns.ts";
+import { registerDatabaseCloneIpcHandlers } from "./database-clone/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
 import { createDashboardRepository } from "./dashboards/dashboardRepository.ts";
 import { DASHBOARD_CHANNELS, type DashboardRequests } from "./dashboards/requests.ts";
@@ -106,6 +108,8 @@ async function main(): Promise<void> {
     const dropped = createDroppedFiles(join(resultsHome(), "dropped"));
     registerDataImportIpcHandlers(ipc, processes, imports, dropped);
     registerDataCompareIpcHandlers(ipc, createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf }));
+    const clones = createCloneRuns({ processes, targetOf });
+    registerDatabaseCloneIpcHandlers(ipc, clones);
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
@@ -126,7 +130,7 @@ async function main(): Promise<void> {
     }
     await endWhenTold(finished, () =>
         end(async () => {
-            await Promise.all([imports.end(), sessions.end()]);
+            await Promise.all([imports.end(), clones.end(), sessions.end()]);
             await dropped.remove();
             await processes.end();
         }),

@@ -55,6 +55,35 @@ function sendCopyData({ stream }: PgsqlConnection, rows: Uint8Array): void {
     stream.write(rows);
 }
 
+/** Sends rows as they come, and no more than the server takes. `isWanted` turns false when it has refused some. */
+async function sendComingRows(wire: PgsqlConnection, rows: AsyncIterable<Uint8Array>, isWanted: () => boolean): Promise<void> {
+    const { stream } = wire;
+    try {
+        for await (const part of rows) {
+            if (!isWanted()) {
+                return;
+            }
+            sendCopyData(wire, part);
+            if (stream.writableNeedDrain) {
+                await new Promise<void>((resolve) => {
+                    const goOn = (): void => {
+                        stream.off("drain", goOn).off("close", goOn);
+                        resolve();
+                    };
+                    stream.on("drain", goOn).on("close", goOn);
+                });
+            }
+        }
+        if (isWanted()) {
+            wire.endCopyFrom();
+        }
+    } catch (error) {
+        if (isWanted()) {
+            wire.sendCopyFail((error as Error).message);
+        }
+    }
+}
+
 const transactionStates: Record<string, TransactionState> = { T: "open", E: "failed" };
 
 /** The driver fills from these what a connection leaves open. */
@@ -111,9 +140,17 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
             let result: ResultSink | undefined;
             let readers: ReturnType<typeof pgsqlReader>[] = [];
             let isResting = false;
+            let isRunning = true;
+            let copiesBytes = false;
             let command = "";
+            const onCopyOut = ({ binary }: { binary: boolean }): void => {
+                copiesBytes = binary;
+            };
             client.on("notice", onNotice);
+            wire.on("copyOutResponse", onCopyOut);
             const finish = async (completed: string | undefined): Promise<void> => {
+                isRunning = false;
+                wire.off("copyOutResponse", onCopyOut);
                 client.off("notice", onNotice);
                 // One that comes late would hit the next statement.
                 await cancelling;
@@ -166,6 +203,7 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                     }
                 },
                 handleError(error: PgsqlNotice) {
+                    isRunning = false;
                     end("cut off");
                     if (error.severity === undefined || isFatal(error)) {
                         lose(error);
@@ -181,6 +219,8 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                 handleCopyInResponse() {
                     if (copied === undefined) {
                         wire.sendCopyFail("no rows follow the statement");
+                    } else if (typeof copied === "object" && Symbol.asyncIterator in copied) {
+                        void sendComingRows(wire, copied, () => isRunning);
                     } else {
                         for (const part of typeof copied === "string" ? [Buffer.from(copied)] : copied) {
                             sendCopyData(wire, part);
@@ -193,8 +233,11 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
                     }
                 },
                 handleCopyData({ chunk }: { chunk: Buffer }) {
-                    result ??= sink.result([{ name: "copy", type: "text", kind: "text" }]);
-                    add([chunk.toString().replace(/\r?\n$/, "")]);
+                    result ??= sink.result([
+                        { name: "copy", ...(copiesBytes ? { type: "bytea", kind: "binary" } : { type: "text", kind: "text" }) },
+                    ]);
+                    // The driver writes the next ones over these bytes.
+                    add([copiesBytes ? Buffer.from(chunk) : chunk.toString().replace(/\r?\n$/, "")]);
                 },
             } as never);
         });

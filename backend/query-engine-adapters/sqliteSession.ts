@@ -17,6 +17,8 @@ type Value = string | number | bigint | Uint8Array | null;
 export interface SqliteSession extends EngineSession {
     /** Runs a statement for each row of values, and answers what is said of the rows that break a constraint. */
     runForRows(text: string, rows: Iterable<Value[]>): { row: number; why: string }[];
+    /** Lets the tables be written in which virtual ones keep their rows. */
+    allowShadowTables(): void;
 }
 
 interface SqliteError extends Error {
@@ -226,6 +228,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             }
             return refused;
         },
+        allowShadowTables: () => database.enableDefensive(false),
         ping: () => Promise.resolve(),
         cancel() {
             cancelled.abort();

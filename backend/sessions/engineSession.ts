@@ -56,8 +56,8 @@ export interface Message {
 
 export interface Statement {
     text: string;
-    /** The rows that follow a `COPY ... FROM STDIN`, without the line that ends them. */
-    rows?: string | readonly Uint8Array[];
+    /** The rows that follow a `COPY ... FROM STDIN`, without the line that ends them. Those that come in their time wait for the server. */
+    rows?: string | readonly Uint8Array[] | AsyncIterable<Uint8Array>;
     /** Values for the engine's own placeholders. The program's own queries use them, scripts don't. */
     parameters?: (string | number | null)[];
     /** Tells how the server did it, too, as a result of its own behind the others, where the engine can. */

@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import type { EngineId } from "../../language/engines.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
@@ -14,10 +15,13 @@ interface Place {
 export function PlaceButton({
     place,
     hint,
+    serversOf,
     choose,
 }: {
     place: Place | undefined;
     hint: string;
+    /** Only servers of this engine, and none of their databases. */
+    serversOf?: EngineId;
     choose: (place: Place) => void;
 }): ReactNode {
     const connection = useConnection(place?.connection);
@@ -28,17 +32,20 @@ export function PlaceButton({
         }
     }, [id]);
     const entries = (): MenuEntries => {
-        const databases = id === undefined ? undefined : useMetaInfoStore.getState().lists.get(id);
+        const databases = id === undefined || serversOf ? undefined : useMetaInfoStore.getState().lists.get(id);
+        const { connections } = useConnectionStore.getState();
         return [
-            ...useConnectionStore.getState().connections.map((other) => ({
-                label: (
-                    <>
-                        <EngineSign engine={other.engine} /> {other.name}
-                    </>
-                ),
-                isChosen: other.id === id,
-                run: () => choose({ connection: other.id }),
-            })),
+            ...connections
+                .filter(({ engine }) => !serversOf || engine === serversOf)
+                .map((other) => ({
+                    label: (
+                        <>
+                            <EngineSign engine={other.engine} /> {other.name}
+                        </>
+                    ),
+                    isChosen: other.id === id,
+                    run: () => choose({ connection: other.id }),
+                })),
             ...(Array.isArray(databases) && databases.length > 0
                 ? [
                       `Databases of ${connection!.name}`,
@@ -59,7 +66,9 @@ export function PlaceButton({
                         <>
                             <EngineSign engine={connection.engine} />
                             <span>{connection.name}</span>
-                            {(place!.database ?? connection.database) && <small>{place!.database ?? connection.database}</small>}
+                            {!serversOf && (place!.database ?? connection.database) && (
+                                <small>{place!.database ?? connection.database}</small>
+                            )}
                         </>
                     ) : (
                         <span>Choose a connection</span>

@@ -7,6 +7,7 @@ import { connectionMenu, openForm, removeConnection } from "../connections/conne
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { cloneEntry } from "../database-clone/openClone.ts";
 import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
@@ -42,6 +43,8 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 null,
                 { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
                 importEntry(meant.connection, undefined),
+                // Other servers have several, each with a menu of its own.
+                meant.connection.engine === "sqlite" && cloneEntry(meant.connection, undefined),
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
@@ -50,6 +53,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 { label: "New table", icon: "design", run: () => openNewTable(meant) },
                 importEntry(meant.connection, meant.database),
                 { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
+                cloneEntry(meant.connection, meant.database),
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];

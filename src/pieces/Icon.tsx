@@ -1,5 +1,6 @@
 import {
     Activity,
+    ArrowDown,
     ArrowLeft,
     ArrowLeftRight,
     ArrowRight,
@@ -10,9 +11,11 @@ import {
     ChevronRight,
     CircleAlert,
     CircleCheck,
+    CircleX,
     Clock,
     Columns3,
     Copy,
+    CopyPlus,
     CornerDownRight,
     Database,
     Diff,
@@ -75,6 +78,7 @@ import type { ReactNode } from "react";
 /** One picture for each thing, wherever it is shown. Menus, tabs and trees name it; nobody else chooses pictures. */
 const icons = {
     // Things
+    clone: CopyPlus,
     column: Columns3,
     comparison: Diff,
     connection: Plug,
@@ -116,6 +120,7 @@ const icons = {
     close: X,
     copy: Copy,
     delete: Trash2,
+    descending: ArrowDown,
     edit: Pencil,
     export: Download,
     filter: Filter,
@@ -139,6 +144,7 @@ const icons = {
     unfold: ChevronRight,
     unfoldSide: PanelLeftOpen,
     // How things stand
+    crossed: CircleX,
     done: Check,
     failed: CircleAlert,
     lost: Unplug,

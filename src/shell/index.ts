@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import { SHELL_CHANNELS, type DockBadge, type ShellRequests } from "../../desktop/shellRequests.ts";
 import { backend } from "../backend/index.ts";
+import { mayClonesEnd } from "../database-clone/cloneRuns.ts";
 import { mayImportsEnd } from "../data-import/importRuns.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -15,9 +16,9 @@ const useDockBadge = create<{ badge: DockBadge }>(() => ({ badge: null }));
 /** Whether a newer Pelquin waits to take the place of this one. */
 export const useUpdateReady = (): boolean => useDockBadge(({ badge }) => badge === "updateReady");
 
-/** Tabs come back, but a transaction ends with its session, and an import with the program. */
+/** Tabs come back, but a transaction ends with its session, and an import or a clone with the program. */
 async function mayEnd(): Promise<boolean> {
-    if (!(await mayImportsEnd())) {
+    if (!(await mayImportsEnd()) || !(await mayClonesEnd())) {
         return false;
     }
     for (const tab of useWorkspaceStore.getState().tabs) {

@@ -1,5 +1,6 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { compareTab } from "../data-compare/compareTab.tsx";
+import { cloneTab } from "../database-clone/cloneTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
@@ -21,6 +22,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     design: designerTab,
     dashboard: dashboardTab,
     import: importTab,
+    clone: cloneTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -4,6 +4,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
+import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
@@ -100,6 +101,7 @@ const windowCommands = {
         applies: () => pinInFront() !== undefined,
         run: () => unpin(pinInFront()!),
     },
+    newClone: { label: "Clone a database", run: () => newClone(placeInFront()) },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },

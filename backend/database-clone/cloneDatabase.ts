@@ -1,0 +1,125 @@
+import { orderByNeeds } from "../ddl/orderByNeeds.ts";
+import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { cloners } from "./cloners/index.ts";
+import type { Cloner } from "./cloners/cloner.ts";
+import type { CloneOrder, CloneOutcome, ClonePart, CloneStep, TableName } from "./cloneTypes.ts";
+import { chosenObjects, structureSteps } from "./structureSteps.ts";
+
+/** The user is told no more often (ms). */
+const tellEvery = 100;
+
+/** Of a statement that failed. */
+const longestTold = 120;
+
+const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
+
+const isTable = (object: SchemaObject): object is Table => object.kind === "table";
+
+/** Those that others refer to come first, for what some keys forbid even before they are all there. */
+const inOrder = (tables: readonly Table[]): Table[] =>
+    orderByNeeds(tables, ({ schema, foreignKeys }) =>
+        foreignKeys.map(({ targetSchema, targetTable }) =>
+            objectKey({ kind: "table", schema: targetSchema || schema, name: targetTable, signature: "" }),
+        ),
+    );
+
+/**
+ * Copies a database: what its rows need, the rows, then keys, indexes and all that acts on rows, and compares the two. Rejects
+ * when it doesn't come to its end; what is there then stays for whoever removes it.
+ */
+export async function cloneDatabase(
+    order: CloneOrder,
+    send: (part: ClonePart) => Promise<void>,
+    signal: AbortSignal,
+): Promise<CloneOutcome> {
+    const { engine } = order.source.connection;
+    const open = await cloners[engine]?.();
+    if (!open) {
+        throw new Error("A database of this engine can't be cloned yet.");
+    }
+    signal.throwIfAborted();
+    await send({ is: "step", step: "reading" });
+    const cloner = await open(order);
+    const cancel = (): void => cloner.cancel();
+    signal.addEventListener("abort", cancel);
+    try {
+        const outcome = await clone(cloner, order, send, signal);
+        signal.throwIfAborted();
+        return outcome;
+    } finally {
+        signal.removeEventListener("abort", cancel);
+        await cloner.close();
+    }
+}
+
+async function clone(
+    cloner: Cloner,
+    { source, tables: choices, withRights }: CloneOrder,
+    send: (part: ClonePart) => Promise<void>,
+    signal: AbortSignal,
+): Promise<CloneOutcome> {
+    const { engine } = source.connection;
+    const begin = async (step: CloneStep): Promise<void> => {
+        signal.throwIfAborted();
+        await send({ is: "step", step });
+    };
+    const { chosen, notes } = chosenObjects(engine, cloner.schema.objects, choices);
+    const { beforeRows, afterRows, missing } = structureSteps(engine, chosen);
+    const places = new Map(choices.map((table, place) => [keyOf(table), place]));
+    const tables = chosen
+        .filter(isTable)
+        .filter(({ options }) => !("foreign" in options))
+        .toSorted((one, other) => (places.get(keyOf(one)) ?? Infinity) - (places.get(keyOf(other)) ?? Infinity) || 0);
+    const withoutRows = new Set(choices.filter(({ take }) => take === "structure").map(keyOf));
+    const hasRows = (table: TableName): boolean => !withoutRows.has(keyOf(table));
+
+    await begin("structure");
+    await cloner.make(chosen, tables.filter(hasRows));
+    await send({ is: "made" });
+    await cloner.run(beforeRows);
+    await cloner.prepare?.();
+
+    await begin("rows");
+    for (const table of inOrder(tables).filter(hasRows)) {
+        signal.throwIfAborted();
+        const { schema, name } = table;
+        let toldAt = 0;
+        let rows = 0;
+        const tell = async (isDone: boolean): Promise<void> => {
+            toldAt = Date.now();
+            await send({ is: "copying", table: { schema, name }, rows, isDone });
+        };
+        await tell(false);
+        await cloner.copyRows(table, async (copied) => {
+            signal.throwIfAborted();
+            rows = copied;
+            if (Date.now() - toldAt > tellEvery) {
+                await tell(false);
+            }
+        });
+        await tell(true);
+    }
+
+    await begin("keys");
+    const problems: string[] = [];
+    for (const text of afterRows) {
+        signal.throwIfAborted();
+        // One view that nobody has looked at for years shall not cost all that is in.
+        await cloner.run([text]).catch((error: Error) => {
+            signal.throwIfAborted();
+            problems.push(`${error.message}: ${text.length > longestTold ? `${text.slice(0, longestTold)}…` : text}`);
+        });
+    }
+    problems.push(...(await cloner.finish(chosen)));
+    if (withRights) {
+        problems.push(...(await cloner.grant()));
+    }
+
+    await begin("checking");
+    for (const table of tables) {
+        signal.throwIfAborted();
+        const { schema, name } = table;
+        await send({ is: "checked", table: { schema, name }, check: await cloner.check(table, hasRows(table)) });
+    }
+    return { notes: [...problems, ...missing, ...notes] };
+}

@@ -1,0 +1,196 @@
+import type { Handlers } from "../../desktop/requests.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { wholePath } from "../files/folders.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
+import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
+
+/** A server may need a while to stop what it is doing (ms). */
+const longestStop = 20_000;
+const longestRemoval = 10 * 60_000;
+/** The program's own end can't wait so long. */
+const longestAtEnd = 3000;
+
+interface Run {
+    now: CloneRun;
+    tables: CloneTable[];
+    /** Where each table stands in the list. */
+    places: Map<string, number>;
+    cancelled: AbortController;
+    keeps: boolean;
+    ended: Promise<void>;
+}
+
+interface Surroundings {
+    processes: Processes;
+    targetOf: (connection: string) => Promise<Target>;
+}
+
+export interface CloneRuns {
+    handlers: Handlers<DatabaseCloneRequests>;
+    end(): Promise<void>;
+}
+
+const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
+
+/** Clones that run, or have run since the program's start. Each goes on whether a window shows it or not. */
+export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRuns {
+    const runs = new Map<string, Run>();
+    const watchers = new Set<(change: CloneChange) => void>();
+
+    function change(id: string, run: Run, changes: Partial<CloneRun>, tables: CloneChange["tables"] = []): void {
+        run.now = { ...run.now, ...changes, ms: Date.now() - run.now.started };
+        tables.forEach(([place, table]) => {
+            run.tables[place] = table;
+        });
+        watchers.forEach((watcher) => watcher({ id, run: run.now, tables }));
+    }
+
+    /** One that has been made since the user chose is new in the list. */
+    function placeOf(run: Run, table: TableName): number {
+        const key = keyOf(table);
+        const place = run.places.get(key) ?? run.tables.length;
+        if (place === run.tables.length) {
+            run.places.set(key, place);
+            run.tables.push({ ...table, take: "rows", state: "waiting", copied: 0 });
+        }
+        return place;
+    }
+
+    function take(id: string, run: Run, part: ClonePart): void {
+        switch (part.is) {
+            case "made":
+                change(id, run, { isMade: true });
+                break;
+            case "step":
+                change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
+                break;
+            case "copying": {
+                const place = placeOf(run, part.table);
+                change(id, run, {}, [[place, { ...run.tables[place]!, state: part.isDone ? "copied" : "copying", copied: part.rows }]]);
+                break;
+            }
+            case "checked": {
+                const place = placeOf(run, part.table);
+                const { rows, difference } = part.check;
+                change(id, run, {}, [
+                    [place, { ...run.tables[place]!, state: "checked", copied: rows, ...(difference && { difference }) }],
+                ]);
+                break;
+            }
+        }
+    }
+
+    async function copyOf(source: Target, { connection, name }: CopyPlace): Promise<NewDatabase> {
+        if (connection === undefined) {
+            return { server: source, name: wholePath(name) };
+        }
+        const server = await targetOf(connection);
+        if (server.connection.readOnly) {
+            throw new Error(`${server.connection.name} is a connection that only reads. Choose another one for the copy.`);
+        }
+        if (server.connection.engine !== source.connection.engine) {
+            throw new Error(`${server.connection.name} is a server of another kind. A clone needs one of the same.`);
+        }
+        return { server, name };
+    }
+
+    async function carryOut(id: string, run: Run, withRights: boolean): Promise<void> {
+        const { signal } = run.cancelled;
+        let copy: NewDatabase | undefined;
+        const outcome: Partial<CloneRun> = { status: "succeeded" };
+        try {
+            const source = inDatabase(await targetOf(run.now.source.connection), run.now.source.database);
+            copy = await copyOf(source, run.now.copy);
+            const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
+            const order = { source, copy, tables, withRights };
+            const { notes } = await doJob(processes, "databaseClone", order, signal, (part) => take(id, run, part), longestStop);
+            outcome.notes = notes;
+        } catch (error) {
+            Object.assign(outcome, signal.aborted ? { status: "cancelled" } : { status: "failed", why: (error as Error).message });
+        }
+        if (outcome.status !== "succeeded" && run.now.isMade && copy && !run.keeps) {
+            change(id, run, { status: "cancelling" });
+            try {
+                await doJob(processes, "databaseRemove", copy, AbortSignal.timeout(longestRemoval));
+                outcome.isMade = false;
+            } catch (error) {
+                outcome.notes = [`${copy.name} is still there, half made. It couldn't be removed: ${(error as Error).message}`];
+            }
+        }
+        change(id, run, outcome);
+    }
+
+    return {
+        handlers: {
+            look: {
+                async lasting({ signal }, { connection, database }: ClonePlace) {
+                    return doJob(processes, "databaseLook", inDatabase(await targetOf(connection), database), signal);
+                },
+            },
+            start(id, source, copy, tables, withRights) {
+                const status = runs.get(id)?.now.status;
+                if (status === "running" || status === "cancelling") {
+                    return;
+                }
+                const now: CloneRun = {
+                    source,
+                    copy,
+                    status: "running",
+                    step: "reading",
+                    stepBegan: 0,
+                    isMade: false,
+                    started: Date.now(),
+                    ms: 0,
+                    notes: [],
+                };
+                const run: Run = {
+                    now,
+                    tables: tables.map((table) => ({ ...table, state: "waiting", copied: 0 })),
+                    places: new Map(tables.map((table, place) => [keyOf(table), place])),
+                    cancelled: new AbortController(),
+                    keeps: false,
+                    ended: Promise.resolve(),
+                };
+                runs.set(id, run);
+                change(id, run, {}, [...run.tables.entries()]);
+                run.ended = carryOut(id, run, withRights);
+            },
+            watch: {
+                async lasting({ signal, send }) {
+                    runs.forEach(({ now, tables }, id) => void send({ id, run: now, tables: [...tables.entries()] }));
+                    const watcher = (told: CloneChange): void => void send(told);
+                    watchers.add(watcher);
+                    await new Promise((resolve) => {
+                        signal.addEventListener("abort", resolve);
+                    });
+                    watchers.delete(watcher);
+                },
+            },
+            cancel(id, keeps) {
+                const run = runs.get(id);
+                if (run?.now.status === "running") {
+                    run.keeps = keeps;
+                    change(id, run, { status: "cancelling" });
+                    run.cancelled.abort();
+                }
+            },
+            forget(id) {
+                const status = runs.get(id)?.now.status;
+                if (status !== "running" && status !== "cancelling") {
+                    runs.delete(id);
+                }
+            },
+        },
+        async end() {
+            const all = [...runs.values()];
+            all.forEach(({ cancelled }) => cancelled.abort());
+            const patience = new Promise<void>((resolve) => {
+                setTimeout(resolve, longestAtEnd).unref();
+            });
+            await Promise.race([Promise.all(all.map(({ ended }) => ended)), patience]);
+        },
+    };
+}

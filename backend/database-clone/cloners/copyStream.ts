@@ -1,0 +1,129 @@
+import { StatementError } from "../../sessions/backendSession.ts";
+import type { EngineSession, Sink, Statement } from "../../sessions/engineSession.ts";
+
+/** Messages of single rows would cost more than the rows (bytes). */
+const lot = 64 * 1024;
+/** So much may wait for the slower server (lots). */
+const mostWaiting = 64;
+
+/** What ends the rows in their binary form comes like another row (bytes). */
+const endOfBytes = 2;
+
+const nothing = (): void => {};
+
+const lineEnd = Buffer.from("\n");
+
+async function runWhole(session: EngineSession, statement: Statement, sink: Partial<Sink>): Promise<void> {
+    let failure: Error | undefined;
+    const worked = await session.run(statement, {
+        result: () => ({ add: () => undefined, end() {} }),
+        message(message) {
+            if (message.severity === "error") {
+                failure ??= new StatementError(message);
+            }
+        },
+        changed() {},
+        ...sink,
+    });
+    if (!worked) {
+        throw failure ?? new Error("It was cancelled.");
+    }
+}
+
+/** Leads what one COPY gives into another, as it comes. `told` gets the number of rows that have left. */
+export async function copyStream(
+    from: EngineSession,
+    copyOut: string,
+    to: EngineSession,
+    copyIn: string,
+    told: (rows: number) => Promise<void>,
+): Promise<void> {
+    const waiting: Buffer[] = [];
+    let parts: Uint8Array[] = [];
+    let size = 0;
+    let rows = 0;
+    let hasEnded = false;
+    let isWanted = true;
+    let failure: Error | undefined;
+    let wake = nothing;
+    /** While it is there, the first server rests. */
+    let rest: Promise<void> | undefined;
+    let goOn = nothing;
+
+    const handOver = (): void => {
+        if (size > 0) {
+            waiting.push(Buffer.concat(parts, size));
+            [parts, size] = [[], 0];
+        }
+        wake();
+    };
+    const add = ([value]: (string | Uint8Array | null)[]): Promise<void> | undefined => {
+        if (!isWanted) {
+            return undefined;
+        }
+        const bytes = typeof value === "string" ? Buffer.from(value) : value!;
+        parts.push(bytes);
+        size += bytes.length;
+        if (typeof value === "string") {
+            parts.push(lineEnd);
+            size++;
+        }
+        if (typeof value === "string" || bytes.length > endOfBytes) {
+            rows++;
+        }
+        if (size >= lot) {
+            handOver();
+        }
+        if (waiting.length >= mostWaiting) {
+            rest ??= new Promise((resolve) => {
+                goOn = resolve;
+            });
+        }
+        return rest;
+    };
+    const reading = runWhole(from, { text: copyOut }, { result: () => ({ add, end() {} }) })
+        .catch((error: Error) => {
+            failure = error;
+        })
+        .finally(() => {
+            hasEnded = true;
+            handOver();
+        });
+
+    async function* arriving(): AsyncGenerator<Uint8Array> {
+        while (true) {
+            const next = waiting.shift();
+            if (next) {
+                if (rest && waiting.length < mostWaiting / 2) {
+                    rest = undefined;
+                    goOn();
+                }
+                yield next;
+                await told(rows);
+            } else if (hasEnded) {
+                if (failure) {
+                    throw failure;
+                }
+                return;
+            } else {
+                await new Promise<void>((resolve) => {
+                    wake = resolve;
+                });
+            }
+        }
+    }
+
+    try {
+        await runWhole(to, { text: copyIn, rows: arriving() }, {});
+    } catch (error) {
+        isWanted = false;
+        if (!hasEnded) {
+            from.cancel();
+            goOn();
+        }
+        await reading;
+        // What the second server says of the first one's failure is only its echo.
+        throw failure ?? error;
+    }
+    await reading;
+}

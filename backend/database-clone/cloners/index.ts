@@ -1,0 +1,9 @@
+import type { EngineId } from "../../../language/engines.ts";
+import type { OpenCloner } from "./cloner.ts";
+
+/** A process loads that of its own engine only. */
+export const cloners: Partial<Record<EngineId, () => Promise<OpenCloner>>> = {
+    pgsql: async () => (await import("./pgsqlCloner.ts")).openPgsqlCloner,
+    mysql: async () => (await import("./mysqlCloner.ts")).openMysqlCloner,
+    sqlite: async () => (await import("./sqliteCloner.ts")).openSqliteCloner,
+};

@@ -1,0 +1,156 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import type { Target } from "../../connections/savedConnection.ts";
+import { openRowStream } from "../../data-compare/rowStream.ts";
+import { readMysqlSchema } from "../../metaInfo/mysqlSchemaReader.ts";
+import type { Column, Table } from "../../metaInfo/schemaModel.ts";
+import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import { inDatabase } from "../../sessions/ownedSession.ts";
+import { valueSql } from "../../sqlValues.ts";
+import { compareSums, sideOf, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { mysqlRights } from "./mysqlRights.ts";
+
+const name = (text: string): string => nameInSql("mysql", text);
+
+/**
+ * Nothing is cut to size or made another value, 0 is a number like any other, and whatever dates the original has are taken.
+ */
+const strictly =
+    "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION,ALLOW_INVALID_DATES', foreign_key_checks = 1";
+
+/** The most that goes into one statement; `length` counts UTF-16 units. */
+const batch = { rows: 1000, length: 500_000 };
+
+/** Of a number with 24 bits the server shows six digits; as a double it has all of them. */
+const exactColumn = ({ name: called, type }: Column): string =>
+    /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
+
+/** Moments are written in the session's zone, and some zones have hours that come twice. */
+const atGreenwich = (target: Target): Target => ({ ...target, connection: { ...target.connection, timeZone: "+00:00" } });
+
+const isComputed = ({ value, options }: Column): boolean => value.from === "expression" || "row start" in options || "row end" in options;
+
+/** Any order of the rows gives the same sum. */
+const sumOf = ({ columns }: Table): string => {
+    const values = columns.flatMap((column) => {
+        const written = /^json/i.test(column.type) ? `cast(${name(column.name)} as char)` : name(column.name);
+        return [`isnull(${name(column.name)})`, `coalesce(cast(${written} as binary), '')`];
+    });
+    return `sum(crc32(concat_ws('|', ${values.join(", ")})))`;
+};
+
+export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
+    const readOnly = atGreenwich({ ...source, connection: { ...source.connection, readOnly: true } });
+    const original = sideOf(await openEngineSession(readOnly, () => {}));
+    let target: Side | undefined;
+    const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+
+    await original.ask({ text: "set session transaction isolation level repeatable read" });
+    await original.ask({ text: "start transaction with consistent snapshot" });
+    const schema = await readMysqlSchema(original.ask);
+    const [[characterSet, collation] = []] = await original.ask({ text: "select @@character_set_database, @@collation_database" });
+
+    /** Rows that were deleted have used up numbers, too. */
+    async function countOn(tables: readonly string[]): Promise<string[]> {
+        // MySQL would answer what it knew a day ago.
+        await original.ask({ text: "set session information_schema_stats_expiry = 0" }).catch(() => {});
+        const counts = await original.ask({
+            text: "select table_name, auto_increment from information_schema.tables where table_schema = database() and auto_increment > 1",
+        });
+        const known = counts.filter(([table]) => tables.includes(String(table)));
+        return tryEach(
+            known.map(([table, next]) => `alter table ${name(String(table))} auto_increment = ${String(next)}`),
+            (text) => inCopy({ text }),
+            (text) => `A table doesn't count on where the original does (${text})`,
+        );
+    }
+
+    return {
+        schema,
+        async make() {
+            const server = sideOf(await openEngineSession(copy.server, () => {}));
+            try {
+                await server.ask({
+                    text: `create database ${name(copy.name)} character set ${String(characterSet)} collate ${String(collation)}`,
+                });
+            } finally {
+                await server.session.close();
+            }
+            target = sideOf(await openEngineSession(atGreenwich(inDatabase(copy.server, copy.name)), () => {}));
+        },
+        async run(statements) {
+            for (const text of statements) {
+                await inCopy({ text });
+            }
+        },
+        async prepare() {
+            await inCopy({ text: strictly });
+        },
+        async copyRows(table, told) {
+            const columns = table.columns.filter((column) => !isComputed(column));
+            const insert = `insert into ${name(table.name)} (${columns.map((column) => name(column.name)).join(", ")}) values `;
+            const rows = await openRowStream(original.session, `select ${columns.map(exactColumn).join(", ")} from ${name(table.name)}`);
+            let waiting: string[] = [];
+            let length = 0;
+            let written = 0;
+            const write = async (): Promise<void> => {
+                await inCopy({ text: insert + waiting.join(",") });
+                written += waiting.length;
+                [waiting, length] = [[], 0];
+                await told(written);
+            };
+            try {
+                await inCopy({ text: "start transaction" });
+                for (let block = await rows.next(); block; block = await rows.next()) {
+                    for (const row of block) {
+                        const values = row.map((value, at) => valueSql("mysql", rows.columns[at]!, value)).join(",");
+                        waiting.push(`(${values})`);
+                        length += values.length;
+                        if (waiting.length === batch.rows || length > batch.length) {
+                            await write();
+                        }
+                    }
+                }
+                if (waiting.length > 0) {
+                    await write();
+                }
+                await inCopy({ text: "commit" });
+            } finally {
+                await rows.stop();
+            }
+        },
+        async finish(objects) {
+            const restarts: string[] = [];
+            for (const { kind, name: sequence } of objects) {
+                if (kind === "sequence") {
+                    const [[next] = []] = await original.ask({ text: `select next_not_cached_value from ${name(sequence)}` });
+                    restarts.push(`alter sequence ${name(sequence)} restart with ${String(next)}`);
+                }
+            }
+            return [
+                ...(await tryEach(
+                    restarts,
+                    (text) => inCopy({ text }),
+                    (text) => `A sequence doesn't stand where it does in the original (${text})`,
+                )),
+                ...(await countOn(objects.filter(({ kind }) => kind === "table").map((table) => table.name))),
+            ];
+        },
+        grant: () => mysqlRights(original, inCopy, copy.name),
+        async check(table, withRows) {
+            const question = { text: `select count(*), ${withRows ? sumOf(table) : "null"} from ${name(table.name)}` };
+            if (!withRows) {
+                const [[rows] = []] = await inCopy(question);
+                return { rows: Number(rows) };
+            }
+            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
+            return compareSums(one, other);
+        },
+        cancel() {
+            original.session.cancel();
+            target?.session.cancel();
+        },
+        async close() {
+            await Promise.allSettled([original.session.close(), target?.session.close()]);
+        },
+    };
+};

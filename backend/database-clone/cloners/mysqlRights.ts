@@ -1,0 +1,33 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import type { AskRows } from "../../catalogQuery.ts";
+import { tryEach, type Side } from "./cloner.ts";
+
+/** On the whole database, on tables, and on columns. Each view shows a login its own rights only, unless it may read `mysql`. */
+const rights = `
+    select grantee, privilege_type, is_grantable, null, null from information_schema.schema_privileges where table_schema = database()
+    union all select grantee, privilege_type, is_grantable, table_name, null from information_schema.table_privileges where table_schema = database()
+    union all select grantee, privilege_type, is_grantable, table_name, column_name from information_schema.column_privileges where table_schema = database()`;
+
+const name = (text: string): string => nameInSql("mysql", text);
+
+/** Gives the copy to those who have the original. */
+export async function mysqlRights(original: Side, inCopy: AskRows, database: string): Promise<string[]> {
+    const isWhole = await original.ask({ text: "select 1 from mysql.user limit 1" }).then(
+        () => true,
+        () => false,
+    );
+    // The catalog writes "'shop'@'%'", just as the statement wants it.
+    const texts = (await original.ask({ text: rights })).map(([grantee, privilege, isGrantable, table, column]) => {
+        const what = column === null ? String(privilege) : `${String(privilege)} (${name(String(column))})`;
+        const where = `${name(database)}.${table === null ? "*" : name(String(table))}`;
+        return `grant ${what} on ${where} to ${String(grantee)}${isGrantable === "YES" ? " with grant option" : ""}`;
+    });
+    return [
+        ...(isWhole ? [] : ["Your login may see its own rights only, so those of others are missing in the copy."]),
+        ...(await tryEach(
+            texts,
+            (text) => inCopy({ text }),
+            (text) => `A right couldn't be given (${text})`,
+        )),
+    ];
+}

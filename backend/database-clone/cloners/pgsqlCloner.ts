@@ -1,0 +1,219 @@
+import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { valueSql } from "../../sqlValues.ts";
+import { readPgsqlSchema } from "../../metaInfo/pgsqlSchemaReader.ts";
+import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
+import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import { inDatabase } from "../../sessions/ownedSession.ts";
+import { compareSums, sideOf, type OpenCloner, type Side } from "./cloner.ts";
+import { pgsqlRights } from "./pgsqlRights.ts";
+import { copyStream } from "./copyStream.ts";
+
+const text = (value: string): string => valueSql("pgsql", { kind: "text" }, value);
+const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("pgsql", schema, name);
+
+/** Rows that a policy hides would be missing without a word; numbers keep all their digits. */
+const exactly = "select set_config('row_security', 'off', false), set_config('extra_float_digits', '3', false)";
+
+/** A lasting snapshot: all tables as they are at one moment, whoever goes on writing. */
+const snapshot = "begin isolation level repeatable read";
+
+const databaseFacts = "select to_jsonb(d) from pg_database d where datname = current_database()";
+
+/**
+ * Tables whose values mean the same in another database when they come as bytes. Others name a type or an object by a number
+ * that is another one there.
+ */
+const tablesOfBytes = `
+    select c.relnamespace::regnamespace::text, quote_ident(c.relname)
+    from pg_class c join pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped
+    join pg_type o on o.oid = a.atttypid join pg_type t on t.oid = case o.typtype when 'd' then o.typbasetype else o.oid end
+    where c.relkind = 'r' and c.oid >= 16384
+    group by c.oid, c.relnamespace, c.relname
+    having bool_and(t.typtype = 'e' or (t.oid < 16384 and t.typsend <> 0 and t.typname !~ '^_?reg'))`;
+
+/** Tables whose rows the login can't read, or not all of them. */
+const unreadable = `
+    select n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
+    where c.relkind = 'r' and c.oid >= 16384 and (not has_table_privilege(c.oid, 'select') or row_security_active(c.oid))`;
+
+const serverFacts = `
+    select (select rolsuper or rolcreatedb from pg_roles where rolname = current_user),
+        exists (select from pg_database where datname = $1), (select json_agg(name) from pg_available_extensions)`;
+
+/** Which sequences there are, and what finds each in the copy: one of an identity column may have another name there. */
+const sequences = `
+    select c.oid::regclass::text, coalesce(d.refobjid::regclass::text, c.oid::regclass::text), a.attname
+    from pg_class c
+    left join pg_depend d on d.classid = 'pg_class'::regclass and d.objid = c.oid and d.deptype = 'i' and d.refobjsubid > 0
+    left join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
+    where c.relkind = 'S' and c.relpersistence <> 't' and c.oid >= 16384`;
+/** Of a name (bytes). */
+const longestName = 63;
+const sequencesAtOnce = 200;
+
+/** What the schema doesn't tell, so that nobody misses it later. */
+const uncopied = `
+    select what, count(*) from (
+        select 'large object' as what, oid, 0::oid as class from pg_largeobject_metadata
+        union all select 'cast', oid, 'pg_cast'::regclass from pg_cast where oid >= 16384
+        union all select 'operator', oid, 'pg_operator'::regclass from pg_operator where oid >= 16384
+        union all select 'text search configuration', oid, 'pg_ts_config'::regclass from pg_ts_config where oid >= 16384
+        union all select 'event trigger', oid, 'pg_event_trigger'::regclass from pg_event_trigger
+        union all select 'publication', oid, 'pg_publication'::regclass from pg_publication
+        union all select 'foreign server', oid, 'pg_foreign_server'::regclass from pg_foreign_server
+    ) o where not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype = 'e')
+    group by what order by what`;
+
+/** Each statement on its own costs a way to the server and back. */
+const statementsAtOnce = 200;
+
+/** A database like this one, with the same order of texts. */
+function createDatabase(name: string, facts: Record<string, string | null>): string {
+    const provider = facts.datlocprovider ?? "c";
+    const locale = facts.datlocale ?? facts.daticulocale;
+    const icu = provider === "i" ? ` locale_provider icu icu_locale ${text(locale ?? "und")}` : "";
+    const builtIn = provider === "b" ? ` locale_provider builtin builtin_locale ${text(locale ?? "C")}` : "";
+    return `create database ${nameInSql("pgsql", name)} template template0 encoding ${facts.encoding} lc_collate ${text(facts.datcollate ?? "C")} lc_ctype ${text(facts.datctype ?? "C")}${icu}${builtIn}`;
+}
+
+const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
+    columns
+        .filter(({ value }) => withComputed || value.from !== "expression")
+        .map(({ name }) => nameInSql("pgsql", name))
+        .join(", ");
+
+export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
+    // The original can't be changed, whatever a function does that its views or defaults call.
+    const original = sideOf(await openEngineSession({ ...source, connection: { ...source.connection, readOnly: true } }, () => {}));
+    let target: Side | undefined;
+    const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+
+    await original.ask({ text: exactly });
+    await original.ask({ text: snapshot });
+    const schema = await readPgsqlSchema(original.ask);
+    const [[facts] = []] = await original.ask({ text: databaseFacts });
+    const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
+
+    async function copySequences(): Promise<string[]> {
+        const known = (await original.ask({ text: sequences })) as [string, string, string | null][];
+        const notes: string[] = [];
+        for (let at = 0; at < known.length; at += sequencesAtOnce) {
+            const some = known.slice(at, at + sequencesAtOnce);
+            try {
+                const states = await original.ask({
+                    text: some.map(([name], number) => `select ${number}, last_value, is_called from ${name}`).join(" union all "),
+                });
+                const texts = states.map(([number, last, isCalled]) => {
+                    const [, owner, column] = some[Number(number)]!;
+                    const found =
+                        column === null
+                            ? `to_regclass(${text(owner)})`
+                            : `pg_get_serial_sequence(${text(owner)}, ${text(column)})::regclass`;
+                    return `select setval(${found}, ${String(last)}, ${String(isCalled)}) where to_regclass(${text(owner)}) is not null`;
+                });
+                await inCopy({ text: texts.join(";\n") });
+            } catch (error) {
+                notes.push(`Some sequences don't stand where they do in the original: ${(error as Error).message}`);
+            }
+        }
+        return notes;
+    }
+
+    async function checkRights(withRows: readonly Table[]): Promise<void> {
+        const closed = (await original.ask({ text: unreadable })) as [string, string][];
+        const wanted = closed.filter(([namespace, name]) => withRows.some((table) => table.schema === namespace && table.name === name));
+        if (wanted.length > 0) {
+            const names = wanted.map((names) => names.join(".")).join(", ");
+            throw new Error(`Your login may not read all rows of ${names}. Leave them out, or use another login.`);
+        }
+    }
+
+    async function checkServer(server: Side, objects: readonly SchemaObject[]): Promise<void> {
+        const bytes = Buffer.byteLength(copy.name);
+        // The server would cut a longer name without a word.
+        if (bytes > longestName) {
+            throw new Error(`The name ${copy.name} has ${bytes} bytes. PostgreSQL takes ${longestName}.`);
+        }
+        const [[mayMake, isTaken, known] = []] = await server.ask({ text: serverFacts, parameters: [copy.name] });
+        if (isTaken === "true") {
+            throw new Error(`There is a database ${copy.name} already. Choose another name.`);
+        }
+        if (mayMake !== "true") {
+            throw new Error(
+                `Your login may not make databases there. This allows it: ALTER ROLE ${nameInSql("pgsql", copy.server.connection.user ?? "postgres")} CREATEDB`,
+            );
+        }
+        const available = new Set(JSON.parse(String(known ?? "[]")) as string[]);
+        const lacking = objects.filter(({ kind, name }) => kind === "extension" && !available.has(name)).map(({ name }) => name);
+        if (lacking.length > 0) {
+            throw new Error(`The server of the copy lacks the extension ${lacking.join(", ")}. Install it there first.`);
+        }
+    }
+
+    return {
+        schema,
+        async make(objects, withRows) {
+            await checkRights(withRows);
+            const server = sideOf(await openEngineSession(copy.server, () => {}));
+            try {
+                await checkServer(server, objects);
+                await server.ask({ text: createDatabase(copy.name, JSON.parse(String(facts)) as Record<string, string | null>) });
+            } finally {
+                await server.session.close();
+            }
+            target = sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
+            await inCopy({ text: exactly });
+            await inCopy({ text: "select set_config('search_path', '', false)" });
+        },
+        async run(statements) {
+            for (let at = 0; at < statements.length; at += statementsAtOnce) {
+                await inCopy({ text: statements.slice(at, at + statementsAtOnce).join("\n;\n") });
+            }
+        },
+        async copyRows(table, told) {
+            if ("partition by" in table.options || "foreign" in table.options) {
+                return;
+            }
+            const names = columnsOf(table, false);
+            const columns = names && ` (${names})`;
+            const name = `${nameInSql("pgsql", table.schema)}.${nameInSql("pgsql", table.name)}`;
+            const form = ofBytes.has(name) ? " (format binary)" : "";
+            await copyStream(
+                original.session,
+                `copy ${path(table)}${columns} to stdout${form}`,
+                target!.session,
+                `copy ${path(table)}${columns} from stdin${form}`,
+                told,
+            );
+        },
+        async finish() {
+            const notes = await copySequences();
+            await inCopy({ text: "analyze" });
+            const others = await original.ask({ text: uncopied });
+            return [
+                ...notes,
+                ...others.map(([what, count]) =>
+                    count === "1" ? `A ${String(what)} isn't copied.` : `${String(count)} ${String(what)}s aren't copied.`,
+                ),
+            ];
+        },
+        grant: () => pgsqlRights(original, inCopy),
+        async check(table, withRows) {
+            const hash = withRows ? `sum(hashtextextended(row(${columnsOf(table, true)})::text, 0))` : "null";
+            const question = { text: `select count(*), ${hash} from only ${path(table)}` };
+            if (!withRows) {
+                const [[rows] = []] = await inCopy(question);
+                return { rows: Number(rows) };
+            }
+            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
+            return compareSums(one, other);
+        },
+        cancel() {
+            original.session.cancel();
+            target?.session.cancel();
+        },
+        async close() {
+            await Promise.allSettled([original.session.close(), target?.session.close()]);
+        },
+    };
+};

@@ -1,0 +1,176 @@
+import { closeSync, existsSync, openSync, statfsSync, statSync } from "node:fs";
+import { dirname } from "node:path";
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { readSqliteSchema } from "../../metaInfo/sqliteSchemaReader.ts";
+import type { Table } from "../../metaInfo/schemaModel.ts";
+import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
+import { countsDiffer, sideOf, sumsDiffer, type OpenCloner, type Side } from "./cloner.ts";
+
+/** So many rows at once, so that a cancel can come in between. */
+const rowsAtOnce = 50_000;
+
+const name = (text: string): string => nameInSql("sqlite", text);
+
+const megabytes = (bytes: number): string => `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
+
+/** What a file says of itself. The first must be there before the first table. */
+const settingsBefore = ["page_size", "encoding", "auto_vacuum"];
+const settingsAfter = ["user_version", "application_id"];
+
+const isVirtual = ({ options }: Table): boolean => /^create\s+virtual/i.test(options.definition ?? "");
+
+/** The name for the rows' own numbers that no column has taken; nothing for tables without such numbers. */
+const rowNumber = ({ columns, options }: Table): string | undefined =>
+    "without rowid" in options
+        ? undefined
+        : ["rowid", "_rowid_", "oid"].find((word) => !columns.some((column) => column.name.toLowerCase() === word));
+
+const valuesOf = ({ columns }: Table): string[] =>
+    columns.filter(({ value }) => value.from !== "expression").map((column) => name(column.name));
+
+/**
+ * One session has both files, so that each value goes over as it is. It begins in the copy: the original is only read, in one
+ * transaction, and others may go on writing where it has a log for that.
+ */
+export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
+    const { file = "" } = source.connection;
+    const reading = await openSqliteSession({ ...source, connection: { ...source.connection, readOnly: true } }, () => {});
+    const first = sideOf(reading);
+    const schema = await readSqliteSchema(first.ask);
+    const settings = new Map<string, string>();
+    for (const setting of [...settingsBefore, ...settingsAfter]) {
+        const [[value] = []] = await first.ask({ text: `pragma ${setting}` });
+        settings.set(setting, String(value));
+    }
+    await reading.close();
+    let target: Side | undefined;
+    const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    const settle = async (some: readonly string[]): Promise<void> => {
+        for (const setting of some) {
+            await inCopy({ text: `pragma ${setting} = '${settings.get(setting)}'` });
+        }
+    };
+
+    /** A virtual table keeps its rows in others. */
+    async function shadowsOf(table: Table): Promise<string[]> {
+        const found = await inCopy({
+            text: "select name from pragma_table_list where schema = 'original' and type = 'shadow' and substr(name, 1, length(?1) + 1) = ?1 || '_'",
+            parameters: [table.name],
+        });
+        return found.map(([shadow]) => String(shadow));
+    }
+
+    async function copyTable(table: Table, told: (rows: number) => Promise<void>): Promise<void> {
+        const path = name(table.name);
+        const number = rowNumber(table);
+        const columns = [...(number === undefined ? [] : [number]), ...valuesOf(table)].join(", ");
+        if (number === undefined) {
+            await inCopy({ text: `insert into main.${path} (${columns}) select ${columns} from original.${path}` });
+            return;
+        }
+        let rows = 0;
+        for (let after: string | null = null; ;) {
+            const condition: string = after === null ? "" : `where ${number} > ${after}`;
+            const some = `from original.${path} ${condition} order by ${number} limit ${rowsAtOnce}`;
+            const [[count, last] = []] = await inCopy({ text: `select count(*), max(n) from (select ${number} as n ${some})` });
+            if (last === null || last === undefined) {
+                return;
+            }
+            await inCopy({ text: `insert into main.${path} (${columns}) select ${columns} ${some}` });
+            rows += Number(count);
+            after = String(last);
+            await told(rows);
+            // Lets a cancel come in between.
+            await new Promise(setImmediate);
+        }
+    }
+
+    /** Rows that only one side has. Values count as they are stored, not as a column's collation compares them. */
+    async function differs(path: string, columns: readonly string[]): Promise<boolean> {
+        const values = columns.map((column) => `typeof(${column}), ${column} collate binary`).join(", ");
+        const of = (side: string): string => `select ${values} from ${side}.${path}`;
+        const [[isOther] = []] = await inCopy({ text: `select exists (${of("original")} except ${of("main")})` });
+        return isOther === "1";
+    }
+
+    return {
+        schema,
+        async make() {
+            if (existsSync(copy.name)) {
+                throw new Error(`There is a file ${copy.name} already. Choose another name.`);
+            }
+            const { bavail, bsize } = statfsSync(dirname(copy.name));
+            const [free, size] = [bavail * bsize, statSync(file).size];
+            if (free < size) {
+                throw new Error(
+                    `The disk has room for ${megabytes(free)}, and the original takes ${megabytes(size)}. Choose another folder.`,
+                );
+            }
+            closeSync(openSync(copy.name, "wx"));
+            const session = await openSqliteSession(
+                { connection: { ...source.connection, file: copy.name, readOnly: false }, secrets: {} },
+                () => {},
+            );
+            session.allowShadowTables();
+            target = sideOf(session);
+            await settle(settingsBefore);
+            await inCopy({ text: "attach ? as original", parameters: [file] });
+            // All of it is one: the original stays as it is now, and thousands of tables are made at once.
+            await inCopy({ text: "begin" });
+        },
+        async run(statements) {
+            for (const text of statements) {
+                await inCopy({ text });
+            }
+        },
+        async copyRows(table, told) {
+            if (!isVirtual(table)) {
+                await copyTable(table, told);
+                return;
+            }
+            for (const shadow of await shadowsOf(table)) {
+                await inCopy({ text: `delete from main.${name(shadow)}` });
+                await inCopy({ text: `insert into main.${name(shadow)} select * from original.${name(shadow)}` });
+            }
+        },
+        async finish() {
+            const [[counts] = []] = await inCopy({
+                text: "select exists (select 1 from main.sqlite_schema where name = 'sqlite_sequence')",
+            });
+            if (counts === "1") {
+                await inCopy({ text: "delete from main.sqlite_sequence" });
+                await inCopy({
+                    text: "insert into main.sqlite_sequence select * from original.sqlite_sequence where name in (select name from main.sqlite_schema)",
+                });
+            }
+            await settle(settingsAfter);
+            return [];
+        },
+        grant: () => Promise.resolve([]),
+        async check(table, withRows) {
+            const path = name(table.name);
+            const [[rows, originals] = []] = await inCopy({
+                text: `select (select count(*) from main.${path}), ${withRows ? `(select count(*) from original.${path})` : "null"}`,
+            });
+            const check = { rows: Number(rows) };
+            if (!withRows) {
+                return check;
+            }
+            if (rows !== originals) {
+                return { ...check, difference: countsDiffer(originals) };
+            }
+            const number = rowNumber(table);
+            const isOther = !isVirtual(table) && (await differs(path, [...(number === undefined ? [] : [number]), ...valuesOf(table)]));
+            return { ...check, ...(isOther && { difference: sumsDiffer }) };
+        },
+        cancel() {
+            target?.session.cancel();
+        },
+        async close() {
+            if (target?.session.transaction() === "open") {
+                await inCopy({ text: "commit" });
+            }
+            await target?.session.close();
+        },
+    };
+};

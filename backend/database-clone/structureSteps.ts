@@ -1,0 +1,157 @@
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
+import { schemaDdl } from "../ddl/schemaDdl.ts";
+import { isKey } from "../ddl/tableDdl.ts";
+import { tableDdl } from "../ddl/tableDdls.ts";
+import { objectKey, type Index, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import type { ChosenTable } from "./cloneTypes.ts";
+
+/** The DDL of a database in two parts: what its rows need, and what is quicker or only right once they are in. */
+export interface StructureSteps {
+    beforeRows: string[];
+    afterRows: string[];
+    /** What can't be written, each with its reason as a sentence. */
+    missing: string[];
+}
+
+const isTable = (object: SchemaObject): object is Table => object.kind === "table";
+
+/** These would act on the rows that come in. */
+const actors: ReadonlySet<SchemaObject["kind"]> = new Set(["trigger", "rule", "policy", "event"]);
+
+/** Whose rows only some may see or write. */
+const guards: ReadonlySet<string> = new Set(["row level security", "force row level security"]);
+
+/** MySQL takes a column that counts only with its index. */
+const isNeeded = (table: Table, index: Index): boolean =>
+    isKey(index)
+    || table.columns.some(
+        ({ name, value }) => value.from === "identity" && name === index.parts[0]?.column && !index.parts[0].isExpression,
+    );
+
+function forRows(object: SchemaObject): SchemaObject {
+    if (isTable(object)) {
+        const options = Object.fromEntries(Object.entries(object.options).filter(([word]) => !guards.has(word)));
+        return { ...object, options, foreignKeys: [], indexes: object.indexes.filter((index) => isNeeded(object, index)) };
+    }
+    return "indexes" in object ? { ...object, indexes: [] } : object;
+}
+
+/** The statements that aren't among the others, in their order. */
+function without(all: readonly string[], others: readonly string[]): string[] {
+    const left = new Map<string, number>();
+    others.forEach((text) => left.set(text, (left.get(text) ?? 0) + 1));
+    return all.filter((text) => {
+        const count = left.get(text) ?? 0;
+        left.set(text, count - 1);
+        return count <= 0;
+    });
+}
+
+/** All at once, since the server may write the table anew for each. */
+const addAll = (table: Table, texts: readonly string[]): string[] =>
+    texts.length === 0 ? [] : [`ALTER TABLE ${pathInSql("mysql", table.name)} ${texts.map((text) => `ADD ${text}`).join(", ")}`];
+
+/** Its keys stand in the very text of a table. */
+function mysqlSteps(objects: readonly SchemaObject[]): Omit<StructureSteps, "missing"> {
+    const tables = objects.filter(isTable);
+    const parts = objects.filter(({ kind }) => kind === "table" || kind === "sequence");
+    // Such a table is known by its text alone.
+    const written = tables.filter(({ options }) => !options.definition);
+    return {
+        beforeRows: schemaDdl("mysql", parts.map(forRows)).statements,
+        afterRows: [
+            ...written.flatMap((table) => addAll(table, table.indexes.filter((index) => !isNeeded(table, index)).map(tableDdl.mysql.key))),
+            ...written.flatMap((table) => addAll(table, table.foreignKeys.map(tableDdl.mysql.foreignKey))),
+            ...schemaDdl(
+                "mysql",
+                objects.filter((object) => !parts.includes(object)),
+            ).statements,
+        ],
+    };
+}
+
+export function structureSteps(engine: EngineId, objects: readonly SchemaObject[]): StructureSteps {
+    const { statements, missing } = schemaDdl(engine, objects);
+    if (engine === "mysql") {
+        return { ...mysqlSteps(objects), missing };
+    }
+    const own = engine === "sqlite" ? objects.filter(isTable) : objects.filter(({ kind }) => !actors.has(kind));
+    // SQLite writes foreign keys into the table's text, and looks at them only when asked to.
+    const beforeRows = schemaDdl(
+        engine,
+        own.map((object) => ({
+            ...forRows(object),
+            ...(engine === "sqlite" && "foreignKeys" in object && { foreignKeys: object.foreignKeys }),
+        })),
+    ).statements;
+    const refreshed = objects.filter(({ kind }) => kind === "materialized view");
+    return {
+        beforeRows,
+        afterRows: [
+            // They were made while there were no rows, in an order in which each can be filled from those before it.
+            ...(engine === "pgsql"
+                ? refreshed
+                      .map((view) => ({ view, at: beforeRows.findIndex((text) => text === (view as { definition?: string }).definition) }))
+                      .toSorted((one, other) => one.at - other.at)
+                      .map(({ view }) => `REFRESH MATERIALIZED VIEW ${pathInSql(engine, view.schema, view.name)}`)
+                : []),
+            ...without(statements, beforeRows),
+        ],
+        missing,
+    };
+}
+
+const nameOf = ({ kind, schema, name }: SchemaObject): string => `${kind} ${[schema, name].filter(Boolean).join(".")}`;
+
+/** The objects that come into the copy. Whatever needs a table that doesn't come stays out with it, and is told. */
+export function chosenObjects(
+    engine: EngineId,
+    objects: readonly SchemaObject[],
+    tables: readonly ChosenTable[],
+): { chosen: SchemaObject[]; notes: string[] } {
+    const out = new Set(tables.filter(({ take }) => take === "nothing").map(({ schema, name }) => JSON.stringify([schema, name])));
+    if (out.size === 0) {
+        return { chosen: [...objects], notes: [] };
+    }
+    const isOut = (schema: string, name: string): boolean => out.has(JSON.stringify([schema, name]));
+    const left = new Set(objects.filter((object) => isTable(object) && isOut(object.schema, object.name)).map(objectKey));
+    const wanted = left.size;
+    const owners = [...out].map((key) => `${pathInSql(engine, ...(JSON.parse(key) as string[]))}.`);
+    let before: number;
+    do {
+        before = left.size;
+        for (const object of objects) {
+            const isOfTable = "table" in object && isOut(object.schema, object.table);
+            const isOwned = owners.some((owner) => object.options["owned by"]?.startsWith(owner));
+            if (isOfTable || isOwned || object.needs.some((need) => left.has(need))) {
+                left.add(objectKey(object));
+            }
+        }
+    } while (left.size > before);
+    const notes: string[] = [];
+    const chosen = objects
+        .filter((object) => !left.has(objectKey(object)))
+        .map((object) => {
+            if (!isTable(object)) {
+                return object;
+            }
+            const foreignKeys = object.foreignKeys.filter(
+                ({ targetSchema, targetTable }) => !isOut(targetSchema || object.schema, targetTable),
+            );
+            if (foreignKeys.length < object.foreignKeys.length) {
+                notes.push(`The ${nameOf(object)} refers to a table that stays out: the copy has no foreign key for that.`);
+            }
+            return { ...object, foreignKeys };
+        });
+    const followers = objects.filter(
+        (object) => left.has(objectKey(object)) && !isTable(object) && !("table" in object) && object.kind !== "sequence",
+    );
+    return {
+        chosen,
+        notes: [
+            ...(left.size > wanted ? followers.map((object) => `The ${nameOf(object)} stays out, since it needs a table that does.`) : []),
+            ...notes,
+        ],
+    };
+}

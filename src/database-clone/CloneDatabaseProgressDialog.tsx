@@ -1,0 +1,332 @@
+import { useMemo, useState, type ReactNode } from "react";
+import type { CloneRun, CloneTable } from "../../backend/database-clone/requests.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { changeText, sizeText } from "../files/fileFacts.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon, type IconName } from "../pieces/Icon.tsx";
+import { RandomDotmSpinner } from "../pieces/RandomDotmSpinner.tsx";
+import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import { hintOf } from "../workspace/commands.ts";
+import { cloneRequests } from "./cloneRequests.ts";
+import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, type ShownClone } from "./cloneRuns.ts";
+import { labelsOf, tableKey } from "./cloneState.ts";
+import { TableRows } from "./TableRows.tsx";
+
+/** Before that a guess of the time left is worth nothing (ms, and a share of the whole). */
+const surelyBegun = 1500;
+const surelyTold = 0.02;
+
+const pictures: Partial<Record<CloneRun["status"], IconName>> = { succeeded: "succeeded", failed: "crossed", cancelled: "failed" };
+
+/** A picture of how the clone stands. */
+export function StatusIcon({ status }: Pick<CloneRun, "status">): ReactNode {
+    const picture = pictures[status];
+    return picture ? (
+        <i className="clone-status" data-status={status}>
+            <Icon name={picture} size={20} />
+        </i>
+    ) : (
+        <RandomDotmSpinner size={20} color="var(--accent)" />
+    );
+}
+
+/** What a table costs: its bytes, or its rows where the engine tells no more. */
+const weightOf = ({ bytes, rows = 0 }: CloneTable): number => bytes ?? rows;
+
+function doneOf(table: CloneTable): number {
+    const weight = weightOf(table);
+    return table.state === "waiting"
+        ? 0
+        : table.state === "copying"
+          ? weight * Math.min(1, table.copied / Math.max(1, table.rows ?? 0))
+          : weight;
+}
+
+interface Progress {
+    done: number;
+    all: number;
+}
+
+function progressOf(tables: readonly CloneTable[]): Progress {
+    const taken = tables.filter(({ take }) => take === "rows");
+    return {
+        done: taken.reduce((sum, table) => sum + doneOf(table), 0),
+        all: taken.reduce((sum, table) => sum + weightOf(table), 0),
+    };
+}
+
+function timeLeft({ ms, stepBegan }: CloneRun, { done, all }: Progress): string {
+    const passed = ms - stepBegan;
+    return passed < surelyBegun || done < all * surelyTold
+        ? ""
+        : `About ${shownDuration(Math.ceil(((passed / done) * (all - done)) / 1000) * 1000)} left. `;
+}
+
+/** Without its rows a table has no size. */
+const asCopied = (table: CloneTable): CloneTable => (table.take === "rows" ? table : { ...table, rows: 0, bytes: undefined });
+
+/** What it is doing just now. */
+function doing(run: CloneRun, tables: readonly CloneTable[]): string {
+    const labelOf = labelsOf(tables);
+    const taken = tables.filter(({ take }) => take === "rows");
+    switch (run.step) {
+        case "reading":
+            return "Reading the structure.";
+        case "structure":
+            return `Making ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
+        case "rows": {
+            const table = taken.find(({ state }) => state === "copying");
+            const begun = taken.filter(({ state }) => state !== "waiting").length;
+            return table
+                ? `Copying ${labelOf(table)}, table ${begun.toLocaleString("en")} of ${taken.length.toLocaleString("en")}.`
+                : "Copying the rows.";
+        }
+        case "keys":
+            return "All rows are in. Making indexes, foreign keys and triggers.";
+        case "checking": {
+            const checked = tables.filter(({ state }) => state === "checked").length;
+            return `Comparing both, ${checked.toLocaleString("en")} of ${counted(tables.length, "table")}.`;
+        }
+    }
+}
+
+function Standing({ shown }: { shown: ShownClone }): ReactNode {
+    const { run, tables } = shown;
+    const name = copyLabel(run);
+    const others = differing(tables);
+    const labelOf = labelsOf(tables);
+    const taken = tables.filter(({ take }) => take !== "nothing").length;
+    switch (run.status) {
+        case "running":
+            return (
+                <h1>
+                    {doing(run, tables)}
+                    <small className="muted">
+                        {run.step === "rows" && timeLeft(run, progressOf(tables))}It goes on when this tab is closed.
+                    </small>
+                </h1>
+            );
+        case "cancelling":
+            return <h1>{run.isMade ? `Ending the clone ${name}.` : "Ending the clone."}</h1>;
+        case "succeeded":
+            return (
+                <h1>
+                    {name} is made.{" "}
+                    {others.length === 0
+                        ? `Its ${counted(taken, "table")} equal${taken === 1 ? "s" : ""} the original.`
+                        : others.length === 1
+                          ? `One of its ${counted(taken, "table")} differs: ${labelOf(others[0]!)}.`
+                          : `${others.length.toLocaleString("en")} of its ${counted(taken, "table")} differ.`}
+                    <small className="muted">Rows were counted and summed up on both sides after copying.</small>
+                </h1>
+            );
+        case "cancelled":
+            return (
+                <h1>
+                    The clone was cancelled.
+                    <small className="muted">{run.isMade ? `${name} is there as far as it came.` : `There is no ${name}.`}</small>
+                </h1>
+            );
+        case "failed":
+            return (
+                <h1 role="alert">
+                    <span className="failed">The clone stopped.</span> {run.why}
+                    <small className="muted">{run.isMade ? `${name} is still there, half made.` : `There is no ${name}.`}</small>
+                </h1>
+            );
+    }
+}
+
+const Done = ({ children }: { children: ReactNode }): ReactNode => (
+    <>
+        <Icon name="done" />
+        {children}
+    </>
+);
+
+function Outcome({ table, isOver }: { table: CloneTable; isOver: boolean }): ReactNode {
+    const { take, state, copied, rows, difference } = table;
+    if (take === "nothing") {
+        return <span className="muted">Left out</span>;
+    }
+    if (difference !== undefined) {
+        return (
+            <span className="failed clone-outcome">
+                <Icon name="failed" />
+                {difference}
+            </span>
+        );
+    }
+    if (take === "structure") {
+        return state === "checked" ? <Done>Empty, as you chose</Done> : <span className="muted">Stays empty</span>;
+    }
+    switch (state) {
+        case "waiting":
+            return <span className="muted">{isOver ? "Not copied" : "Waits"}</span>;
+        case "copying": {
+            const share = rows ? Math.min(1, copied / rows) : 0;
+            return isOver ? (
+                <span className="muted">{counted(copied)} copied</span>
+            ) : (
+                <>
+                    <Ring label="Running" />
+                    <Track share={share} label={`Rows of ${table.name}`} />
+                    {Math.round(share * 100)} %
+                </>
+            );
+        }
+        case "copied":
+            return <Done>Copied</Done>;
+        case "checked":
+            return <Done>Equal</Done>;
+    }
+}
+
+function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: CloneTable | undefined }): ReactNode {
+    const { run } = shown;
+    const name = copyLabel(run);
+    if (isUnderWay(run)) {
+        const isEnding = run.status === "cancelling";
+        return (
+            <>
+                <h2>{run.isMade ? `${name} is half made` : "Nothing is made yet"}</h2>
+                <span className="push" />
+                {run.isMade && (
+                    <button type="button" className="plain-button" disabled={isEnding} onClick={() => void cloneRequests.cancel(id, true)}>
+                        Cancel, keep what is there
+                    </button>
+                )}
+                <button
+                    type="button"
+                    className="plain-button"
+                    disabled={isEnding}
+                    data-hint={hintOf("cancelClone")}
+                    onClick={() => void cloneRequests.cancel(id, false)}
+                >
+                    {run.isMade ? `Cancel and remove ${name}` : "Cancel"}
+                </button>
+            </>
+        );
+    }
+    const isOther = chosen?.difference !== undefined;
+    return (
+        <>
+            {isOther && (
+                <>
+                    <h2>{labelsOf(shown.tables)(chosen)}</h2>
+                    <small>
+                        {counted(chosen.copied)} in {name}
+                    </small>
+                </>
+            )}
+            <span className="push" />
+            <button type="button" className="plain-button" onClick={() => void forgetClone(id)}>
+                Clone again
+            </button>
+            {isOther && (
+                <button type="button" className="push-button" onClick={() => void compareWithOriginal(run, chosen)}>
+                    Compare its rows
+                </button>
+            )}
+            {!isOther && run.isMade && (
+                <button type="button" className="push-button" onClick={() => void openCopy(run)}>
+                    Open {name}
+                </button>
+            )}
+        </>
+    );
+}
+
+/** A clone that has begun: how far it is, table by table, and at its end what differs. */
+export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: ShownClone }): ReactNode {
+    const { run, tables } = shown;
+    const source = useConnection(run.source.connection);
+    const server = useConnection(run.copy.connection);
+    const others = differing(tables);
+    const [picked, choose] = useState<string>();
+    const chosen = picked ?? (others[0] && tableKey(others[0]));
+    const isOver = !isUnderWay(run);
+    const copied = useMemo(() => tables.map(asCopied), [tables]);
+    const progress = progressOf(tables);
+    const hasSizes = tables.some(({ bytes }) => bytes !== undefined);
+    const equal = tables.filter(({ state, difference }) => state === "checked" && difference === undefined).length;
+    return (
+        <div className="clone-page">
+            <div className="bar clone-bar" data-region="bar">
+                <span className="muted" data-rare>
+                    Clone
+                </span>
+                {source && (
+                    <span className="connection">
+                        <EngineSign engine={source.engine} />
+                        <span>{source.name}</span>
+                        <small>{run.source.database ?? source.database}</small>
+                    </span>
+                )}
+                {source?.production && <Badge kind="error">Production</Badge>}
+                <span className="muted">to</span>
+                {server && (
+                    <>
+                        <span className="connection">
+                            <EngineSign engine={server.engine} />
+                            <span>{server.name}</span>
+                        </span>
+                        <span className="muted">as</span>
+                    </>
+                )}
+                <b data-hint={run.copy.name}>{nameOfPath(run.copy.name)}</b>
+            </div>
+            <div className="sentence clone-standing" role="status">
+                <StatusIcon status={run.status} />
+                <Standing shown={shown} />
+            </div>
+            {!isOver && <Track share={progress.all === 0 ? 0 : progress.done / progress.all} label="Clone" />}
+            {run.notes.length > 0 && (
+                <section className="clone-notes" aria-label="What the copy lacks">
+                    <div className="panel-head">
+                        <h2>What the copy lacks</h2>
+                        <span className="push" />
+                        <IconButton
+                            icon="copy"
+                            label="Copy these lines"
+                            onClick={() => void navigator.clipboard.writeText(run.notes.join("\n"))}
+                        />
+                    </div>
+                    <ul>
+                        {run.notes.map((note) => (
+                            <li key={note}>{note}</li>
+                        ))}
+                    </ul>
+                </section>
+            )}
+            <div className="clone-tables" data-region="content">
+                <TableRows
+                    tables={copied}
+                    chosen={chosen}
+                    choose={choose}
+                    isUrgent={({ difference }) => difference !== undefined}
+                    outcome={(table) => <Outcome table={table} isOver={isOver} />}
+                />
+            </div>
+            <section className="panel" data-region="panel" aria-label="The clone">
+                <div className="panel-head">
+                    <Next key={String(isOver)} id={id} shown={shown} chosen={tables.find((table) => tableKey(table) === chosen)} />
+                </div>
+            </section>
+            <footer className="script-status">
+                <span>
+                    {isOver
+                        ? run.status === "succeeded" && `${counted(equal, "table")} ${equal === 1 ? "is" : "are"} equal`
+                        : hasSizes && `${sizeText(progress.done)} of ${sizeText(progress.all)}`}
+                </span>
+                <span className="status-position">
+                    {isOver
+                        ? `Done at ${changeText(run.started + run.ms)}, after ${shownDuration(run.ms)}`
+                        : `Begun at ${changeText(run.started)}`}
+                </span>
+            </footer>
+        </div>
+    );
+}

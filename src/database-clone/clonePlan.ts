@@ -1,0 +1,87 @@
+import type { Taken } from "../../backend/database-clone/cloneTypes.ts";
+import type { SeenTable } from "../../backend/database-clone/requests.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { labelsOf, tableKey, type CloneState } from "./cloneState.ts";
+
+export const takeOf = ({ takes }: CloneState, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
+
+/** "/data/shop.db" becomes "/data/shop copy.db". */
+const fileCopy = (path: string): string => path.replace(/(\.[^./\\]*)?$/, " copy$1");
+
+/** The names of the server's databases, as far as they are known. */
+const namesOn = (server: string | undefined): readonly string[] => {
+    const list = server === undefined ? undefined : useMetaInfoStore.getState().lists.get(server);
+    return Array.isArray(list) ? (list as readonly string[]) : [];
+};
+
+export const serverOf = ({ server, source }: CloneState): string | undefined => server ?? source?.connection;
+
+/** What the copy is called: as the user says, or after the original. */
+export function copyName(state: CloneState): string {
+    const { source, name } = state;
+    const connection = connectionOf(source?.connection);
+    if (name !== undefined || !connection) {
+        return name ?? "";
+    }
+    if (connection.engine === "sqlite") {
+        return fileCopy(connection.file ?? "");
+    }
+    const own = `${source!.database ?? connection.database ?? connection.user ?? "database"}_copy`;
+    const taken = namesOn(serverOf(state));
+    for (let number = 1; ; number++) {
+        const proposed = number === 1 ? own : `${own}${number}`;
+        if (!taken.includes(proposed)) {
+            return proposed;
+        }
+    }
+}
+
+/** A table whose rows would point to others that the copy doesn't have. */
+export interface Orphans {
+    table: SeenTable;
+    target: SeenTable;
+}
+
+export function findOrphans(state: CloneState, tables: readonly SeenTable[]): Orphans | undefined {
+    const empty = new Map(tables.filter((table) => takeOf(state, table) === "structure").map((table) => [tableKey(table), table]));
+    if (empty.size === 0) {
+        return undefined;
+    }
+    for (const table of tables) {
+        const target = table.refersTo.map((other) => empty.get(tableKey(other))).find((other) => other !== undefined);
+        if (target && takeOf(state, table) === "rows" && table.rows !== 0) {
+            return { table, target };
+        }
+    }
+    return undefined;
+}
+
+function orphansText({ table, target }: Orphans, tables: readonly SeenTable[]): string {
+    const labelOf = labelsOf(tables);
+    return `${labelOf(table)} points to rows of ${labelOf(target)}, which stays empty`;
+}
+
+/** Why a clone can't begin; as a button says it. */
+export function whyNotClone(state: CloneState, tables: readonly SeenTable[] | undefined): string | undefined {
+    const source = connectionOf(state.source?.connection);
+    const server = connectionOf(serverOf(state));
+    const name = copyName(state).trim();
+    if (!source || !server) {
+        return "Choose a database first";
+    }
+    if (!tables) {
+        return "Its tables aren't known yet";
+    }
+    if (server.readOnly && source.engine !== "sqlite") {
+        return `${server.name} is a connection that only reads`;
+    }
+    if (name === "") {
+        return "The copy needs a name";
+    }
+    if (source.engine !== "sqlite" && namesOn(server.id).includes(name)) {
+        return `There is a database ${name} already`;
+    }
+    const orphans = findOrphans(state, tables);
+    return orphans && orphansText(orphans, tables);
+}

@@ -1,0 +1,176 @@
+import { create } from "zustand";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { CloneChange, CloneRun, CloneTable } from "../../backend/database-clone/requests.ts";
+import { connectionOf, connectionRequests, useConnectionStore } from "../connections/connectionStore.ts";
+import { openScriptOn } from "../connections/connectionForms.ts";
+import { usualOptions, type DataCompareState } from "../data-compare/compareState.ts";
+import { compare } from "../data-compare/compareStore.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { listDatabases } from "../metaInfo/metaInfoStore.ts";
+import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { onTabClosed, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { copyName, serverOf, takeOf } from "./clonePlan.ts";
+import { cloneRequests } from "./cloneRequests.ts";
+import type { CloneState } from "./cloneState.ts";
+import { forgetSeen, seenIn } from "./seenDatabases.ts";
+
+/** A clone and its tables. */
+export interface ShownClone {
+    run: CloneRun;
+    tables: readonly CloneTable[];
+}
+
+const useRuns = create<{ runs: ReadonlyMap<string, ShownClone> }>(() => ({ runs: new Map() }));
+
+export const cloneOf = (tab: string): ShownClone | undefined => useRuns.getState().runs.get(tab);
+export const useClone = (tab: string): ShownClone | undefined => useRuns(({ runs }) => runs.get(tab));
+
+export const isUnderWay = ({ status }: CloneRun): boolean => status === "running" || status === "cancelling";
+
+export const copyLabel = ({ copy }: CloneRun): string => (copy.connection === undefined ? nameOfPath(copy.name) : copy.name);
+
+/** The copy as a connection: a file of SQLite gets one of its own. */
+async function connectionToCopy({ copy }: CloneRun): Promise<SavedConnection | undefined> {
+    if (copy.connection !== undefined) {
+        return connectionOf(copy.connection);
+    }
+    const known = useConnectionStore.getState().connections.find(({ file }) => file === copy.name);
+    if (known) {
+        return known;
+    }
+    const connection: SavedConnection = { id: crypto.randomUUID(), engine: "sqlite", name: nameOfPath(copy.name), file: copy.name };
+    await connectionRequests.save(connection, {});
+    return connection;
+}
+
+/** Opens a script on the copy. */
+export async function openCopy(run: CloneRun): Promise<void> {
+    try {
+        const connection = await connectionToCopy(run);
+        if (connection) {
+            openScriptOn(connection, run.copy.connection === undefined ? undefined : run.copy.name);
+        }
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+/** Shows which rows of a table differ. */
+export async function compareWithOriginal(run: CloneRun, { schema, name }: CloneTable): Promise<void> {
+    const connection = await connectionToCopy(run);
+    if (connection) {
+        const rows = { schema, name };
+        const state: DataCompareState = {
+            target: { connection: connection.id, ...(run.copy.connection !== undefined && { database: run.copy.name }) },
+            source: run.source,
+            isWhole: false,
+            pairs: [{ target: rows, source: rows }],
+            options: usualOptions,
+        };
+        const tab = openTab("dataCompare", "Comparison", state);
+        setTabSubject(tab, name);
+        void compare(tab, state);
+    }
+}
+
+export const differing = (tables: readonly CloneTable[]): CloneTable[] => tables.filter(({ difference }) => difference !== undefined);
+
+/** Who doesn't look at a clone is told of its end. */
+function tellEnd(id: string, { run, tables }: ShownClone): void {
+    if (useWorkspaceStore.getState().activeId === id) {
+        return;
+    }
+    const name = copyLabel(run);
+    if (run.status === "failed") {
+        tell(`The clone ${name} failed: ${run.why}`, { failed: true });
+    } else if (run.status === "succeeded") {
+        const others = differing(tables).length;
+        tell(`${name} is made${others > 0 ? `, but ${counted(others, "table")} of it differ${others === 1 ? "s" : ""}` : ""}.`, {
+            action: { label: `Open ${name}`, run: () => void openCopy(run) },
+        });
+    }
+}
+
+function take({ id, run, tables: changed }: CloneChange): void {
+    const before = cloneOf(id);
+    const tables = changed.length === 0 && before ? before.tables : [...(before?.tables ?? [])];
+    changed.forEach(([place, table]) => {
+        (tables as CloneTable[])[place] = table;
+    });
+    useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, tables }) }));
+    if (before && isUnderWay(before.run) && !isUnderWay(run)) {
+        if (run.copy.connection !== undefined) {
+            void listDatabases(run.copy.connection);
+        }
+        tellEnd(id, { run, tables });
+        forgetClosed(id);
+    }
+}
+
+/** An ended clone stays as long as its tab. */
+function forgetClosed(id: string): void {
+    const shown = cloneOf(id);
+    if (shown && !isUnderWay(shown.run) && !useWorkspaceStore.getState().getTab(id)) {
+        void forgetClone(id);
+    }
+}
+
+/** Goes back to what was chosen before. */
+export async function forgetClone(id: string): Promise<void> {
+    useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
+    await cloneRequests.forget(id);
+}
+
+/** Asks before the program's end would cost the user a clone. */
+export async function mayClonesEnd(): Promise<boolean> {
+    const running = [...useRuns.getState().runs.values()].filter(({ run }) => isUnderWay(run));
+    const [first] = running;
+    if (!first) {
+        return true;
+    }
+    const name = copyLabel(first.run);
+    const choice = await ask({
+        title: running.length === 1 ? `Stop the clone ${name}?` : `Stop ${running.length} clones?`,
+        text: `${running.length === 1 ? `${name} is` : "They are"} half made and would be removed.`,
+        stay: "Let it go on",
+        choices: [{ id: "stop", label: "Stop and remove what is there" }],
+    });
+    return choice === "stop";
+}
+
+/** Begins with the window, for a clone goes on without its tab. */
+export function followClones(): void {
+    cloneRequests
+        .watch()
+        .onPart(take)
+        // It ends with the back end, which the window tells in its own way.
+        .catch(() => {});
+}
+
+onTabClosed(({ id }) => {
+    forgetSeen(id);
+    forgetClosed(id);
+});
+
+export async function startClone(tab: string, state: CloneState): Promise<void> {
+    const { database } = seenIn(tab);
+    const source = connectionOf(state.source?.connection)!;
+    const name = copyName(state).trim();
+    const copy = source.engine === "sqlite" ? { name } : { connection: serverOf(state)!, name };
+    // What takes longest tells soonest how long all will take.
+    const largestFirst = database!.tables.toSorted((one, other) => (other.bytes ?? other.rows ?? 0) - (one.bytes ?? one.rows ?? 0));
+    const tables = largestFirst.map((table) => ({
+        schema: table.schema,
+        name: table.name,
+        rows: table.rows,
+        bytes: table.bytes,
+        take: takeOf(state, table),
+    }));
+    try {
+        await cloneRequests.start(tab, state.source!, copy, tables, state.withRights);
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}

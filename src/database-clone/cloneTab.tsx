@@ -1,0 +1,45 @@
+import { lazy } from "react";
+import { useConnection } from "../connections/connectionStore.ts";
+import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
+import { serverOf, whyNotClone } from "./clonePlan.ts";
+import { cloneRequests } from "./cloneRequests.ts";
+import { cloneOf, differing, isUnderWay, startClone, useClone } from "./cloneRuns.ts";
+import { restoreClone, type CloneState } from "./cloneState.ts";
+import { seenIn } from "./seenDatabases.ts";
+
+const ClonePage = lazy(() => import("./ClonePage.tsx"));
+
+function useCloneSigns(id: string, state: CloneState): TabSigns {
+    const server = useConnection(serverOf(state));
+    const shown = useClone(id);
+    const hasFailed = shown && (shown.run.status === "failed" || differing(shown.tables).length > 0 || shown.run.notes.length > 0);
+    return {
+        ...(server && { engine: server.engine }),
+        place: server?.name ?? "no database yet",
+        mark: shown && (isUnderWay(shown.run) ? "running" : hasFailed ? "failed" : undefined),
+    };
+}
+
+export const cloneTab: TabKind<CloneState> = {
+    name: "Clone",
+    icon: "clone",
+    // It begins with a database of the tree.
+    beginnings: [],
+    restore: restoreClone,
+    useSigns: useCloneSigns,
+    commands: {
+        startClone: {
+            label: "Clone the database",
+            keys: ["Ctrl+Enter"],
+            applies: (id, state) => cloneOf(id) === undefined && whyNotClone(state, seenIn(id).database?.tables) === undefined,
+            run: (id, state) => void startClone(id, state),
+        },
+        cancelClone: {
+            label: "Cancel the clone and remove what is there",
+            keys: ["Alt+Break"],
+            applies: (id) => cloneOf(id)?.run.status === "running",
+            run: (id) => void cloneRequests.cancel(id, false),
+        },
+    },
+    render: (props) => <ClonePage {...props} />,
+};

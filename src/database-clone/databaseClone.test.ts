@@ -1,0 +1,40 @@
+import { existsSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const database = new DatabaseSync(file);
+    database.exec(`create table customer (id integer primary key, name text);
+        create table orders (id integer primary key, customer int references customer);
+        create table log (text);
+        insert into customer values (1, 'Ada'); insert into orders values (1, 1), (2, 1); insert into log values ('x')`);
+    database.close();
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+});
+
+test("a database is cloned from the tree, without the rows that aren't wanted, and opened", async () => {
+    const { page, userData } = window;
+    await page.getByRole("treeitem").filter({ hasText: "Shop" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Clone it" }).click();
+    const rows = (table: string) => page.getByRole("checkbox", { name: `Copy the rows of ${table}` });
+    await rows("customer").uncheck();
+    await page.getByText("orders points to rows of customer, which stays empty.").waitFor();
+    const start = page.getByRole("button", { name: "Clone to shop copy.db" });
+    expect(await start.isDisabled()).toBe(true);
+    await rows("customer").check();
+    await rows("log").uncheck();
+    await start.click();
+    await page.getByText("shop copy.db is made. Its 3 tables equal the original.").waitFor();
+    const copy = join(userData, "shop copy.db");
+    expect(existsSync(copy)).toBe(true);
+    const database = new DatabaseSync(copy, { readOnly: true });
+    const counts =
+        "select (select count(*) from customer) as customers, (select count(*) from orders) as orders, (select count(*) from log) as logs";
+    expect({ ...(database.prepare(counts).get() as object) }).toEqual({ customers: 1, orders: 2, logs: 0 });
+    database.close();
+    await page.getByRole("button", { name: "Open shop copy.db" }).click();
+    await page.getByRole("treeitem").filter({ hasText: "shop copy.db" }).waitFor();
+}, 60_000);

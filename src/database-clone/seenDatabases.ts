@@ -1,0 +1,46 @@
+import { create } from "zustand";
+import type { ClonePlace, SeenDatabase } from "../../backend/database-clone/requests.ts";
+import { cloneRequests } from "./cloneRequests.ts";
+
+/** What there is to copy, as far as it is known. */
+export interface Seen {
+    place?: string;
+    database?: SeenDatabase;
+    failure?: string;
+}
+
+const nothing: Seen = {};
+const useSeen = create<{ seen: ReadonlyMap<string, Seen> }>(() => ({ seen: new Map() }));
+
+export const seenIn = (tab: string): Seen => useSeen.getState().seen.get(tab) ?? nothing;
+export const useSeenDatabase = (tab: string): Seen => useSeen(({ seen }) => seen.get(tab) ?? nothing);
+
+const put = (tab: string, found: Seen): void => useSeen.setState(({ seen }) => ({ seen: new Map(seen).set(tab, found) }));
+
+const looking = new Map<string, { cancel(): void }>();
+
+/** Reads the tables of a database, unless the tab knows them already. */
+export async function lookAt(tab: string, place: ClonePlace, isAnew = false): Promise<void> {
+    const key = JSON.stringify([place.connection, place.database ?? null]);
+    if (seenIn(tab).place === key && !isAnew) {
+        return;
+    }
+    looking.get(tab)?.cancel();
+    put(tab, { place: key });
+    const look = cloneRequests.look(place);
+    looking.set(tab, look);
+    const found = await look.then(
+        (database): Seen => ({ place: key, database }),
+        (error: Error): Seen => ({ place: key, failure: error.message }),
+    );
+    if (looking.get(tab) === look) {
+        looking.delete(tab);
+        put(tab, found);
+    }
+}
+
+export function forgetSeen(tab: string): void {
+    looking.get(tab)?.cancel();
+    looking.delete(tab);
+    useSeen.setState(({ seen }) => ({ seen: new Map([...seen].filter(([other]) => other !== tab)) }));
+}
