@@ -23,9 +23,26 @@ const isToken = (symbol: string): boolean => /^["^A-Z]/.test(symbol);
 export function readRules(rules: Record<string, string>, knownTokens: string[]): Rules {
     const made = new Map<string, Choice>();
     const lists = new Map<string, string>();
+    const inlined = new Set<string>();
+
+    /**
+     * What a symbol stands for that is always one other. In lists each such symbol would give the tree another hidden node for
+     * each item, and a dump of the data has millions.
+     */
+    function plain(sequence: string[]): Choice {
+        const [symbol] = sequence;
+        if (sequence.length > 1 || !symbol!.startsWith("_")) {
+            return [sequence];
+        }
+        inlined.add(symbol!);
+        return choiceOf(symbol!).flatMap(plain);
+    }
 
     /** Lists of the same things are one symbol. */
-    function listOf(choice: Choice): string {
+    function listOf(items: Choice): string {
+        // What may also begin something longer is told from that by its symbol.
+        const beginsLonger = ([symbol]: string[]): boolean => items.some((other) => other.length > 1 && other[0] === symbol);
+        const choice = items.flatMap((item) => (beginsLonger(item) ? [item] : plain(item)));
         const key = JSON.stringify(choice.toSorted());
         const name = lists.get(key) ?? `_list${lists.size}`;
         lists.set(key, name);
@@ -91,8 +108,11 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
             made.set(rule, choice);
         }
     }
+    for (let isUsed = usedIn(made); [...inlined].some((rule) => made.has(rule) && !isUsed.has(rule)); isUsed = usedIn(made)) {
+        inlined.forEach((rule) => !isUsed.has(rule) && made.delete(rule));
+    }
     // A comment can stand anywhere, so no rule names it.
-    const used = new Set(["comment", ...[...made.values()].flat(2)]);
+    const used = new Set(["comment", ...usedIn(made)]);
     const tokens = [...used].filter((symbol) => knownTokens.includes(symbol) || isToken(symbol));
     const symbols = ["end", ...tokens, ...made.keys()];
     const numberOf = (symbol: string): number => {
@@ -108,5 +128,7 @@ export function readRules(rules: Record<string, string>, knownTokens: string[]):
         productions: [...made].flatMap(([left, choice]) => choice.map((right) => ({ left: numberOf(left), right: right.map(numberOf) }))),
     };
 }
+
+const usedIn = (made: ReadonlyMap<string, Choice>): Set<string> => new Set([...made.values()].flat(2));
 
 const isAlwaysOne = (choice: Choice): boolean => choice.every((sequence) => sequence.length === 1);

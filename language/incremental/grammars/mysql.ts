@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./mysql-e1faaf2f.wasm", import.meta.url).href;
+export default new URL("./mysql-fd7bdd3b.wasm", import.meta.url).href;

@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./oracle-b8dd9cbf.wasm", import.meta.url).href;
+export default new URL("./oracle-73016a3f.wasm", import.meta.url).href;

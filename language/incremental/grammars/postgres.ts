@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./postgres-77e0898a.wasm", import.meta.url).href;
+export default new URL("./postgres-86ff68cd.wasm", import.meta.url).href;

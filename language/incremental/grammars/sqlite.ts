@@ -1,2 +1,2 @@
 /** Where the compiled grammar lies. */
-export default new URL("./sqlite-8673c331.wasm", import.meta.url).href;
+export default new URL("./sqlite-95bf63ee.wasm", import.meta.url).href;
