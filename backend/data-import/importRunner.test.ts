@@ -293,19 +293,21 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await run(`select * from ${path("products")} where id = 77`)).toEqual([]);
     });
 
-    test.runIf(ends)("a server that goes away ends the import with its reason, and none of its rows stays", async () => {
-        async function* ending(): RowSource {
-            for await (const block of sourceOf(many.with(4000, ["4000", "é"]), 1000)) {
-                yield block;
-                if (block.lines[0]! > 3000) {
-                    for (const [id] of await run(others!)) {
-                        await run(ends!(id!));
-                    }
+    async function* ending(): RowSource {
+        for await (const block of sourceOf(many.with(4000, ["4000", "é"]), 1000)) {
+            yield block;
+            if (block.lines[0]! > 3000) {
+                for (const [id] of await run(others!)) {
+                    // One that has just ended by itself may still be listed.
+                    await run(ends!(id!)).catch(() => {});
                 }
             }
         }
+    }
+
+    test.runIf(ends)("a server that goes away ends the import with its reason, and its new table goes, too", async () => {
         await expect(load("lost", all, ending(), { isNew: true })).rejects.toThrow(/server/);
-        expect(await run(`select * from ${path("lost")}`).catch(() => [])).toEqual([]);
+        expect(await isThere("lost")).toBe(false);
     });
 
     test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {

@@ -114,6 +114,7 @@ export async function runImport(
     signal.throwIfAborted();
     const writer = await openWriter(target, columns, signal);
     const count = new ImportCount(options, progress);
+
     async function write(batch: WriteBatch, lines: readonly number[]): Promise<void> {
         signal.throwIfAborted();
         const refused = await batch();
@@ -164,7 +165,9 @@ export async function runImport(
                 since = performance.now();
             }
         }
-        await writeNext();
+        if (lines.length > 0) {
+            await writeNext();
+        }
         await last;
         signal.throwIfAborted();
         const notes = await writer.commit(true);

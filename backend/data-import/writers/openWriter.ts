@@ -32,6 +32,14 @@ export async function openWriter<Session extends EngineSession>(
         signal.removeEventListener("abort", cancel);
         await session.close();
     };
+    const undo = async (): Promise<void> => {
+        try {
+            await transaction.undo();
+        } catch {
+            const other = await open(target.target, () => {});
+            await transaction.undo(askSession(other)).finally(() => other.close());
+        }
+    };
     try {
         signal.throwIfAborted();
         return {
@@ -39,12 +47,12 @@ export async function openWriter<Session extends EngineSession>(
                 await transaction.commit(isLast);
                 return [];
             },
-            undo: () => transaction.undo(),
+            undo,
             close,
             ...(await make({ session, ask, transaction })),
         };
     } catch (error) {
-        await transaction.undo().catch(() => {});
+        await undo().catch(() => {});
         await close().catch(() => {});
         signal.throwIfAborted();
         throw error;

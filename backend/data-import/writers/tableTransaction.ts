@@ -5,6 +5,7 @@ import { engineTypes } from "../../cross-engine/engineTypes.ts";
 import type { TableName } from "../../ddl/tableDdl.ts";
 import { tableDdl } from "../../ddl/tableDdls.ts";
 import { describe, noOptions, type Column, type Options } from "../../metaInfo/schemaModel.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
 import { explorerProviders } from "../../table-explorer/explorerProviders.ts";
 import type { ImportColumn, ImportTarget } from "../importTypes.ts";
 
@@ -68,19 +69,27 @@ export class TableTransaction {
     }
 
     async commit(isLast: boolean): Promise<void> {
-        await this.ask({ text: explorerProviders[this.engine].commit });
+        try {
+            await this.ask({ text: explorerProviders[this.engine].commit });
+        } catch (error) {
+            throw error instanceof StatementError
+                ? error
+                : new Error(`${(error as Error).message} Look into ${this.path} before you import again: the rows may be there.`, {
+                      cause: error,
+                  });
+        }
         this.isHalfMade = false;
         if (!isLast) {
             await this.next();
         }
     }
 
-    /** A session that is lost takes its changes along; only a new table may remain. */
-    async undo(): Promise<void> {
+    /** A session that is lost takes its changes along; only a new table may remain, which another one can drop. */
+    async undo(ask = this.ask): Promise<void> {
         try {
-            await this.ask({ text: explorerProviders[this.engine].rollback });
+            await ask({ text: explorerProviders[this.engine].rollback });
             if (this.isHalfMade) {
-                await this.ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
+                await ask({ text: `DROP TABLE ${this.path}${this.engine === "oracle" ? " PURGE" : ""}` });
             }
         } catch (error) {
             if (this.isHalfMade) {
