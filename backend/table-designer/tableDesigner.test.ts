@@ -240,6 +240,24 @@ analyze app.orders`;
         expect(await save(undefined, design)).toMatchObject({ is: "changed", read: { design: { name: "notes" } } });
     });
 
+    test("what takes long to count is told without a number", async () => {
+        await server.query("create table app.waiting (id int, note text)");
+        await server.query("insert into app.waiting values (1, 'x')");
+        await server.query("begin");
+        await server.query("lock table app.waiting");
+        const { plan } = designerOf("pgsql", "app", "waiting");
+        const before = {
+            ...described("table", "app", "waiting"),
+            columns: [newColumn("id", "integer", { was: "id" }), newColumn("note", "text", { was: "note" })],
+            indexes: [],
+            foreignKeys: [],
+            checks: [],
+        };
+        const steps = await plan(before, { ...before, columns: [before.columns[0]!] });
+        await server.query("rollback");
+        expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note goes with all its values." }]);
+    });
+
     test("others' changes, views in the way, values that go, and what the server refuses", async () => {
         await server.query("create table app.calls (id int primary key, phone varchar(20), minutes numeric(5,2), who text)");
         await server.query("insert into app.calls values (1, '0123456789', 1.25, null), (2, null, 2, 'x')");

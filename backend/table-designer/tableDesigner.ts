@@ -9,7 +9,7 @@ import { StatementError, type BackendSession } from "../sessions/backendSession.
 import type { Sessions } from "../sessions/sessions.ts";
 import type { TablePlace } from "../table-explorer/requests.ts";
 import { planDesignerSave } from "./designerSavePlan.ts";
-import type { DesignStep, TableDesign } from "./designTypes.ts";
+import type { TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
 import { designOf, readDesign } from "./readDesign.ts";
 import type { DesignSaved, TableDesignerRequests } from "./requests.ts";
@@ -29,23 +29,33 @@ const asker =
     (statement) =>
         session.rows(statement, { signal, mostRows: Infinity });
 
-function planServer(session: () => Promise<BackendSession>, signal: AbortSignal): PlanServer {
-    let limit: AbortSignal | undefined;
+/** Few changes need a look at the server, so a session is opened by the first question. */
+function createPlanServer(open: () => Promise<BackendSession>, signal: AbortSignal): PlanServer & { end: () => void } {
+    let session: Promise<BackendSession> | undefined;
+    let limit: Promise<"too late"> | undefined;
+    const opened = (): Promise<BackendSession> => (session ??= open());
+    const end = (): void => {
+        void session?.then(
+            (own) => own.close(),
+            () => {},
+        );
+        session = undefined;
+    };
     return {
-        ask: async (statement) => asker(await session(), signal)(statement),
+        end,
+        ask: async (statement) => asker(await opened(), signal)(statement),
         async count(query) {
-            const counting = await session();
-            limit ??= AbortSignal.timeout(countingTime);
-            try {
-                const [[count] = []] = await counting.rows(query, { signal: AbortSignal.any([signal, limit]) });
-                return Number(count);
-            } catch (error) {
-                signal.throwIfAborted();
-                if (limit.aborted) {
-                    return undefined;
-                }
-                throw error;
+            const counting = await opened();
+            limit ??= new Promise((resolve) => setTimeout(resolve, countingTime, "too late").unref());
+            const counted = counting.rows(query, { signal }).then((rows) => Number(rows[0]?.[0]));
+            const found = await Promise.race([counted, limit]);
+            if (found !== "too late") {
+                return found;
             }
+            // Not every engine can stop, so the next question gets another session.
+            counted.catch(() => {});
+            end();
+            return undefined;
         },
     };
 }
@@ -85,16 +95,11 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         plan: {
             async lasting({ signal }, place, before, after) {
                 const { engine } = (await targetOf(place.connection)).connection;
-                // Few changes need a look at the server.
-                let session: Promise<BackendSession> | undefined;
-                const opened = (): Promise<BackendSession> => (session ??= open(place.connection, place.database, signal));
+                const server = createPlanServer(() => open(place.connection, place.database, signal), signal);
                 try {
-                    return await planDesignerSave(engine, before, after, planServer(opened, signal));
+                    return await planDesignerSave(engine, before, after, server);
                 } finally {
-                    void session?.then(
-                        (own) => own.close(),
-                        () => {},
-                    );
+                    server.end();
                 }
             },
         },
@@ -106,18 +111,10 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                     if (await isOther(engine, ask, place, before, after)) {
                         return { is: "changed", read: await readAnew(before ? place.name : after.name) };
                     }
-                    const steps: DesignStep[] = await planDesignerSave(
-                        engine,
-                        before,
-                        after,
-                        planServer(async () => session, signal),
-                    );
-                    if (
-                        !isDeepStrictEqual(
-                            steps.map(({ sql }) => sql),
-                            shown,
-                        )
-                    ) {
+                    // What it loses and costs has been told.
+                    const steps = await planDesignerSave(engine, before, after, { ask, count: async () => undefined });
+                    const statements = steps.map(({ sql }) => sql);
+                    if (!isDeepStrictEqual(statements, shown)) {
                         return { is: "changed", read: await readAnew(place.name) };
                     }
                     const refused = await runSteps(session, engine, steps, signal, (step) => void send(step));
