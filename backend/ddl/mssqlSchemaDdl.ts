@@ -51,15 +51,14 @@ function created(object: SchemaObject): string[] {
 
 const kindWords: Partial<Record<SchemaObject["kind"], string>> = { aggregate: "AGGREGATE", synonym: "SYNONYM" };
 
-function commentText(object: SchemaObject): string[] {
-    if (object.comment === "" || object.kind === "table") {
-        return [];
-    }
+/** What people wrote about an object that is no table; empty to take it away. */
+export function commentText(object: SchemaObject, before: string, after: string): string {
     const isOfTable = object.kind === "trigger";
     const kind = isOfTable ? "TABLE" : (kindWords[object.kind] ?? object.kind.toUpperCase());
     const place = `@level0type = N'SCHEMA', @level0name = ${text(object.schema)}, @level1type = N'${kind}', @level1name = ${text(isOfTable ? object.signature : object.name)}`;
     const inner = isOfTable ? `, @level2type = N'TRIGGER', @level2name = ${text(object.name)}` : "";
-    return [`EXEC sp_addextendedproperty @name = N'MS_Description', @value = ${text(object.comment)}, ${place}${inner}`];
+    const does = before === "" ? "sp_addextendedproperty" : after === "" ? "sp_dropextendedproperty" : "sp_updateextendedproperty";
+    return `EXEC ${does} @name = N'MS_Description'${after === "" ? "" : `, @value = ${text(after)}`}, ${place}${inner}`;
 }
 
 /** Functions that a table's own expressions call. The server tells only of whole objects who needs whom. */
@@ -92,6 +91,8 @@ export function mssqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
         ...tables.flatMap(mssqlTableDdl.constraints),
         ...of("trigger", "other").flatMap(created),
         ...tables.flatMap(mssqlTableDdl.settings),
-        ...objects.flatMap(commentText),
+        ...objects
+            .filter(({ kind, comment }) => kind !== "table" && comment !== "")
+            .map((object) => commentText(object, "", object.comment)),
     ];
 }

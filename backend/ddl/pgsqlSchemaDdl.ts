@@ -45,8 +45,9 @@ function created(object: SchemaObject, isBare = false): string[] {
     }
 }
 
-function commentTexts(object: SchemaObject): string[] {
-    const { kind, schema, signature, comment } = object;
+/** "VIEW app.totals", "TRIGGER touch ON app.orders": how COMMENT ON and DROP call an object. */
+export function calledInDdl(object: SchemaObject): string {
+    const { kind, schema, signature } = object;
     const isOfTable = kind === "trigger" || kind === "rule" || kind === "policy";
     const target =
         kind === "schema" || kind === "extension"
@@ -55,9 +56,17 @@ function commentTexts(object: SchemaObject): string[] {
               ? `${name(object.name)} ON ${pathInSql("pgsql", schema, signature)}`
               : `${path(object)}${"parameters" in object ? `(${signature})` : ""}`;
     const word = kind === "type" && object.body.form === "domain" ? "domain" : kind;
+    return `${word.toUpperCase()} ${target}`;
+}
+
+export const commentText = (object: SchemaObject, comment: string): string =>
+    `COMMENT ON ${calledInDdl(object)} IS ${comment === "" ? "NULL" : text(comment)}`;
+
+function commentTexts(object: SchemaObject): string[] {
+    const { kind, comment } = object;
     const columns = kind === "view" || kind === "materialized view" ? object.columns : [];
     return [
-        ...(comment ? [`COMMENT ON ${word.toUpperCase()} ${target} IS ${text(comment)}`] : []),
+        ...(comment ? [commentText(object, comment)] : []),
         ...columns.filter((column) => column.comment !== "").map((column) => columnComment(object, column.name, column.comment)),
     ];
 }

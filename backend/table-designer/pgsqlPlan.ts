@@ -180,7 +180,7 @@ export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promis
     const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(Number(version))(change) || computesFrom(change, retyped));
 
     const isTouched = changes.droppedColumns.length > 0 || changes.keptColumns.some(isOtherType);
-    const views = isTouched ? await ask({ text: dependentViews, parameters: [old] }) : [];
+    const views = isTouched && !server.viewsAreAway ? await ask({ text: dependentViews, parameters: [old] }) : [];
     const whyNot = (column: string): string | undefined => {
         const names = views.filter(([of]) => of === column).map(([, schema, view]) => pathInSql("pgsql", String(schema), String(view)));
         if (names.length === 0) {

@@ -5,6 +5,8 @@ export interface PlanServer {
     ask: AskRows;
     /** Counts rows as long as there is time for it. A failure is the server's: its words tell why values don't fit. */
     count(query: string): Promise<number | undefined>;
+    /** Whether views that use the table are dropped beforehand, and made again afterwards. */
+    viewsAreAway?: boolean;
 }
 
 export const inEnglish = (count: number): string => count.toLocaleString("en");

@@ -1,0 +1,34 @@
+import type { ComparePlace } from "../data-compare/compareTypes.ts";
+import type { ObjectName } from "../metaInfo/schemaModel.ts";
+import type { CompareTimings } from "./compareTimings.ts";
+
+/** A database as it is, or as it was when somebody saved it. */
+export type SchemaPlace = ComparePlace | { snapshot: string };
+
+/**
+ * How the target stands to the source: an object is "missing" from it, it has one "extra", or both have it. "unseen" are those whose
+ * text one of the logins may not read.
+ */
+export type ObjectState = "different" | "missing" | "extra" | "equal" | "unseen";
+
+export interface ComparedObject extends ObjectName {
+    /** The same for what both sides have, and the name by which objects are taken. */
+    key: string;
+    state: ObjectState;
+}
+
+/** The parts of a reading, in the order in which they are told. */
+export type ReadPart = "tables" | "views" | "routines" | "sequences" | "types";
+
+export interface CompareProgress {
+    side: "target" | "source";
+    /** What is read now; missing when the side has been read. */
+    part?: ReadPart;
+}
+
+export interface ComparedSchemas {
+    objects: ComparedObject[];
+    timings: Record<"target" | "source", CompareTimings>;
+    /** What the user has to know about the whole, as sentences. */
+    remarks: string[];
+}

@@ -1,0 +1,44 @@
+import type { AskRows } from "../catalogQuery.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { askSession } from "../metaInfo/askSession.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+import type { PlanServer } from "../table-designer/planServer.ts";
+
+export interface OpenedDatabase extends PlanServer {
+    close: () => Promise<void>;
+}
+
+/** Opens a session in this process, which ends when `signal` aborts. All counts together may take `countingTime` ms. */
+export async function openDatabase(target: Target, signal: AbortSignal, countingTime = 0): Promise<OpenedDatabase> {
+    const session = await openEngineSession(target, () => {});
+    signal.addEventListener("abort", () => session.cancel());
+    const ask: AskRows = askSession(session);
+    let left = countingTime;
+    return {
+        ask,
+        async count(query) {
+            if (left <= 0) {
+                return undefined;
+            }
+            const began = performance.now();
+            let isLate = false;
+            const limit = setTimeout(() => {
+                isLate = true;
+                session.cancel();
+            }, left);
+            try {
+                const [[count] = []] = await ask({ text: query });
+                return Number(count);
+            } catch (error) {
+                if (isLate) {
+                    return undefined;
+                }
+                throw error;
+            } finally {
+                clearTimeout(limit);
+                left -= performance.now() - began;
+            }
+        },
+        close: () => session.close(),
+    };
+}

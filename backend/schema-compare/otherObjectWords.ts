@@ -1,0 +1,100 @@
+import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { commentText as mssqlComment } from "../ddl/mssqlSchemaDdl.ts";
+import { commentText as oracleComment } from "../ddl/oracleTableDdl.ts";
+import { schemaDdl } from "../ddl/schemaDdl.ts";
+import { optionText } from "../ddl/tableDdl.ts";
+import type { SchemaObject, Sequence } from "../metaInfo/schemaModel.ts";
+import type { ObjectWords } from "./objectWords.ts";
+
+const withoutComment = (object: SchemaObject): SchemaObject => ({ ...object, comment: "" });
+
+const leading = String.raw`^((?:\s+|--[^\n]*(?:\n|$)|/\*[^]*?\*/)*)`;
+
+/** "CREATE VIEW" as "CREATE OR ALTER VIEW"; statements that create nothing stay as they are. */
+const createOr = (words: string, statement: string): string =>
+    statement.replace(new RegExp(String.raw`${leading}create\s+(?!or\s|index|unique|\w*clustered)`, "i"), `$1CREATE OR ${words} `);
+
+function sequenceWords({ options }: Sequence, words: readonly string[]): string {
+    return words.map((word) => optionText(options, word)).join("");
+}
+
+export const mssqlObjectWords: ObjectWords = {
+    isInTheWay: (object) => "definition" in object && /\bwith\s[^]*?\bschemabinding\b/i.test(object.definition),
+    drop: (object) =>
+        `DROP ${object.kind === "other" ? "RULE" : object.kind.toUpperCase()} ${object.kind === "schema" ? nameInSql("mssql", object.name) : pathInSql("mssql", object.schema, object.name)}`,
+    change(from, to) {
+        if (to.kind === "sequence") {
+            const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue", "no cache", "cache"]);
+            return {
+                statements: [
+                    `ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words} ${"cycle" in to.options ? "CYCLE" : "NO CYCLE"}`,
+                ],
+            };
+        }
+        const isProgram = ["view", "function", "procedure", "trigger"].includes(to.kind);
+        if (!isProgram || ("returns" in from && "returns" in to && (from.returns === "table") !== (to.returns === "table"))) {
+            return undefined;
+        }
+        const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
+        return {
+            statements: [
+                ...schemaDdl("mssql", [withoutComment(to)]).statements.map((statement) => createOr("ALTER", statement)),
+                ...(isOnAgain
+                    ? [`ENABLE TRIGGER ${pathInSql("mssql", to.schema, to.name)} ON ${pathInSql("mssql", to.schema, to.signature)}`]
+                    : []),
+            ],
+        };
+    },
+    comments: (from, to) => (from.comment === to.comment ? [] : [mssqlComment(to, from.comment, to.comment)]),
+};
+
+export const oracleObjectWords: ObjectWords = {
+    // What needs something that has changed is compiled again when it's used.
+    isInTheWay: () => false,
+    drop: (object) => `DROP ${object.kind.toUpperCase()} ${pathInSql("oracle", object.schema, object.name)}`,
+    change(from, to) {
+        if (to.kind === "sequence") {
+            const words = sequenceWords(to, ["minvalue", "maxvalue", "increment by"]);
+            const { cache } = to.options;
+            const kept = cache === "0" ? " NOCACHE" : cache ? ` CACHE ${cache}` : "";
+            const rules = `${"cycle" in to.options ? " CYCLE" : " NOCYCLE"}${"order" in to.options ? " ORDER" : " NOORDER"}`;
+            return { statements: [`ALTER SEQUENCE ${pathInSql("oracle", to.schema, to.name)}${words}${rules}${kept}`] };
+        }
+        if (to.kind === "materialized view") {
+            return undefined;
+        }
+        const isOnAgain = to.kind === "trigger" && "enabled" in from.options && !("enabled" in to.options);
+        return {
+            statements: [
+                ...schemaDdl("oracle", [withoutComment(to)]).statements.map((statement) => createOr("REPLACE", statement)),
+                ...(isOnAgain ? [`ALTER TRIGGER ${pathInSql("oracle", to.schema, to.name)} ENABLE`] : []),
+            ],
+        };
+    },
+    comments: (from, to) => (from.comment === to.comment || !("columns" in to) ? [] : [oracleComment(to, undefined, to.comment)]),
+};
+
+export const mysqlObjectWords: ObjectWords = {
+    isInTheWay: () => false,
+    drop: (object) => `DROP ${object.kind.toUpperCase()} ${nameInSql("mysql", object.name)}`,
+    change(_, to, { version }) {
+        if (to.kind === "sequence") {
+            const words = (to.options.definition ?? "").replace(/^create sequence/i, "ALTER SEQUENCE").replace(/ engine=\w+.*$/i, "");
+            return { statements: [words] };
+        }
+        // MySQL itself replaces nothing but views.
+        return to.kind === "view" || /mariadb/i.test(version)
+            ? { statements: schemaDdl("mysql", [to]).statements.map((statement) => createOr("REPLACE", statement)) }
+            : undefined;
+    },
+    // They stand in the texts.
+    comments: () => [],
+};
+
+export const sqliteObjectWords: ObjectWords = {
+    // No column can be dropped while a view or a trigger names what isn't there.
+    isInTheWay: () => true,
+    drop: (object) => `DROP ${object.kind.toUpperCase()} ${nameInSql("sqlite", object.name)}`,
+    change: () => undefined,
+    comments: () => [],
+};

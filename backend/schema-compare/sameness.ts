@@ -1,0 +1,232 @@
+import type { EngineId } from "../../language/engines.ts";
+import {
+    objectKey,
+    type Check,
+    type Column,
+    type ColumnValue,
+    type DatabaseSchema,
+    type ForeignKey,
+    type Index,
+    type Options,
+    type SchemaObject,
+    type Table,
+} from "../metaInfo/schemaModel.ts";
+import { writtenForms } from "./writtenForm.ts";
+
+type Part = Index | ForeignKey | Check;
+
+/** The parts of two tables, those of the same meaning side by side. */
+export interface PairedParts<Kind> {
+    same: { own: Kind; other: Kind }[];
+    /** Only in the first table, only in the second. */
+    own: Kind[];
+    other: Kind[];
+}
+
+/** What counts as equal between two databases of one engine. */
+export interface Sameness {
+    /** Equal for objects that are the same one in both databases, by their names and what they are called with. */
+    keyOf(object: SchemaObject): string;
+    /** The same for columns. */
+    nameOf(name: string): string;
+    isSame(own: SchemaObject, other: SchemaObject): boolean;
+    isSameColumn(own: Column, other: Column): boolean;
+    areSameOptions(own: Options, other: Options): boolean;
+    pairParts<Kind extends Part>(own: readonly Kind[], other: readonly Kind[]): PairedParts<Kind>;
+    /** All of a table: MariaDB keeps some with their columns. */
+    checksOf(table: Table): Check[];
+}
+
+/** Engines whose tables can have their columns in another order without being made anew by hand. */
+const movesColumns: ReadonlySet<EngineId> = new Set(["mysql", "sqlite"]);
+
+/** Options that say nothing of what an object does. */
+const idleOptions: Partial<Record<EngineId, readonly string[]>> = {
+    // How far it has counted says more, and another start would begin anew.
+    mssql: ["start with", "default constraint"],
+    mysql: ["check"],
+};
+
+/** MySQL's numbers in brackets say how wide a value is shown, and newer servers leave them out. */
+const shownWidth = /^((?:small|medium|big)?int|integer|tinyint)\((?!1\))\d+\)(?!.*zerofill)/i;
+
+const foldsNames = (engine: EngineId, schemas: readonly Pick<DatabaseSchema, "options">[]): boolean =>
+    engine === "mssql" ? schemas.every(({ options }) => /_CI/i.test(options.collate ?? "")) : engine !== "mysql";
+
+/** `settled` has the texts that PostgreSQL would write otherwise once it reads them again. */
+export function createSameness(
+    engine: EngineId,
+    schemas: readonly Pick<DatabaseSchema, "options">[],
+    settled: ReadonlyMap<string, string> = new Map(),
+): Sameness {
+    const folds = foldsNames(engine, schemas);
+    const forms = writtenForms(engine, folds);
+    const foldsKeys = folds && engine !== "pgsql" && engine !== "oracle";
+    const idle = new Set(idleOptions[engine]);
+
+    const nameOf = (name: string): string => (foldsKeys || engine === "mysql" ? name.toLowerCase() : name);
+    const tableOf = (name: string): string => (foldsKeys ? name.toLowerCase() : name);
+    const code = (text: string): string => forms.expression(settled.get(text) ?? text);
+    const definition = (text: string): string => forms.definition(settled.get(text) ?? text);
+    const optionsForm = (options: Options): string[] =>
+        Object.entries(options)
+            .filter(([word]) => !idle.has(word))
+            .map(([word, value]) => `${word} ${code(value)}`)
+            .toSorted();
+
+    function valueForm(value: ColumnValue): unknown {
+        switch (value.from) {
+            case "identity":
+                return [value.from, value.always, optionsForm(value.options)];
+            case "expression":
+                return [value.from, code(value.expression), value.stored];
+            default:
+                return [value.from, "expression" in value && code(value.expression)];
+        }
+    }
+
+    const columnForm = ({ name, type, nullable, value, comment, options }: Column): string =>
+        JSON.stringify([
+            nameOf(name),
+            code(engine === "mysql" ? type.replace(shownWidth, "$1") : type),
+            nullable,
+            valueForm(value),
+            comment,
+            optionsForm(options),
+        ]);
+
+    function isSameColumn(own: Column, other: Column): boolean {
+        const [mine, theirs] = [own.options["default constraint"], other.options["default constraint"]];
+        const haveOneName = mine === undefined || theirs === undefined || mine === theirs;
+        return haveOneName && columnForm(own) === columnForm(other);
+    }
+
+    function partForm(part: Part): string {
+        if ("role" in part) {
+            const parts = part.parts.map(({ column, isExpression, descending, options }) => [
+                isExpression ? code(column) : nameOf(column),
+                descending,
+                optionsForm(options),
+            ]);
+            return JSON.stringify([part.role, parts, optionsForm(part.options)]);
+        }
+        if ("expression" in part) {
+            return JSON.stringify([code(part.expression), optionsForm(part.options)]);
+        }
+        const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = part;
+        const target = [tableOf(targetSchema), tableOf(targetTable), targetColumns.map(nameOf)];
+        return JSON.stringify([columns.map(nameOf), target, onDelete, onUpdate, optionsForm(options)]);
+    }
+
+    function pairParts<Kind extends Part>(own: readonly Kind[], other: readonly Kind[]): PairedParts<Kind> {
+        const theirs = other.map((part) => ({ part, form: partForm(part) }));
+        const mine = own.map((part) => ({ part, form: partForm(part) }));
+        const same: PairedParts<Kind>["same"] = [];
+        const hasOneName = (first: Kind, second: Kind): boolean => nameOf(first.name) === nameOf(second.name);
+        // A name that the server made up doesn't count, but who has the same one goes first.
+        for (const fits of [hasOneName, (first: Kind, second: Kind) => !first.named || !second.named]) {
+            for (const entry of [...mine]) {
+                const at = theirs.findIndex(({ part, form }) => form === entry.form && fits(entry.part, part));
+                if (at >= 0) {
+                    same.push({ own: entry.part, other: theirs.splice(at, 1)[0]!.part });
+                    mine.splice(mine.indexOf(entry), 1);
+                }
+            }
+        }
+        return { same, own: mine.map(({ part }) => part), other: theirs.map(({ part }) => part) };
+    }
+
+    const areSameParts = (own: readonly Part[], other: readonly Part[]): boolean => {
+        const { own: mine, other: theirs } = pairParts(own, other);
+        return mine.length + theirs.length === 0;
+    };
+
+    const checksOf = (table: Table): Check[] =>
+        engine === "mysql"
+            ? [
+                  ...table.checks,
+                  ...table.columns.flatMap(({ options }) =>
+                      options.check === undefined ? [] : [{ name: "", named: false, expression: options.check, options: {} }],
+                  ),
+              ]
+            : table.checks;
+
+    const areSameOptions = (own: Options, other: Options): boolean => optionsForm(own).join("\n") === optionsForm(other).join("\n");
+
+    const inOrder = (columns: readonly Column[]): readonly Column[] =>
+        movesColumns.has(engine) ? columns : columns.toSorted((a, b) => (nameOf(a.name) < nameOf(b.name) ? -1 : 1));
+
+    function isSameTable(own: Table, other: Table): boolean {
+        const theirs = inOrder(other.columns);
+        return (
+            own.columns.length === theirs.length
+            && inOrder(own.columns).every((column, at) => isSameColumn(column, theirs[at]!))
+            && areSameParts(own.indexes, other.indexes)
+            && areSameParts(own.foreignKeys, other.foreignKeys)
+            && areSameParts(checksOf(own), checksOf(other))
+        );
+    }
+
+    /** What an object is besides comment and options. What follows from its text is left out: a view's columns are those of its tables. */
+    function ownForm(object: SchemaObject): unknown {
+        switch (object.kind) {
+            case "sequence":
+                return object.type;
+            case "type": {
+                const { body } = object;
+                switch (body.form) {
+                    case "enum":
+                        return body.values;
+                    case "composite":
+                        return inOrder(body.columns).map(columnForm);
+                    case "domain":
+                        return [code(body.base), body.nullable, code(body.expression)];
+                    case "other":
+                        return definition(body.definition);
+                }
+            }
+            // falls through: every form of a type has returned
+            case "view":
+            case "materialized view": {
+                const comments = object.columns.map(({ name, comment }) => [nameOf(name), comment]).filter(([, comment]) => comment);
+                return [definition(object.definition), comments];
+            }
+            default:
+                return "definition" in object && definition(object.definition);
+        }
+    }
+
+    function isSame(own: SchemaObject, other: SchemaObject): boolean {
+        if (own.comment !== other.comment || !areSameOptions(own.options, other.options)) {
+            return false;
+        }
+        if (own.kind === "table" && other.kind === "table") {
+            return isSameTable(own, other);
+        }
+        if ("indexes" in own && "indexes" in other && !areSameParts(own.indexes, other.indexes)) {
+            return false;
+        }
+        if (own.kind === "type" && other.kind === "type" && own.body.form === "domain" && other.body.form === "domain") {
+            return JSON.stringify(ownForm(own)) === JSON.stringify(ownForm(other)) && areSameParts(own.body.checks, other.body.checks);
+        }
+        return JSON.stringify(ownForm(own)) === JSON.stringify(ownForm(other));
+    }
+
+    return {
+        keyOf(object) {
+            const { kind, schema, name } = object;
+            // PostgreSQL has the parameters' names in its signatures, too.
+            const signature =
+                engine === "pgsql" && "parameters" in object
+                    ? object.parameters.flatMap(({ type, mode }) => (mode === "out" || mode === "table" ? [] : [type])).join()
+                    : object.signature;
+            return objectKey({ kind, schema: tableOf(schema), name: tableOf(name), signature: tableOf(signature) });
+        },
+        nameOf,
+        isSame,
+        isSameColumn,
+        areSameOptions,
+        pairParts,
+        checksOf,
+    };
+}

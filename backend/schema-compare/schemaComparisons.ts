@@ -1,0 +1,211 @@
+import { mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { Handlers } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import type { ComparePlace } from "../data-compare/compareTypes.ts";
+import { scriptText } from "../ddl/scriptText.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { doJob } from "../processes/job.ts";
+import type { Processes } from "../processes/processes.ts";
+import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
+import { createSavedItems } from "../savedItems.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { isTransactional } from "../table-designer/designerOffers.ts";
+import { runSteps } from "../table-designer/runSteps.ts";
+import type { ChangePlan, ChangeStep } from "./changePlan.ts";
+import type { ChangesOrder } from "./changesTask.ts";
+import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
+import type { ComparedSides, SideOrder } from "./compareTask.ts";
+import type { SchemaPlace } from "./compareTypes.ts";
+import type { ChangesMade, SchemaCompareRequests, SchemaSnapshot } from "./requests.ts";
+import { readTexts } from "./shownTexts.ts";
+
+interface Comparison extends Omit<ComparedSides, "timings"> {
+    target: ComparePlace;
+    engine: EngineId;
+    files: Record<"target" | "source" | "texts", string>;
+    /** Files that go with it. */
+    own: string[];
+    taken: string[];
+    plan?: ChangePlan;
+}
+
+interface Surroundings {
+    processes: Processes;
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+    metaInfo: Pick<MetaInfoStore, "restructured">;
+    userData: string;
+    /** Takes what goes with the program. */
+    home: string;
+}
+
+export interface SchemaComparisons {
+    handlers: Handlers<SchemaCompareRequests>;
+    /** Removes what was kept for the comparisons. */
+    end(): Promise<void>;
+}
+
+/** What the windows' tabs have compared, what makes one side like the other, and what databases were like once. */
+export function createSchemaComparisons({ processes, open, targetOf, metaInfo, userData, home }: Surroundings): SchemaComparisons {
+    const comparisons = new Map<string, Comparison>();
+    const snapshots = createSavedItems<SchemaSnapshot>(join(userData, "schemaSnapshots.json"), "saved structures");
+    const snapshotFile = (id: string): string => join(userData, "schemaSnapshots", `${id}.json.gz`);
+    let folder: ResultsFolder | undefined;
+    let number = 0;
+
+    async function forget(tab: string): Promise<void> {
+        const known = comparisons.get(tab);
+        comparisons.delete(tab);
+        await Promise.all((known?.own ?? []).map((file) => rm(file, { force: true })));
+    }
+
+    const placed = async ({ connection, database }: ComparePlace): Promise<Target> => inDatabase(await targetOf(connection), database);
+
+    function known(tab: string): Comparison {
+        const comparison = comparisons.get(tab);
+        if (!comparison) {
+            throw new Error("This comparison is no longer kept. Compare again.");
+        }
+        return comparison;
+    }
+
+    async function snapshotOf(id: string): Promise<SchemaSnapshot> {
+        const snapshot = (await snapshots.list()).find((saved) => saved.id === id);
+        if (!snapshot) {
+            throw new Error("What was saved of the database has been removed. Choose another side.");
+        }
+        return snapshot;
+    }
+
+    async function engineOf(place: SchemaPlace): Promise<EngineId> {
+        return "snapshot" in place ? (await snapshotOf(place.snapshot)).engine : (await targetOf(place.connection)).connection.engine;
+    }
+
+    async function work(comparison: Comparison, does: ChangesOrder["does"], signal: AbortSignal): Promise<ChangePlan | string[]> {
+        const { files, settled, taken, target } = comparison;
+        const order = { does, database: await placed(target), files, settled, taken };
+        return doJob(processes, "schemaChanges", order, signal);
+    }
+
+    const handlers: Handlers<SchemaCompareRequests> = {
+        compare: {
+            async lasting({ signal, send }, tab, target, source, options) {
+                await forget(tab);
+                const [engine, other] = [await engineOf(target), await engineOf(source)];
+                if (engine !== other) {
+                    throw new Error("Structures can only be compared between databases of the same engine. Choose another side.");
+                }
+                if ("snapshot" in source && !snapshotCoversOptions((await snapshotOf(source.snapshot)).options, options)) {
+                    throw new Error("What was saved of the database lacks some of the kinds that shall be compared. Save it anew.");
+                }
+                folder ??= openResultsFolder(home);
+                number += 1;
+                const fileOf = (name: string): string => join(folder!.path, `${number}-${name}`);
+                const files = {
+                    target: fileOf("target"),
+                    source: "snapshot" in source ? snapshotFile(source.snapshot) : fileOf("source"),
+                    texts: fileOf("texts"),
+                };
+                const own = Object.values(files).filter((file) => file !== ("snapshot" in source ? files.source : undefined));
+                const order: { target: SideOrder; source: SideOrder } = {
+                    target: { file: files.target, database: await placed(target) },
+                    source: { file: files.source, ...(!("snapshot" in source) && { database: await placed(source) }) },
+                };
+                try {
+                    const { timings, ...compared } = await doJob(
+                        processes,
+                        "schemaCompare",
+                        { ...order, options: normalizeCompareOptions(options), texts: files.texts },
+                        signal,
+                        (part) => void send(part),
+                    );
+                    comparisons.set(tab, { ...compared, target, engine, files, own, taken: [] });
+                    const remark =
+                        "A login that may not read all texts isn't told of triggers and events, either. None of those that seem to be missing is compared.";
+                    return { objects: compared.objects, timings, remarks: compared.isPartial ? [remark] : [] };
+                } catch (error) {
+                    await Promise.all(own.map((file) => rm(file, { force: true })));
+                    throw error;
+                }
+            },
+        },
+        async texts(tab, key) {
+            const { objects, places, files } = known(tab);
+            const at = objects.findIndex((object) => object.key === key);
+            return at < 0 ? ["", ""] : readTexts(files.texts, places[at]!);
+        },
+        plan: {
+            async lasting({ signal }, tab, taken) {
+                const comparison = known(tab);
+                comparison.taken = taken;
+                comparison.plan = undefined;
+                const plan = (await work(comparison, "plan", signal)) as ChangePlan;
+                if (comparison.taken === taken) {
+                    comparison.plan = plan;
+                }
+                const { engine } = comparison;
+                const statements = [...plan.ahead, ...plan.steps].map(({ sql }) => sql);
+                return { ...plan, script: scriptText(engine, statements), isTransactional: isTransactional(engine) };
+            },
+        },
+        run: {
+            async lasting({ signal, send }, tab): Promise<ChangesMade> {
+                const comparison = known(tab);
+                const { target, engine, plan, objects } = comparison;
+                if (!plan) {
+                    throw new Error("There is no script to run. Compare again.");
+                }
+                const { connection } = await targetOf(target.connection);
+                if (connection.readOnly) {
+                    throw new Error(`${connection.name} is a connection that only reads.`);
+                }
+                const changed = new Set((await work(comparison, "check", signal)) as string[]);
+                if (changed.size > 0) {
+                    return { is: "changed", names: objects.filter(({ key }) => changed.has(key)).map(({ name }) => name) };
+                }
+                const session = await open(target.connection, target.database, signal);
+                try {
+                    let before = 0;
+                    for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {
+                        const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step));
+                        if (refused) {
+                            const { error, step, done } = refused;
+                            const { detail } = error as { detail?: string };
+                            const why = [error.message, detail].filter(Boolean).join(" ");
+                            return { is: "refused", ...(step && { step: step as ChangeStep }), why, done: before + done };
+                        }
+                        before += steps.length;
+                    }
+                    return { is: "done" };
+                } finally {
+                    await session.close();
+                    metaInfo.restructured(target.connection, target.database);
+                }
+            },
+        },
+        forget,
+        snapshots: snapshots.list,
+        saveSnapshot: {
+            async lasting({ signal, send }, place, name) {
+                const database = await placed(place);
+                const id = crypto.randomUUID();
+                await mkdir(join(userData, "schemaSnapshots"), { recursive: true });
+                const options = normalizeCompareOptions();
+                const order = { target: { file: snapshotFile(id), database }, options, texts: "" };
+                await doJob(processes, "schemaCompare", order, signal, (part) => void send(part));
+                const snapshot: SchemaSnapshot = { id, name, engine: database.connection.engine, at: Date.now(), options };
+                await snapshots.save(snapshot);
+                return snapshot;
+            },
+        },
+        async removeSnapshot(id) {
+            const { id: known } = await snapshotOf(id);
+            await snapshots.remove(known);
+            await rm(snapshotFile(known), { force: true });
+        },
+    };
+    return { handlers, end: async () => folder?.remove() };
+}

@@ -1,0 +1,76 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
+import { schemaReaders } from "../metaInfo/schemaReaders.ts";
+import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
+import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
+import { mysqlQueries } from "../mysqlQueries.ts";
+import { oracleQueries } from "../oracleQueries.ts";
+import { pgsqlQueries } from "../pgsqlQueries.ts";
+import { sqliteQueries, sqliteViewColumns } from "../sqliteQueries.ts";
+import type { CompareTimings } from "./compareTimings.ts";
+import type { ReadPart } from "./compareTypes.ts";
+
+const queries = {
+    mssql: { ...mssqlQueries, ...mssqlBulkTableQueries },
+    mysql: mysqlQueries,
+    oracle: oracleQueries,
+    pgsql: pgsqlQueries,
+    sqlite: { ...sqliteQueries, views: sqliteViewColumns },
+} as const satisfies Record<EngineId, Record<string, CatalogQuery>>;
+
+/** What the engines' questions are about, by their names. All others are about tables. */
+const partsByName: Record<string, ReadPart> = {
+    views: "views",
+    materializedViews: "views",
+    rules: "views",
+    routines: "routines",
+    modules: "routines",
+    source: "routines",
+    parameters: "routines",
+    triggers: "routines",
+    events: "routines",
+    sequences: "sequences",
+    userTypes: "types",
+};
+
+const timed = {
+    tables: "tablesMs",
+    views: "viewsMs",
+    routines: "routinesMs",
+    sequences: "sequencesMs",
+    types: "userTypesMs",
+} as const satisfies Record<ReadPart, keyof CompareTimings>;
+
+function partOf(engine: EngineId, text: string): ReadPart {
+    const [, shown] = /^show create (\w+)/.exec(text) ?? [];
+    if (shown !== undefined) {
+        return shown === "table" ? "tables" : shown === "view" ? "views" : shown === "sequence" ? "sequences" : "routines";
+    }
+    const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, query]) => query.text === text) ?? [];
+    return partsByName[name] ?? "tables";
+}
+
+export interface SchemaReading {
+    schema: DatabaseSchema;
+    timings: CompareTimings;
+}
+
+/** Reads a database's structure, and tells what it is at whenever that changes. */
+export async function readSchema(engine: EngineId, ask: AskRows, onPart: (part: ReadPart) => void): Promise<SchemaReading> {
+    const timings: CompareTimings = {};
+    let current: ReadPart | undefined;
+    const schema = await schemaReaders[engine](async (statement) => {
+        const part = partOf(engine, statement.text);
+        if (part !== current) {
+            current = part;
+            onPart(part);
+        }
+        const began = performance.now();
+        try {
+            return await ask(statement);
+        } finally {
+            timings[timed[part]] = (timings[timed[part]] ?? 0) + performance.now() - began;
+        }
+    });
+    return { schema, timings };
+}

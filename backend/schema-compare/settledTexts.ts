@@ -1,0 +1,94 @@
+// PostgreSQL writes some texts otherwise once it has read its own ones again: `x in ('a', 'b')` comes back in two steps. The second
+// text stays as it is, so both sides are brought there before they are compared.
+import { pathInSql } from "../../language/sqlNames.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+
+interface Unsettled {
+    /** As the model has it, alone or within `whole`. */
+    text: string;
+    whole?: string;
+    query: string;
+}
+
+const view = "pelquin_settled";
+
+/** What stands in a policy, a trigger or a rule for the server to decide. */
+const conditions = /\b(?:using|with check|when|where)\s*(\((?:'(?:[^']|'')*'|[^'])*?\))(?=\s+(?:with check|execute|do)\b|$)/gi;
+
+/** The texts of an object that the server has made of expressions, each with a query that has it in the same surroundings. */
+function unsettledTexts(object: SchemaObject): Unsettled[] {
+    const of = (text: string, rows: string, whole?: string): Unsettled => ({
+        text,
+        query: `select (${text}) as settled${rows && ` from ${rows}`}`,
+        ...(whole !== undefined && { whole }),
+    });
+    const table = (name: string): string => pathInSql("pgsql", object.schema, name);
+    switch (object.kind) {
+        case "table": {
+            const rows = `only ${table(object.name)}`;
+            const inColumns = object.columns.flatMap(({ value }) => ("expression" in value ? [value.expression] : []));
+            const inIndexes = object.indexes.flatMap(({ parts, options }) => [
+                ...parts.filter(({ isExpression }) => isExpression).map(({ column }) => column),
+                ...(options.where === undefined ? [] : [options.where]),
+            ]);
+            return [...object.checks.map(({ expression }) => expression), ...inColumns, ...inIndexes].map((text) => of(text, rows));
+        }
+        case "view":
+        case "materialized view": {
+            const { definition } = object;
+            const query = definition.slice(definition.indexOf(" as\n") + 4);
+            return [{ text: query, query, whole: definition }];
+        }
+        case "type": {
+            const { body } = object;
+            return body.form === "domain"
+                ? body.checks.map(({ expression }) => of(expression, `(select null::${body.base} as value) d`))
+                : [];
+        }
+        case "trigger":
+        case "policy":
+        case "rule": {
+            const { definition, signature } = object;
+            const rows = object.kind === "policy" ? table(signature) : `${table(signature)} old, ${table(signature)} new`;
+            return [...definition.matchAll(conditions)].map(([, condition = ""]) => of(condition, rows, definition));
+        }
+        default:
+            return [];
+    }
+}
+
+async function settle(ask: AskRows, query: string): Promise<string | undefined> {
+    await ask({ text: "savepoint settling" });
+    try {
+        await ask({ text: `create temp view ${view} as ${query}` });
+        const [[text] = []] = await ask({ text: `select pg_get_viewdef('pg_temp.${view}'::regclass)` });
+        return String(text).trim().replace(/;$/, "");
+    } catch {
+        // It stays as it is where the login may make nothing, or the server is a copy that can't.
+        return undefined;
+    } finally {
+        await ask({ text: "rollback to savepoint settling" });
+    }
+}
+
+/** What becomes of the texts of objects that differ. Nothing of it stays in the database, and no row is read. */
+export async function settledTexts(ask: AskRows, objects: readonly SchemaObject[]): Promise<Map<string, string>> {
+    const settled = new Map<string, string>();
+    await ask({ text: "begin" });
+    try {
+        for (const { text, whole, query } of objects.flatMap(unsettledTexts)) {
+            const key = whole ?? text;
+            const written = whole !== undefined || !settled.has(key) ? await settle(ask, query) : undefined;
+            if (written !== undefined) {
+                settled.set(
+                    key,
+                    (settled.get(key) ?? key).replace(text, () => written),
+                );
+            }
+        }
+    } finally {
+        await ask({ text: "rollback" });
+    }
+    return settled;
+}

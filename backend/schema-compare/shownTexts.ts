@@ -1,0 +1,64 @@
+import { open, writeFile } from "node:fs/promises";
+import type { EngineId } from "../../language/engines.ts";
+import { schemaDdl } from "../ddl/schemaDdl.ts";
+import { scriptText } from "../ddl/scriptText.ts";
+import type { SchemaObject } from "../metaInfo/schemaModel.ts";
+import { formatDefinitionForDiff } from "./definitionEquality.ts";
+
+/** Where the two texts of an object lie in the file, in bytes. Equal ones lie there once. */
+export type TextPlaces = [from: number, length: number, otherFrom: number, otherLength: number];
+
+/** How servers write a long text that nobody has parted into lines. */
+const longestLine = 140;
+
+const setting = /^set \w/i;
+
+function textOf(engine: EngineId, object: SchemaObject | undefined): string {
+    const statements = object ? schemaDdl(engine, [object]).statements.filter((statement) => !setting.test(statement)) : [];
+    return scriptText(engine, statements);
+}
+
+/** An object as it is and as it would be, laid out so that a difference shows in its own line. */
+export function shownTexts(engine: EngineId, now: SchemaObject | undefined, afterwards: SchemaObject | undefined): [string, string] {
+    const texts: [string, string] = [textOf(engine, now), now === afterwards ? "" : textOf(engine, afterwards)];
+    if (now === afterwards) {
+        texts[1] = texts[0];
+    }
+    const isView = (now ?? afterwards)?.kind === "view";
+    if (isView && texts.some((text) => text.split("\n").some((line) => line.length > longestLine))) {
+        const laidOut = texts.map(formatDefinitionForDiff) as [string, string];
+        // Blanks inside texts are lost on the way: then only the servers' own texts show what differs.
+        return laidOut[0] === laidOut[1] && texts[0] !== texts[1] ? texts : laidOut;
+    }
+    return texts;
+}
+
+/** Writes the texts behind one another, and answers where each lies. */
+export async function writeTexts(path: string, texts: Iterable<[string, string]>): Promise<TextPlaces[]> {
+    const pieces: Buffer[] = [];
+    let end = 0;
+    const add = (text: string): [number, number] => {
+        const bytes = Buffer.from(text);
+        pieces.push(bytes);
+        end += bytes.length;
+        return [end - bytes.length, bytes.length];
+    };
+    const places: TextPlaces[] = [];
+    for (const [now, afterwards] of texts) {
+        const own = add(now);
+        places.push([...own, ...(now === afterwards ? own : add(afterwards))]);
+    }
+    await writeFile(path, Buffer.concat(pieces), { mode: 0o600 });
+    return places;
+}
+
+export async function readTexts(path: string, [from, length, otherFrom, otherLength]: TextPlaces): Promise<[string, string]> {
+    const file = await open(path);
+    try {
+        const read = async (at: number, size: number): Promise<string> =>
+            size === 0 ? "" : (await file.read(Buffer.alloc(size), 0, size, at)).buffer.toString();
+        return [await read(from, length), await read(otherFrom, otherLength)];
+    } finally {
+        await file.close();
+    }
+}

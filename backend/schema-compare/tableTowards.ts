@@ -1,0 +1,125 @@
+import type { EngineId } from "../../language/engines.ts";
+import { isKey } from "../ddl/tableDdl.ts";
+import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts";
+import type { Sameness } from "./sameness.ts";
+
+/** Constraints that the server can name for itself again. */
+const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle", "pgsql"]);
+
+/** What MySQL takes for an option that a table shall no longer have. */
+const withoutOption: Record<string, string> = {
+    row_format: "DEFAULT",
+    key_block_size: "0",
+    checksum: "0",
+    delay_key_write: "0",
+    max_rows: "0",
+    min_rows: "0",
+    avg_row_length: "0",
+    pack_keys: "DEFAULT",
+    stats_persistent: "DEFAULT",
+    stats_auto_recalc: "DEFAULT",
+    stats_sample_pages: "DEFAULT",
+    transactional: "DEFAULT",
+};
+
+/**
+ * The table as it will be once it's like the other. What is equal stays written as it is: names that the server made up, the order of
+ * columns where it can't be changed, blanks. So a plan has nothing in it but what differs.
+ */
+export function tableTowards(
+    engine: EngineId,
+    own: Table,
+    other: Table,
+    sameness: Sameness,
+    /** Names in the own schema that a new index can't have. */
+    isTaken: (name: string) => boolean = () => false,
+): TableDesign {
+    const { nameOf, isSameColumn, areSameOptions, pairParts, checksOf } = sameness;
+    const ownColumns = new Map(own.columns.map((column) => [nameOf(column.name), column]));
+    const nameHere = (name: string): string => ownColumns.get(nameOf(name))?.name ?? name;
+
+    const checks = pairParts(checksOf(own), checksOf(other));
+    const isKept = (check: Check): boolean => checks.same.some((pair) => pair.own === check);
+    const isNew = (check: Check): boolean => checks.other.includes(check);
+    /** MariaDB keeps some checks with their columns. */
+    const columnCheck = (column: Column | undefined, fits: (check: Check) => boolean, all: readonly Check[]): string | undefined =>
+        all.find((check) => check.name === "" && check.expression === column?.options.check && fits(check))?.expression;
+
+    function columnTowards(column: Column): DesignColumn {
+        const mine = ownColumns.get(nameOf(column.name));
+        const check =
+            columnCheck(
+                mine,
+                isKept,
+                checks.same.map((pair) => pair.own),
+            ) ?? columnCheck(column, isNew, checks.other);
+        const withCheck = ({ options, ...rest }: Column): Column => {
+            const { check: _check, ...others } = options;
+            return { ...rest, options: check === undefined ? (_check === undefined ? options : others) : { ...others, check } };
+        };
+        if (!mine) {
+            return withCheck(column);
+        }
+        if (isSameColumn(mine, column)) {
+            return { ...withCheck(mine), was: mine.name };
+        }
+        if ("inherited" in mine.options) {
+            // Its parent gives it all but the default.
+            return { ...mine, value: column.value, comment: column.comment, was: mine.name };
+        }
+        return { ...withCheck(column), name: mine.name, was: mine.name };
+    }
+
+    const isInherited = (column: Column): boolean => "inherited" in column.options;
+    const towards = other.columns.filter((column) => ownColumns.has(nameOf(column.name)) || !isInherited(column)).map(columnTowards);
+    const staying = own.columns.filter(
+        (column) => isInherited(column) && !other.columns.some(({ name }) => nameOf(name) === nameOf(column.name)),
+    );
+
+    /** Names that the server made up elsewhere may be taken here. */
+    function ownName<Part extends Index | ForeignKey | Check>(part: Part): Part {
+        if (part.named || part.name === "") {
+            return part;
+        }
+        if (!("role" in part) || isKey(part)) {
+            return namesItself.has(engine) ? { ...part, name: "" } : part;
+        }
+        let name = part.name;
+        for (let number = 1; isTaken(name); number++) {
+            name = `${part.name}${number}`;
+        }
+        return { ...part, name };
+    }
+    const indexes = pairParts(own.indexes, other.indexes);
+    const foreignKeys = pairParts(own.foreignKeys, other.foreignKeys);
+    return {
+        ...own,
+        comment: other.comment,
+        options: areSameOptions(own.options, other.options) ? own.options : optionsTowards(engine, own.options, other.options),
+        columns: [...towards, ...staying.map((column) => ({ ...column, was: column.name }))],
+        indexes: [
+            ...indexes.same.map((pair) => pair.own),
+            ...indexes.other.map(ownName).map((index) => ({
+                ...index,
+                parts: index.parts.map((part) => (part.isExpression ? part : { ...part, column: nameHere(part.column) })),
+            })),
+        ],
+        foreignKeys: [
+            ...foreignKeys.same.map((pair) => pair.own),
+            ...foreignKeys.other.map(ownName).map((key) => ({ ...key, columns: key.columns.map(nameHere) })),
+        ],
+        checks: [
+            ...checks.same.map((pair) => pair.own).filter((check) => own.checks.includes(check)),
+            ...checks.other.filter((check) => other.checks.includes(check)).map(ownName),
+        ],
+    };
+}
+
+function optionsTowards(engine: EngineId, own: Options, other: Options): Options {
+    if (engine !== "mysql" || own.definition !== other.definition) {
+        return other;
+    }
+    const gone = Object.keys(own).filter((word) => !(word in other) && word in withoutOption);
+    return { ...other, ...Object.fromEntries(gone.map((word) => [word, withoutOption[word]!])) };
+}

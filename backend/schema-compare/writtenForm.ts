@@ -1,0 +1,60 @@
+import type { EngineId } from "../../language/engines.ts";
+import { RESERVED_IDENTIFIERS } from "./reservedIdentifiers.ts";
+
+const comments = String.raw`--[^\n]*|/\*[^]*?(?:\*/|$)`;
+const doubled = String.raw`'(?:[^']|'')*'|"(?:[^"]|"")*"`;
+const words = String.raw`[\p{L}_][\p{L}\p{N}_$#@]*`;
+
+/** What blanks and letter case inside belong to: texts, names in quotes, comments. */
+const pieces = {
+    mssql: String.raw`${comments}|${doubled}|\[[^\]]*\]`,
+    mysql: String.raw`${comments}|#[^\n]*|'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"|${"`(?:[^`]|``)*`"}`,
+    oracle: String.raw`${comments}|q'(?:\[[^]*?\]|\{[^]*?\}|\([^]*?\)|<[^]*?>|(\S)[^]*?\1)'|${doubled}`,
+    pgsql: String.raw`${comments}|e'(?:[^'\\]|\\.|'')*'|\$(\w*)\$[^]*?\$\1\$|${doubled}`,
+    sqlite: String.raw`${comments}|${doubled}|\[[^\]]*\]|${"`(?:[^`]|``)*`"}`,
+} as const satisfies Record<EngineId, string>;
+
+const isComment = (piece: string): boolean => /^(?:--|\/\*|#)/.test(piece);
+
+/** In other languages, blanks at a line's beginning may be part of the program. */
+const hasSqlBody = (text: string): boolean => /\blanguage\s+(?:plpgsql|sql)\b/i.test(text);
+
+export interface WrittenForms {
+    /** Of a program's or a view's text. */
+    definition(text: string): string;
+    /** Of an expression or a type; what people remarked in it doesn't count. */
+    expression(text: string): string;
+}
+
+/**
+ * Texts that mean the same have the same form, whatever their blanks, and their letter case as far as it doesn't count. `foldsNames`
+ * says whether the database takes names for the same whose case differs.
+ */
+export function writtenForms(engine: EngineId, foldsNames: boolean): WrittenForms {
+    const token = new RegExp(`${pieces[engine]}|${words}|\\s+|[^]`, "giu");
+    const word = (text: string): string => (foldsNames || RESERVED_IDENTIFIERS.has(text.toUpperCase()) ? text.toLowerCase() : text);
+
+    function form(text: string, withComments: boolean): string {
+        const written: string[] = [];
+        const isOfSql = engine === "pgsql" && hasSqlBody(text);
+        for (const [piece] of text.matchAll(token)) {
+            if (/^\s/.test(piece) || (isComment(piece) && !withComments)) {
+                continue;
+            }
+            if (isComment(piece)) {
+                written.push(piece.replaceAll(/\s+/g, " ").trim());
+            } else if (isOfSql && /^\$\w*\$/.test(piece)) {
+                written.push(form(piece.replaceAll(/^\$\w*\$|\$\w*\$$/g, ""), true));
+            } else {
+                written.push(/^[\p{L}_]/u.test(piece) && !piece.endsWith("'") ? word(piece) : piece);
+            }
+        }
+        return written.join(" ");
+    }
+
+    return {
+        // Servers keep some of the words that only say how it was made.
+        definition: (text) => form(text, true).replace(/^create or (?:alter|replace) /i, "create "),
+        expression: (text) => form(text, false),
+    };
+}
