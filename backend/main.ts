@@ -39,6 +39,8 @@ import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSavedItems } from "./savedItems.ts";
 import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
+import { registerSchemaCompareIpcHandlers } from "./schema-compare/ipcHandlers.ts";
+import { createSchemaComparisons } from "./schema-compare/schemaComparisons.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { registerTableDesignerIpcHandlers } from "./table-designer/ipcHandlers.ts";
 import { createTableDesigner } from "./table-designer/tableDesigner.ts";
@@ -111,6 +113,16 @@ async function main(): Promise<void> {
     const clones = createCloneRuns({ processes, targetOf });
     registerDatabaseCloneIpcHandlers(ipc, clones);
 
+    const structures = createSchemaComparisons({
+        processes,
+        open: sessions.open,
+        targetOf,
+        metaInfo,
+        userData,
+        home: join(resultsHome(), "structures"),
+    });
+    registerSchemaCompareIpcHandlers(ipc, structures.handlers);
+
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
     const { window, whyNoWindow, address, dock, newerStarts, finished, end } = await startShell({
@@ -131,7 +143,7 @@ async function main(): Promise<void> {
     await endWhenTold(finished, () =>
         end(async () => {
             await Promise.all([imports.end(), clones.end(), sessions.end()]);
-            await dropped.remove();
+            await Promise.all([dropped.remove(), structures.end()]);
             await processes.end();
         }),
     );

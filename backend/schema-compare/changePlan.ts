@@ -11,6 +11,7 @@ import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
 import { mentions, tableChanges } from "../table-designer/tableChanges.ts";
+import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
 import type { ObjectChange, ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
@@ -25,21 +26,6 @@ const objectWords = {
     pgsql: pgsqlObjectWords,
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
-
-export interface ChangeStep extends DesignStep {
-    /** The object whose difference asks for it. */
-    key: string;
-}
-
-export interface ChangePlan {
-    /** Must be committed before the others can run. */
-    ahead: ChangeStep[];
-    steps: ChangeStep[];
-    /** Objects that can't be made like the others, and why. */
-    left: { key: string; why: string }[];
-    /** What objects need and wouldn't have afterwards. */
-    lacking: { key: string; need: string }[];
-}
 
 export interface ComparedPair {
     target: DatabaseSchema;
@@ -483,13 +469,13 @@ export async function planChanges(
     return { ...plan, steps: settledFrame(engine, plan.steps) };
 }
 
-/** What several statements want to have set once, and what only seems to be a change. */
+/** A setting that several statements ask for stands once before them all. */
 function settledFrame(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
-    const frame = (sql: string): ChangeStep => ({ sql, does: "change", about: "", key: "" });
-    if (engine === "pgsql") {
-        const setting = "SET check_function_bodies = off";
-        const rest = steps.filter(({ sql }) => sql !== setting);
-        return rest.some(({ sql }) => /^create or replace (?:function|procedure)/i.test(sql)) ? [frame(setting), ...rest] : rest;
+    if (engine !== "pgsql") {
+        return [...steps];
     }
-    return [...steps];
+    const sql = "SET check_function_bodies = off";
+    const rest = steps.filter((step) => step.sql !== sql);
+    const makesRoutines = rest.some((step) => /^create or replace (?:function|procedure)/i.test(step.sql));
+    return makesRoutines ? [{ sql, does: "change", about: "", key: "" }, ...rest] : rest;
 }

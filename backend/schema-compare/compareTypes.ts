@@ -1,5 +1,6 @@
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
 import type { ObjectName } from "../metaInfo/schemaModel.ts";
+import type { DesignStep } from "../table-designer/designTypes.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 
 /** A database as it is, or as it was when somebody saved it. */
@@ -31,4 +32,19 @@ export interface ComparedSchemas {
     timings: Record<"target" | "source", CompareTimings>;
     /** What the user has to know about the whole, as sentences. */
     remarks: string[];
+}
+
+export interface ChangeStep extends DesignStep {
+    /** The object whose difference asks for it. */
+    key: string;
+}
+
+export interface ChangePlan {
+    /** Must be committed before the others can run. */
+    ahead: ChangeStep[];
+    steps: ChangeStep[];
+    /** Objects that can't be made like the others, and why. */
+    left: { key: string; why: string }[];
+    /** What objects need and wouldn't have afterwards. */
+    lacking: { key: string; need: string }[];
 }

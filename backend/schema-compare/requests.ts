@@ -1,9 +1,8 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
-import type { ChangePlan, ChangeStep } from "./changePlan.ts";
 import type { SchemaCompareOptions } from "./compareOptions.ts";
-import type { ComparedSchemas, CompareProgress, SchemaPlace } from "./compareTypes.ts";
+import type { ChangePlan, ChangeStep, ComparedSchemas, CompareProgress, SchemaPlace } from "./compareTypes.ts";
 
 /** What a database was like when somebody saved it. */
 export interface SchemaSnapshot {
@@ -17,6 +16,7 @@ export interface SchemaSnapshot {
 
 /** Statements as they will run, in the order in which they do. */
 export interface ShownPlan extends ChangePlan {
+    number: number;
     /** The same as a script for people. */
     script: string;
     /** Whether a failure takes back all but what runs ahead. */
@@ -43,8 +43,8 @@ export interface SchemaCompareRequests {
     texts: (tab: string, key: string) => [now: string, afterwards: string];
     /** What makes these objects of the target like those of the source. */
     plan: (tab: string, taken: string[]) => Lasting<never, ShownPlan>;
-    /** Runs the last plan. Each part is the number of the statement that runs now, from 0 on. */
-    run: (tab: string) => Lasting<number, ChangesMade>;
+    /** Runs the plan of that number, which must be the last one. Each part is the number of the statement that runs now, from 0 on. */
+    run: (tab: string, plan: number) => Lasting<number, ChangesMade>;
     forget: (tab: string) => void;
     snapshots: () => SchemaSnapshot[];
     saveSnapshot: (place: ComparePlace, name: string) => Lasting<CompareProgress, SchemaSnapshot>;

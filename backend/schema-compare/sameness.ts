@@ -120,18 +120,18 @@ export function createSameness(
 
     function pairParts<Kind extends Part>(own: readonly Kind[], other: readonly Kind[]): PairedParts<Kind> {
         const theirs = other.map((part) => ({ part, form: partForm(part) }));
-        const mine = own.map((part) => ({ part, form: partForm(part) }));
+        let mine = own.map((part) => ({ part, form: partForm(part) }));
         const same: PairedParts<Kind>["same"] = [];
         const hasOneName = (first: Kind, second: Kind): boolean => nameOf(first.name) === nameOf(second.name);
         // A name that the server made up doesn't count, but who has the same one goes first.
         for (const fits of [hasOneName, (first: Kind, second: Kind) => !first.named || !second.named]) {
-            for (const entry of [...mine]) {
-                const at = theirs.findIndex(({ part, form }) => form === entry.form && fits(entry.part, part));
+            mine = mine.filter(({ part, form }) => {
+                const at = theirs.findIndex((entry) => entry.form === form && fits(part, entry.part));
                 if (at >= 0) {
-                    same.push({ own: entry.part, other: theirs.splice(at, 1)[0]!.part });
-                    mine.splice(mine.indexOf(entry), 1);
+                    same.push({ own: part, other: theirs.splice(at, 1)[0]!.part });
                 }
-            }
+                return at < 0;
+            });
         }
         return { same, own: mine.map(({ part }) => part), other: theirs.map(({ part }) => part) };
     }

@@ -88,7 +88,7 @@ async function makeAlike(target: string, source: string): Promise<string[]> {
     );
     expect(plan.left).toEqual([]);
     expect(plan.lacking).toEqual([]);
-    const made = await handlers.run.lasting(call, "tab");
+    const made = await handlers.run.lasting(call, "tab", plan.number);
     if (made.is !== "done") {
         console.log(plan.script);
     }

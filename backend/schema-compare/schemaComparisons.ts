@@ -14,11 +14,10 @@ import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
 import { runSteps } from "../table-designer/runSteps.ts";
-import type { ChangePlan, ChangeStep } from "./changePlan.ts";
 import type { ChangesOrder } from "./changesTask.ts";
 import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
-import type { SchemaPlace } from "./compareTypes.ts";
+import type { ChangePlan, ChangeStep, SchemaPlace } from "./compareTypes.ts";
 import type { ChangesMade, SchemaCompareRequests, SchemaSnapshot } from "./requests.ts";
 import { readTexts } from "./shownTexts.ts";
 
@@ -29,7 +28,7 @@ interface Comparison extends Omit<ComparedSides, "timings"> {
     /** Files that go with it. */
     own: string[];
     taken: string[];
-    plan?: ChangePlan;
+    plan?: ChangePlan & { number: number };
 }
 
 interface Surroundings {
@@ -142,7 +141,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 const comparison = known(tab);
                 comparison.taken = taken;
                 comparison.plan = undefined;
-                const plan = (await work(comparison, "plan", signal)) as ChangePlan;
+                number += 1;
+                const plan = { ...((await work(comparison, "plan", signal)) as ChangePlan), number };
                 if (comparison.taken === taken) {
                     comparison.plan = plan;
                 }
@@ -152,11 +152,11 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
             },
         },
         run: {
-            async lasting({ signal, send }, tab): Promise<ChangesMade> {
+            async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {
                 const comparison = known(tab);
                 const { target, engine, plan, objects } = comparison;
-                if (!plan) {
-                    throw new Error("There is no script to run. Compare again.");
+                if (plan?.number !== shown) {
+                    throw new Error("The script has changed since it was shown. Look at it again.");
                 }
                 const { connection } = await targetOf(target.connection);
                 if (connection.readOnly) {

@@ -16,13 +16,14 @@ const view = "pelquin_settled";
 /** What stands in a policy, a trigger or a rule for the server to decide. */
 const conditions = /\b(?:using|with check|when|where)\s*(\((?:'(?:[^']|'')*'|[^'])*?\))(?=\s+(?:with check|execute|do)\b|$)/gi;
 
+const expressionOf = (text: string, rows: string, whole?: string): Unsettled => ({
+    text,
+    query: `select (${text}) as settled${rows && ` from ${rows}`}`,
+    ...(whole !== undefined && { whole }),
+});
+
 /** The texts of an object that the server has made of expressions, each with a query that has it in the same surroundings. */
 function unsettledTexts(object: SchemaObject): Unsettled[] {
-    const of = (text: string, rows: string, whole?: string): Unsettled => ({
-        text,
-        query: `select (${text}) as settled${rows && ` from ${rows}`}`,
-        ...(whole !== undefined && { whole }),
-    });
     const table = (name: string): string => pathInSql("pgsql", object.schema, name);
     switch (object.kind) {
         case "table": {
@@ -32,7 +33,9 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
                 ...parts.filter(({ isExpression }) => isExpression).map(({ column }) => column),
                 ...(options.where === undefined ? [] : [options.where]),
             ]);
-            return [...object.checks.map(({ expression }) => expression), ...inColumns, ...inIndexes].map((text) => of(text, rows));
+            return [...object.checks.map(({ expression }) => expression), ...inColumns, ...inIndexes].map((text) =>
+                expressionOf(text, rows),
+            );
         }
         case "view":
         case "materialized view": {
@@ -43,7 +46,7 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
         case "type": {
             const { body } = object;
             return body.form === "domain"
-                ? body.checks.map(({ expression }) => of(expression, `(select null::${body.base} as value) d`))
+                ? body.checks.map(({ expression }) => expressionOf(expression, `(select null::${body.base} as value) d`))
                 : [];
         }
         case "trigger":
@@ -51,7 +54,7 @@ function unsettledTexts(object: SchemaObject): Unsettled[] {
         case "rule": {
             const { definition, signature } = object;
             const rows = object.kind === "policy" ? table(signature) : `${table(signature)} old, ${table(signature)} new`;
-            return [...definition.matchAll(conditions)].map(([, condition = ""]) => of(condition, rows, definition));
+            return [...definition.matchAll(conditions)].map(([, condition = ""]) => expressionOf(condition, rows, definition));
         }
         default:
             return [];

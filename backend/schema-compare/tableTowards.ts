@@ -23,6 +23,12 @@ const withoutOption: Record<string, string> = {
     transactional: "DEFAULT",
 };
 
+/** MariaDB keeps some checks with their columns. */
+const columnCheck = (column: Column | undefined, checks: readonly Check[]): string | undefined =>
+    checks.find((check) => check.name === "" && check.expression === column?.options.check)?.expression;
+
+const isInherited = (column: Column): boolean => "inherited" in column.options;
+
 /**
  * The table as it will be once it's like the other. What is equal stays written as it is: names that the server made up, the order of
  * columns where it can't be changed, blanks. So a plan has nothing in it but what differs.
@@ -40,20 +46,13 @@ export function tableTowards(
     const nameHere = (name: string): string => ownColumns.get(nameOf(name))?.name ?? name;
 
     const checks = pairParts(checksOf(own), checksOf(other));
-    const isKept = (check: Check): boolean => checks.same.some((pair) => pair.own === check);
-    const isNew = (check: Check): boolean => checks.other.includes(check);
-    /** MariaDB keeps some checks with their columns. */
-    const columnCheck = (column: Column | undefined, fits: (check: Check) => boolean, all: readonly Check[]): string | undefined =>
-        all.find((check) => check.name === "" && check.expression === column?.options.check && fits(check))?.expression;
-
     function columnTowards(column: Column): DesignColumn {
         const mine = ownColumns.get(nameOf(column.name));
         const check =
             columnCheck(
                 mine,
-                isKept,
                 checks.same.map((pair) => pair.own),
-            ) ?? columnCheck(column, isNew, checks.other);
+            ) ?? columnCheck(column, checks.other);
         const withCheck = ({ options, ...rest }: Column): Column => {
             const { check: _check, ...others } = options;
             return { ...rest, options: check === undefined ? (_check === undefined ? options : others) : { ...others, check } };
@@ -71,7 +70,6 @@ export function tableTowards(
         return { ...withCheck(column), name: mine.name, was: mine.name };
     }
 
-    const isInherited = (column: Column): boolean => "inherited" in column.options;
     const towards = other.columns.filter((column) => ownColumns.has(nameOf(column.name)) || !isInherited(column)).map(columnTowards);
     const staying = own.columns.filter(
         (column) => isInherited(column) && !other.columns.some(({ name }) => nameOf(name) === nameOf(column.name)),

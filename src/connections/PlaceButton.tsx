@@ -17,12 +17,21 @@ export function PlaceButton({
     hint,
     serversOf,
     choose,
+    engine,
+    more = () => [],
+    instead,
 }: {
     place: Place | undefined;
     hint: string;
     /** Only servers of this engine, and none of their databases. */
     serversOf?: EngineId;
     choose: (place: Place) => void;
+    /** Only connections of this engine. */
+    engine?: EngineId;
+    /** What else can be chosen. */
+    more?: () => MenuEntries;
+    /** What is shown where something else was chosen. */
+    instead?: ReactNode;
 }): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;
@@ -36,7 +45,7 @@ export function PlaceButton({
         const { connections } = useConnectionStore.getState();
         return [
             ...connections
-                .filter(({ engine }) => !serversOf || engine === serversOf)
+                .filter(({ engine: other }) => (serversOf ?? engine ?? other) === other)
                 .map((other) => ({
                     label: (
                         <>
@@ -56,6 +65,7 @@ export function PlaceButton({
                       })),
                   ]
                 : []),
+            ...more(),
         ];
     };
     return (
@@ -71,7 +81,7 @@ export function PlaceButton({
                             )}
                         </>
                     ) : (
-                        <span>Choose a connection</span>
+                        (instead ?? <span>Choose a connection</span>)
                     )}
                     <Icon name="choose" />
                 </button>

@@ -11,6 +11,8 @@ interface Props {
     language: TextLanguage;
     /** For those who hear the window: what the two texts are. */
     label: string;
+    /** From this width on the texts stand side by side. */
+    wideFrom?: number;
 }
 
 /** In milliseconds; what is not compared until then counts as one difference. */
@@ -18,7 +20,7 @@ const longestComparison = 10_000;
 
 followTheme();
 
-export default function TextComparison({ before, after, language, label }: Props): ReactNode {
+export default function TextComparison({ before, after, language, label, wideFrom = 840 }: Props): ReactNode {
     const host = useRef<HTMLDivElement>(null);
     useLayoutEffect(() => {
         const comparison = monaco.editor.createDiffEditor(host.current!, {
@@ -28,7 +30,7 @@ export default function TextComparison({ before, after, language, label }: Props
             modifiedAriaLabel: `${label}, after`,
             readOnly: true,
             domReadOnly: true,
-            renderSideBySideInlineBreakpoint: 840,
+            renderSideBySideInlineBreakpoint: wideFrom,
             hideUnchangedRegions: { enabled: true, contextLineCount: 3 },
             // What hasn't changed is folded away, so the differences need no picture of their places.
             renderOverviewRuler: false,
@@ -46,6 +48,6 @@ export default function TextComparison({ before, after, language, label }: Props
             original.dispose();
             modified.dispose();
         };
-    }, [before, after, language, label]);
+    }, [before, after, language, label, wideFrom]);
     return <div className="shown-text monaco-component" ref={host} />;
 }

@@ -9,6 +9,7 @@ import { importInto } from "../data-import/openImport.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { cloneEntry } from "../database-clone/openClone.ts";
 import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
+import { structureEntries } from "../schema-compare/openStructures.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -43,6 +44,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 null,
                 { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
                 importEntry(meant.connection, undefined),
+                ...structureEntries({ connection: meant.connection, database: undefined }),
                 // Other servers have several, each with a menu of its own.
                 meant.connection.engine === "sqlite" && cloneEntry(meant.connection, undefined),
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
@@ -52,6 +54,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(meant.connection, meant.database) },
                 { label: "New table", icon: "design", run: () => openNewTable(meant) },
                 importEntry(meant.connection, meant.database),
+                ...structureEntries(meant),
                 { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
                 cloneEntry(meant.connection, meant.database),
                 null,

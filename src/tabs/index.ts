@@ -9,6 +9,7 @@ import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
+import { structureTab } from "../schema-compare/structureTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
 const kinds: Record<string, TabKind<unknown>> = {
@@ -19,6 +20,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     table: tableTab,
     dependencies: dependencyTab,
     dataCompare: compareTab,
+    schemaCompare: structureTab,
     design: designerTab,
     dashboard: dashboardTab,
     import: importTab,

@@ -6,6 +6,7 @@ import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspa
 import { toggleSide } from "../stores/appStore.ts";
 import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
+import { compareStructureOf } from "../schema-compare/openStructures.ts";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -103,6 +104,7 @@ const windowCommands = {
     },
     newClone: { label: "Clone a database", run: () => newClone(placeInFront()) },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
+    compareStructure: { label: "Compare the structures of two databases", run: () => compareStructureOf(placeInFront()) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

@@ -1,0 +1,103 @@
+import type { ReactNode } from "react";
+import { PinButton } from "../compare-pins/PinButton.tsx";
+import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { useConnection } from "../connections/connectionStore.ts";
+import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { removeSnapshot, snapshotName, useSnapshots } from "./snapshotStore.ts";
+import { isReady, type StructureState } from "./structureState.ts";
+import { compareStructures, useStructureTab } from "./structureStore.ts";
+
+const kinds = {
+    includeTables: "Tables, triggers and policies",
+    includeViews: "Views",
+    includeFunctions: "Functions",
+    includeProcedures: "Procedures, packages and events",
+    includeSequences: "Sequences",
+    includeUserTypes: "Types",
+} as const;
+
+/** Reads as a sentence, so that nobody has to know which side is changed. */
+export function StructureBar({ id, state, setState }: TabProps<StructureState>): ReactNode {
+    const { comparison } = useStructureTab(id);
+    const { snapshots } = useSnapshots();
+    const { target, source, options } = state;
+    const own = useConnection(target?.connection);
+    const isWorking = comparison !== undefined && comparison.phase !== "compared";
+    const snapshot = source && "snapshot" in source ? snapshots.find((saved) => saved.id === source.snapshot) : undefined;
+
+    function choose(changes: Partial<StructureState>): void {
+        const next = { ...state, ...changes };
+        setState(next);
+        if (isReady(next)) {
+            void compareStructures(id, next);
+        }
+    }
+    const saved = (): MenuEntries => {
+        const fitting = snapshots.filter(({ engine }) => !own || engine === own.engine);
+        return fitting.length === 0
+            ? []
+            : [
+                  "As saved",
+                  ...fitting.map((other) => ({
+                      label: snapshotName(other),
+                      isChosen: other === snapshot,
+                      run: () => choose({ source: { snapshot: other.id } }),
+                  })),
+                  null,
+                  {
+                      label: "Remove a saved one",
+                      icon: "delete",
+                      items: fitting.map((other) => ({ label: snapshotName(other), run: () => void removeSnapshot(other) })),
+                  },
+              ];
+    };
+    const choices = (): MenuEntries => [
+        "What is compared",
+        ...Object.entries(kinds).map(([name, label]) => {
+            const kind = name as keyof typeof kinds;
+            return { label, isChosen: options[kind], run: () => choose({ options: { ...options, [kind]: !options[kind] } }) };
+        }),
+    ];
+    return (
+        <div className="bar" data-region="bar">
+            <span className="muted" data-rare>
+                Make
+            </span>
+            <PlaceButton place={target} hint="Choose what may be changed" choose={(place) => choose({ target: place })} />
+            <span className="muted">like</span>
+            <PlaceButton
+                place={source && "connection" in source ? source : undefined}
+                hint="Choose what stays as it is"
+                choose={(place) => choose({ source: place })}
+                engine={own?.engine}
+                more={saved}
+                instead={
+                    source && "snapshot" in source ? (
+                        <>
+                            <Icon name="save" />
+                            <span>{snapshot ? snapshotName(snapshot) : "a saved one that is gone"}</span>
+                        </>
+                    ) : undefined
+                }
+            />
+            <CommandButton command="swapStructures" icon="swap" />
+            <span className="push" />
+            {isReady(state) && <PinButton kind="schemaCompare" state={state} />}
+            <MenuButton entries={choices} align="end">
+                <IconButton icon="settings" label="Choose what is compared" disabled={comparison?.phase === "changing"} />
+            </MenuButton>
+            {isWorking ? (
+                <CommandButton command="stopStructures" icon="cancel" kind="plain">
+                    Cancel
+                </CommandButton>
+            ) : (
+                <CommandButton command="compareStructures" icon="refresh" kind={comparison ? "quiet" : "next"}>
+                    {comparison ? "Compare again" : "Compare"}
+                </CommandButton>
+            )}
+        </div>
+    );
+}

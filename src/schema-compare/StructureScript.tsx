@@ -1,0 +1,204 @@
+import { useEffect, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ChangeStep } from "../../backend/schema-compare/compareTypes.ts";
+import type { ShownPlan } from "../../backend/schema-compare/requests.ts";
+import { engines } from "../../language/engines.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { ask } from "../pieces/questions.tsx";
+import { Badge, Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { openTab, writeTabText } from "../stores/workspaceStore.ts";
+import { SqlText } from "../tables/SqlText.tsx";
+import { objectName } from "./ObjectList.tsx";
+import type { StructureState } from "./structureState.ts";
+import { changeStructure, planStructure, takeObjects, type StructureComparison } from "./structureStore.ts";
+
+/** The ticks may still change (ms). */
+const pause = 200;
+/** Nobody reads more statements; the tab with the script has all. */
+const mostShown = 200;
+/** So many statements have room in a question. */
+const mostAsked = 20;
+
+const looks: Record<ChangeStep["does"], { sign: string; look: string }> = {
+    add: { sign: "+", look: "new" },
+    change: { sign: "~", look: "changed" },
+    drop: { sign: "−", look: "deleted" },
+};
+
+interface Props {
+    tab: string;
+    state: StructureState;
+    comparison: StructureComparison;
+    target: SavedConnection;
+    name: string;
+}
+
+/** What makes the target like the source, as the very statements, and the button that runs them. */
+export function StructureScript({ tab, state, comparison, target, name }: Props): ReactNode {
+    const { taken, plan: known, phase, step, found } = comparison;
+    const planned = known?.taken === taken ? known.is : undefined;
+    const plan = planned && "steps" in planned ? planned : undefined;
+    const isWanted = phase === "compared" && taken.size > 0 && planned === undefined;
+    useEffect(() => {
+        if (!isWanted) {
+            return undefined;
+        }
+        let stop = (): void => {};
+        const timer = setTimeout(() => {
+            stop = planStructure(tab, taken);
+        }, pause);
+        return () => {
+            clearTimeout(timer);
+            stop();
+        };
+    }, [tab, taken, isWanted]);
+
+    const nameOf = (key: string): string => {
+        const object = found?.objects.find((other) => other.key === key);
+        return object ? objectName(object) : "";
+    };
+    const steps = taken.size > 0 && plan ? [...plan.ahead, ...plan.steps] : [];
+    const losing = steps.filter(({ loses }) => loses !== undefined);
+    const failing = [...new Set(steps.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
+
+    async function run({ ahead, isTransactional }: ShownPlan): Promise<void> {
+        const database = state.target!.database ?? target.database;
+        const answer = await ask({
+            title:
+                losing.length > 0
+                    ? `Change ${counted(taken.size, "object")} on ${name} and lose data?`
+                    : `Change ${counted(taken.size, "object")} on ${name}?`,
+            text: (
+                <>
+                    <p>
+                        {target.production && <Badge kind="error">Production</Badge>} {target.name}
+                        {database !== undefined && `, database ${database}`}. {counted(steps.length, "statement")}
+                        {isTransactional
+                            ? " in one transaction: all of it happens, or nothing."
+                            : ". Each stays once it is done, since this server can't take them back."}
+                        {isTransactional && ahead.length > 0 && " New values of types are added before it, and stay in any case."}
+                    </p>
+                    {losing.map(({ key, loses }) => (
+                        <p key={loses}>
+                            {nameOf(key)}: {loses}
+                        </p>
+                    ))}
+                </>
+            ),
+            // Longer ones stand in the panel.
+            ...(steps.length <= mostAsked && { sql: plan!.script }),
+            stay: "Don't run",
+            choices: [{ id: "run", label: `Run ${counted(steps.length, "statement")}`, kind: losing.length > 0 ? "danger" : "next" }],
+        });
+        if (answer) {
+            await changeStructure(tab, state, plan!, name);
+        }
+    }
+    function openScript(): void {
+        const script = openTab("script", "Script", { language: engines[target.engine].language, ...state.target! });
+        writeTabText(script, () => `${plan!.script}\n`);
+    }
+    return (
+        <section className="panel structure-script" data-region="panel" aria-label="Script">
+            <div className="panel-head">
+                <h2>{taken.size === 0 ? "Nothing is ticked" : `Script for ${counted(taken.size, "object")}`}</h2>
+                {isWanted && <Ring label="Writing the script" />}
+                <span className="push" />
+                {phase === "changing" ? (
+                    <span role="status" className="changing">
+                        <Ring /> Statement {Math.min((step ?? 0) + 1, steps.length)} of {steps.length}
+                    </span>
+                ) : (
+                    <>
+                        <button
+                            type="button"
+                            className="plain-button"
+                            aria-label="Open in a tab"
+                            data-hint="Open the script in a tab, to change it or to keep it"
+                            disabled={steps.length === 0}
+                            onClick={openScript}
+                        >
+                            <Icon name="script" />
+                            <span data-rare>Open in a tab</span>
+                        </button>
+                        <button
+                            type="button"
+                            className="push-button"
+                            disabled={steps.length === 0 || target.readOnly === true}
+                            data-hint={target.readOnly ? "This connection only reads" : undefined}
+                            onClick={() => void run(plan!)}
+                        >
+                            Run on {name}…
+                        </button>
+                    </>
+                )}
+            </div>
+            <div className="scroll">
+                {planned && "failure" in planned && (
+                    <p className="warning failed" role="alert">
+                        <Icon name="failed" />
+                        <span>{planned.failure}</span>
+                    </p>
+                )}
+                {(taken.size > 0 ? (plan?.left ?? []) : []).map(({ key, why }) => (
+                    <p key={`${key}${why}`} className="warning">
+                        <Icon name="warning" />
+                        <span>
+                            {key && `${nameOf(key)} stays as it is: `}
+                            {why}
+                        </span>
+                    </p>
+                ))}
+                {(taken.size > 0 ? (plan?.lacking ?? []) : []).map(({ key, need }) => (
+                    <p key={`${key}${need}`} className="warning">
+                        <Icon name="warning" />
+                        <span>
+                            {nameOf(key)} needs {nameOf(need)}, which {taken.has(need) ? "would be dropped" : "isn't ticked"}.{" "}
+                            <button type="button" className="link" onClick={() => takeObjects(tab, [need], !taken.has(need))}>
+                                {taken.has(need) ? `Keep ${nameOf(need)}` : `Tick ${nameOf(need)}, too`}
+                            </button>
+                        </span>
+                    </p>
+                ))}
+                {losing.map(({ key, loses, sql }) => (
+                    <p key={sql} className="warning">
+                        <Icon name="warning" />
+                        <span>
+                            Loses data: {nameOf(key)}: {loses}{" "}
+                            <button type="button" className="link" onClick={() => takeObjects(tab, [key], false)}>
+                                Leave {nameOf(key)} out
+                            </button>
+                        </span>
+                    </p>
+                ))}
+                {failing.map((fails) => (
+                    <p key={fails} className="warning failed">
+                        <Icon name="failed" />
+                        <span>{fails}</span>
+                    </p>
+                ))}
+                <ul className="statements selectable">
+                    {steps.slice(0, mostShown).map(({ does, sql, loses, costs }, at) => (
+                        <li key={at} data-change={looks[does].look} aria-current={phase === "changing" && at === step ? "step" : undefined}>
+                            <i role="img" aria-label={loses === undefined ? looks[does].look : "loses data"}>
+                                {looks[does].sign}
+                            </i>
+                            <div>
+                                <pre>
+                                    <SqlText text={sql.endsWith(";") ? sql : `${sql};`} />
+                                </pre>
+                                {costs !== undefined && <small>{costs}</small>}
+                            </div>
+                        </li>
+                    ))}
+                    {steps.length > mostShown && (
+                        <li>
+                            <small>and {counted(steps.length - mostShown, "statement")} more, all in the tab with the script</small>
+                        </li>
+                    )}
+                </ul>
+            </div>
+        </section>
+    );
+}

@@ -1,0 +1,168 @@
+import { create } from "zustand";
+import type { ComparedObject, ComparedSchemas, CompareProgress, ObjectState } from "../../backend/schema-compare/compareTypes.ts";
+import { SCHEMA_COMPARE_CHANNELS, type SchemaCompareRequests, type ShownPlan } from "../../backend/schema-compare/requests.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { onTabClosed, setTabSubject } from "../stores/workspaceStore.ts";
+import type { StructureState } from "./structureState.ts";
+
+export const structureRequests = backend.client<SchemaCompareRequests>(SCHEMA_COMPARE_CHANNELS);
+
+export interface StructureComparison {
+    phase: "comparing" | "compared" | "changing";
+    /** When it began, in milliseconds since 1970. */
+    began: number;
+    ms?: number;
+    progress: Partial<Record<CompareProgress["side"], CompareProgress["part"] | "done">>;
+    found?: ComparedSchemas;
+    /** The objects, by their keys, that shall become like those of the source. */
+    taken: ReadonlySet<string>;
+    /** Whether the user has ticked anything himself. */
+    isChosen: boolean;
+    /** The object whose texts are shown. */
+    shown?: string;
+    plan?: { taken: ReadonlySet<string>; is: ShownPlan | { failure: string } };
+    /** The statement that runs now, counted from 0. */
+    step?: number;
+    failure?: string;
+}
+
+interface TabState {
+    comparison?: StructureComparison;
+    cancel?: () => void;
+    search: string;
+    /** Kinds that the list leaves out. */
+    hidden: ReadonlySet<string>;
+    /** States whose objects are folded away. */
+    folded: ReadonlySet<ObjectState>;
+}
+
+const fresh: TabState = { search: "", hidden: new Set(), folded: new Set(["equal"]) };
+const useTabs = create<{ tabs: ReadonlyMap<string, TabState> }>(() => ({ tabs: new Map() }));
+
+export const structureTabOf = (tab: string): TabState => useTabs.getState().tabs.get(tab) ?? fresh;
+export const useStructureTab = (tab: string): TabState => useTabs(({ tabs }) => tabs.get(tab)) ?? fresh;
+
+export const putStructureTab = (tab: string, changes: Partial<TabState>): void =>
+    useTabs.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, { ...(tabs.get(tab) ?? fresh), ...changes }) }));
+
+function change(tab: string, changes: Partial<StructureComparison>): void {
+    const { comparison } = structureTabOf(tab);
+    if (comparison) {
+        putStructureTab(tab, { comparison: { ...comparison, ...changes } });
+    }
+}
+
+export const showObject = (tab: string, shown: string): void => change(tab, { shown });
+
+export const canBeTaken = ({ state }: ComparedObject): boolean => state === "different" || state === "missing" || state === "extra";
+
+/** What deletes waits for the user's own tick. */
+const isTakenAtFirst = ({ state }: ComparedObject): boolean => state === "different" || state === "missing";
+
+export function takeObjects(tab: string, objects: readonly string[], isTaken: boolean): void {
+    const taken = new Set(structureTabOf(tab).comparison?.taken);
+    objects.forEach((key) => (isTaken ? taken.add(key) : taken.delete(key)));
+    change(tab, { taken, isChosen: true });
+}
+
+const isCancel = (error: unknown): boolean => (error as Error).name === "AbortError";
+const messageOf = (error: unknown): string => (isCancel(error) ? "You stopped it." : (error as Error).message);
+
+/** Reads both sides and compares them. What was compared before is forgotten. */
+export async function compareStructures(tab: string, { target, source, options }: StructureState): Promise<void> {
+    structureTabOf(tab).cancel?.();
+    if (!target || !source) {
+        return;
+    }
+    setTabSubject(tab, "Structure");
+    const began = Date.now();
+    const before = structureTabOf(tab).comparison?.shown;
+    putStructureTab(tab, { comparison: { phase: "comparing", began, progress: {}, taken: new Set(), isChosen: false } });
+    const isNow = (): boolean => structureTabOf(tab).comparison?.began === began;
+    const comparing = structureRequests.compare(tab, target, source, options).onPart(({ side, part }) => {
+        if (isNow()) {
+            change(tab, { progress: { ...structureTabOf(tab).comparison!.progress, [side]: part ?? "done" } });
+        }
+    });
+    putStructureTab(tab, { cancel: () => comparing.cancel() });
+    try {
+        const found = await comparing;
+        if (isNow()) {
+            const shown = (found.objects.find(({ key }) => key === before) ?? found.objects.find(canBeTaken))?.key;
+            const taken = new Set(found.objects.filter(isTakenAtFirst).map(({ key }) => key));
+            change(tab, { phase: "compared", ms: Date.now() - began, found, taken, ...(shown !== undefined && { shown }) });
+        }
+    } catch (error) {
+        if (isNow()) {
+            change(tab, { phase: "compared", ms: Date.now() - began, failure: messageOf(error) });
+        }
+    }
+    if (isNow()) {
+        putStructureTab(tab, { cancel: undefined });
+    }
+}
+
+/** Has the script written for what is ticked. Returns what stops it. */
+export function planStructure(tab: string, taken: ReadonlySet<string>): () => void {
+    const planning = structureRequests.plan(tab, [...taken]);
+    const put = (is: ShownPlan | { failure: string }): void => {
+        const { comparison } = structureTabOf(tab);
+        if (comparison?.taken !== taken) {
+            return;
+        }
+        const losing = "steps" in is && !comparison.isChosen ? is.steps.filter(({ loses }) => loses !== undefined) : [];
+        if (losing.length > 0) {
+            // What loses data isn't ticked beforehand either.
+            const rest = new Set(taken);
+            losing.forEach(({ key }) => rest.delete(key));
+            change(tab, { taken: rest, isChosen: true });
+        } else {
+            change(tab, { plan: { taken, is } });
+        }
+    };
+    planning.then(put, (error: Error) => !isCancel(error) && put({ failure: error.message }));
+    return () => planning.cancel();
+}
+
+/** Runs the script that is shown, and compares again: nothing of it should be left. */
+export async function changeStructure(
+    tab: string,
+    state: StructureState,
+    { number, ahead, steps }: ShownPlan,
+    name: string,
+): Promise<void> {
+    const running = structureRequests.run(tab, number).onPart((step) => change(tab, { step }));
+    change(tab, { phase: "changing", step: 0, failure: undefined });
+    putStructureTab(tab, { cancel: () => running.cancel() });
+    const end = (failure: string): void => {
+        change(tab, { phase: "compared", step: undefined, failure });
+        putStructureTab(tab, { cancel: undefined });
+    };
+    try {
+        const made = await running;
+        if (made.is === "done") {
+            tell(`${counted(ahead.length + steps.length, "statement")} run on ${name}.`);
+            await compareStructures(tab, state);
+        } else if (made.is === "changed") {
+            end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`);
+        } else {
+            const stays =
+                made.done === 0
+                    ? "Nothing was changed."
+                    : `The ${counted(made.done, "statement")} before it stay. Compare again to see what is left.`;
+            end(`${made.why} ${stays}${made.step ? `\n${made.step.sql}` : ""}`);
+        }
+    } catch (error) {
+        end(isCancel(error) ? "You stopped it before anything ran." : (error as Error).message);
+    }
+}
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "schemaCompare") {
+        structureTabOf(id).cancel?.();
+        useTabs.setState(({ tabs }) => ({ tabs: new Map([...tabs].filter(([tab]) => tab !== id)) }));
+        void structureRequests.forget(id);
+    }
+});
