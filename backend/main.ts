@@ -109,7 +109,10 @@ async function main(): Promise<void> {
     const imports = createImportRuns({ processes, targetOf, restructured: metaInfo.restructured });
     const dropped = createDroppedFiles(join(resultsHome(), "dropped"));
     registerDataImportIpcHandlers(ipc, processes, imports, dropped);
-    registerDataCompareIpcHandlers(ipc, createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf }));
+    registerDataCompareIpcHandlers(
+        ipc,
+        createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf, metaInfo }),
+    );
     const clones = createCloneRuns({ processes, targetOf });
     registerDatabaseCloneIpcHandlers(ipc, clones);
 

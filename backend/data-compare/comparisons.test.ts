@@ -67,6 +67,7 @@ const comparisons = createComparisons({
     results,
     open: async (id, _, signal) => openBackendSession(processes, await targetOf(id), signal),
     targetOf,
+    metaInfo: { objects: () => [] },
 });
 const call = { signal: new AbortController().signal, send: async () => {} };
 const usual: CompareOptions = {

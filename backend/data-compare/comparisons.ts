@@ -3,6 +3,7 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import type { Processes } from "../processes/processes.ts";
 import { removeDatabaseFile } from "../result-cache/removeDatabaseFile.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
@@ -14,8 +15,11 @@ import type { ComparedColumn, ComparedPair, ComparedRows, ComparePlace, ShownScr
 import { describeRows } from "./describeRows.ts";
 import type { DataCompareRequests } from "./requests.ts";
 
-/** How long a server may take to stop and to take back what it has changed (ms). */
+/** How long servers may take to stop (ms), and to take back what has been changed. SQLite can't be stopped while it sorts. */
+const longestStop = 2000;
 const longestUndo = 60_000;
+/** So many tables are read anew from the catalog. Of more what is known of the database will do. */
+const mostAsked = 20;
 /** Nobody reads more statements. */
 const mostShown = 300;
 
@@ -32,6 +36,7 @@ interface Surroundings {
     results: ResultStore;
     open: Sessions["open"];
     targetOf: (connection: string) => Promise<Target>;
+    metaInfo: Pick<MetaInfoStore, "objects">;
 }
 
 /** Names and kinds of what lies in a result's file. */
@@ -44,7 +49,7 @@ const resultColumns = (columns: readonly ComparedColumn[]): ResultColumn[] => [
 ];
 
 /** What the windows' tabs have compared, and what makes one side like the other. */
-export function createComparisons({ processes, results, open, targetOf }: Surroundings): Handlers<DataCompareRequests> {
+export function createComparisons({ processes, results, open, targetOf, metaInfo }: Surroundings): Handlers<DataCompareRequests> {
     const comparisons = new Map<string, Comparison>();
     let number = 0;
 
@@ -84,8 +89,21 @@ export function createComparisons({ processes, results, open, targetOf }: Surrou
             async lasting({ signal }, { connection, database }, rows) {
                 const { engine } = (await targetOf(connection)).connection;
                 const session = await open(connection, database, signal);
+                // Those of a large database would take a while one by one.
+                const tables = rows.length > mostAsked ? rows.filter((other) => "name" in other) : [];
+                const known = metaInfo.objects(
+                    connection,
+                    database,
+                    tables.map(({ schema, name }) => ({ kind: "table", schema, name, signature: "" })),
+                );
                 try {
-                    return await describeRows(session, engine, rows, signal);
+                    return await describeRows(
+                        session,
+                        engine,
+                        rows,
+                        known.filter((object) => object.kind === "table"),
+                        signal,
+                    );
                 } finally {
                     await session.close();
                 }
@@ -129,7 +147,7 @@ export function createComparisons({ processes, results, open, targetOf }: Surrou
                         comparison.results.push(result);
                         void send({ pair, compared: { ...compared, result, resultColumns: columns, engine } });
                     },
-                    longestUndo,
+                    longestStop,
                 ).finally(() => {
                     // What was being compared when the user stopped it.
                     const left = files.filter((_, at) => !comparison.outcomes.has(at));

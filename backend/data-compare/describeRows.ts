@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import type { Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
@@ -14,11 +15,15 @@ async function columnsOf(session: BackendSession, engine: EngineId, rows: RowSet
     return { columns: columns.map(({ name, type }) => ({ name, type, isComputed: false })), key: [] };
 }
 
-/** Tells the columns and the key of each; one that isn't there doesn't keep the others from being told. */
+/**
+ * Tells the columns and the key of each; one that isn't there doesn't keep the others from being told. What is among the `known`
+ * tables isn't asked for.
+ */
 export async function describeRows(
     session: BackendSession,
     engine: EngineId,
     all: readonly RowSet[],
+    known: readonly Table[],
     signal: AbortSignal,
 ): Promise<(DescribedRows | { failure: string })[]> {
     const ask: AskRows = (statement) => session.rows(statement, { signal });
@@ -26,7 +31,11 @@ export async function describeRows(
     // What reads the catalog changes where names without a schema are looked for, so queries go first.
     for (const rows of [...all.filter((rows) => "query" in rows), ...all.filter((rows) => !("query" in rows))]) {
         const describe = async (): Promise<DescribedRows> => {
-            const table = "query" in rows ? undefined : await readTable(engine, ask, rows);
+            const table =
+                "query" in rows
+                    ? undefined
+                    : (known.find(({ schema, name }) => schema === rows.schema && name === rows.name)
+                      ?? (await readTable(engine, ask, rows)));
             if (!table) {
                 return columnsOf(session, engine, rows, signal);
             }

@@ -11,6 +11,8 @@ export interface RowSource {
 }
 
 const rowsInBlock = 500;
+/** In UTF-16 units and bytes. */
+const largestBlock = 2_000_000;
 /** The server rests while so many blocks wait to be taken. */
 const mostWaiting = 16;
 
@@ -22,6 +24,7 @@ class RowStream implements RowSource, ResultSink {
     private readonly ended: Promise<void>;
     private readonly waiting: Cell[][][] = [];
     private block: Cell[][] = [];
+    private blockSize = 0;
     private hasEnded = false;
     private isWanted = true;
     private failure: Error | undefined;
@@ -66,6 +69,7 @@ class RowStream implements RowSource, ResultSink {
         if (this.block.length > 0) {
             this.waiting.push(this.block);
             this.block = [];
+            this.blockSize = 0;
         }
         this.wake();
     }
@@ -74,7 +78,10 @@ class RowStream implements RowSource, ResultSink {
         if (!this.isWanted) {
             return undefined;
         }
-        if (this.block.push(row) === rowsInBlock) {
+        for (const cell of row) {
+            this.blockSize += cell === null ? 0 : cell.length;
+        }
+        if (this.block.push(row) === rowsInBlock || this.blockSize > largestBlock) {
             this.handOver();
         }
         if (this.waiting.length >= mostWaiting) {

@@ -11,7 +11,7 @@ import type { ScriptFrame } from "./scriptFrame.ts";
 import { scriptLine } from "./scriptGenerator.ts";
 
 /** How many statements go to the server at once, where it takes several and tells of each. */
-const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 1, oracle: 1, sqlite: 1 };
+const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 1, oracle: 1, sqlite: 100 };
 
 /** The user is told no more often (ms). */
 const tellEvery = 100;
@@ -82,6 +82,8 @@ export async function runChanges(
         }
         done += waiting.length;
         waiting = [];
+        // Lets a cancel come in between, and SQLite's statements go.
+        await new Promise(setImmediate);
         if (Date.now() - toldAt > tellEvery) {
             toldAt = Date.now();
             await tell(done);

@@ -107,6 +107,9 @@ export function sameValue(one: CanonicalType, other: CanonicalType, options: Com
         if (first === null || second === null) {
             return options.emptyIsNull && (first ?? second ?? "").length === 0;
         }
-        return same(shownText(first)!, shownText(second)!);
+        // As texts, large ones would take twice the room.
+        return first instanceof Uint8Array && second instanceof Uint8Array
+            ? Buffer.compare(first, second) === 0
+            : same(shownText(first)!, shownText(second)!);
     };
 }

@@ -83,6 +83,9 @@ export function keyOrder(form: ValueForm, isFilledUp: boolean): (one: Cell, othe
         if (one === null || other === null) {
             return one === null ? -1 : 1;
         }
+        if (one instanceof Uint8Array && other instanceof Uint8Array) {
+            return Buffer.compare(one, other);
+        }
         if (form === "number" && one.length <= shortNumber && other.length <= shortNumber) {
             const difference = Number(one) - Number(other);
             if (!Number.isNaN(difference)) {

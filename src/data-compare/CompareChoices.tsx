@@ -3,6 +3,7 @@ import type { CompareOptions, RowSet } from "../../backend/data-compare/compareT
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { comparedName, NO_ROWS, type ChosenPair, type DataCompareState } from "./compareState.ts";
+import { lacksEmptyText } from "./compareStore.ts";
 import { MatchTable } from "./MatchTable.tsx";
 import { RowsChooser } from "./RowsChooser.tsx";
 import { TableList } from "./TableList.tsx";
@@ -76,7 +77,8 @@ export function CompareChoices({ id, state, setState }: TabProps<DataCompareStat
                     <label key={name} className="check">
                         <input
                             type="checkbox"
-                            checked={options[name as keyof CompareOptions]}
+                            checked={options[name as keyof CompareOptions] || (name === "emptyIsNull" && lacksEmptyText(state))}
+                            disabled={name === "emptyIsNull" && lacksEmptyText(state)}
                             onChange={({ target: { checked } }) => change({ options: { ...options, [name]: checked } })}
                         />
                         {label}

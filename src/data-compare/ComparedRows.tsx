@@ -84,7 +84,7 @@ export function ComparedRows({
     names: Names;
     isWaiting: boolean;
 }): ReactNode {
-    const { compared, failure, progress, name, model } = pair;
+    const { compared, failure, progress, name, model, columns } = pair;
     if (failure !== undefined) {
         return (
             <div className="notice" role="alert">
@@ -107,7 +107,7 @@ export function ComparedRows({
     if (!compared || !model) {
         return isWaiting ? (
             <p className="opening muted" role="status">
-                <Ring /> Reading the columns
+                <Ring /> {columns.length === 0 ? "Reading the columns" : "Waiting for the first rows, which the servers sort by their key"}
             </p>
         ) : null;
     }

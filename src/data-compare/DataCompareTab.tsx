@@ -41,7 +41,7 @@ function Status({ comparison, options }: { comparison: Comparison; options: Comp
             )}
             {leftOut.length > 0 && compared && <span>Left out: {leftOut.join(", ")}</span>}
             {equal.length > 0 && <span data-rare>{equal.join(", ")}</span>}
-            {phase === "compared" && ms !== undefined && (
+            {phase === "compared" && ms !== undefined && compared && (
                 <span className="status-position">
                     Compared at {new Date(began).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })} in {shownDuration(ms)}
                 </span>
@@ -53,7 +53,7 @@ function Status({ comparison, options }: { comparison: Comparison; options: Comp
 function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comparison: Comparison }): ReactNode {
     const target = useConnection(state.target?.connection);
     const source = useConnection(state.source?.connection);
-    const { pairs, shown, phase, failure } = comparison;
+    const { pairs, shown, phase, failure, wasStopped, changed } = comparison;
     const isSame = state.target?.connection === state.source?.connection;
     const nameOf = (name: string | undefined, database: string | undefined, other: string): string =>
         isSame ? (state.target?.database === state.source?.database ? other : (database ?? name ?? other)) : (name ?? other);
@@ -72,6 +72,9 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
                     <Icon name="failed" />
                     <span>{failure}</span>
                 </p>
+            )}
+            {wasStopped && (
+                <p className="warning compare-failure muted">You stopped it.{changed !== undefined && " Nothing was changed."}</p>
             )}
             <div className="compared" data-region="content">
                 {pairs.length > 1 ? (

@@ -4,6 +4,7 @@ import type { DescribedRows } from "../../backend/data-compare/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { canonicalCompareType } from "./canonicalCompareType.ts";
+import { wasCancelled } from "./compareRequests.ts";
 import { isChosen, type ChosenPair } from "./compareState.ts";
 import { describePairs } from "./compareStore.ts";
 import { matchColumns } from "./matchColumns.ts";
@@ -30,7 +31,7 @@ function useDescribed(target: ComparePlace | undefined, source: ComparePlace | u
                     seen: failed && "failure" in failed ? failed : { target: own[0] as DescribedRows, source: theirs[0] as DescribedRows },
                 });
             } catch (error) {
-                if ((error as Error).name !== "AbortError") {
+                if (!wasCancelled(error)) {
                     setSeen({ key, seen: { failure: (error as Error).message } });
                 }
             }

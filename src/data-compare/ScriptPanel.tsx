@@ -11,7 +11,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
-import { compareRequests } from "./compareRequests.ts";
+import { compareRequests, wasCancelled } from "./compareRequests.ts";
 import type { DataCompareState } from "./compareState.ts";
 import { changeTarget, takeKind, takenNow, type Comparison } from "./compareStore.ts";
 
@@ -58,7 +58,7 @@ function useScript(tab: string, comparison: Comparison, hasAny: boolean): ShownS
             cancel = () => writing.cancel();
             writing.then(
                 (script) => setShown({ taken, script }),
-                (error: Error) => error.name !== "AbortError" && setShown({ taken, script: { failure: error.message } }),
+                (error: Error) => !wasCancelled(error) && setShown({ taken, script: { failure: error.message } }),
             );
         }, pause);
         return () => {

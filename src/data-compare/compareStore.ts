@@ -9,10 +9,11 @@ import type {
     TakenRows,
 } from "../../backend/data-compare/compareTypes.ts";
 import type { ComparedResult, DescribedRows } from "../../backend/data-compare/requests.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
-import { compareRequests } from "./compareRequests.ts";
+import { compareRequests, wasCancelled } from "./compareRequests.ts";
 import { rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";
 import { DifferencesModel } from "./differencesModel.ts";
 import { hasKey, matchColumns } from "./matchColumns.ts";
@@ -46,6 +47,7 @@ export interface Comparison {
     /** Rows of the target that have been changed until now. */
     changed?: number;
     failure?: string;
+    wasStopped?: boolean;
 }
 
 interface TabState {
@@ -158,8 +160,16 @@ function standingOf(pair: ChosenPair, target: Described[number], source: Describ
         : { ...standing, failure: "No column tells the rows apart. Choose the key among the choices above." };
 }
 
+/** Where one side knows no empty texts, none can be told from a missing value. */
+export const lacksEmptyText = ({ target, source }: DataCompareState): boolean => {
+    const isOracle = [target, source].map((side) => connectionOf(side?.connection)?.engine === "oracle");
+    return isOracle[0] !== isOracle[1];
+};
+
 /** Compares all rows. What was compared before is forgotten. */
-export async function compare(tab: string, { target, source, pairs, options }: DataCompareState): Promise<void> {
+export async function compare(tab: string, state: DataCompareState): Promise<void> {
+    const { target, source, pairs } = state;
+    const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
     compareTabOf(tab).cancel?.();
     if (!target || !source) {
         return;
@@ -213,8 +223,11 @@ export async function compare(tab: string, { target, source, pairs, options }: D
         }
     } catch (error) {
         if (isNow()) {
-            const wasStopped = (error as Error).name === "AbortError";
-            change(tab, { phase: "compared", ms: Date.now() - began, failure: wasStopped ? "You stopped it." : (error as Error).message });
+            change(tab, {
+                phase: "compared",
+                ms: Date.now() - began,
+                ...(wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message }),
+            });
         }
     }
     if (isNow()) {
@@ -232,15 +245,17 @@ export async function changeTarget(tab: string, state: DataCompareState): Promis
         return;
     }
     const changing = compareRequests.run(tab, takenNow(comparison)).onPart((changed) => change(tab, { changed }));
-    change(tab, { phase: "changing", changed: 0, failure: undefined });
+    change(tab, { phase: "changing", changed: 0, failure: undefined, wasStopped: false });
     put(tab, { cancel: () => changing.cancel() });
     try {
         const count = await changing;
         tell(`${counted(count)} changed.`);
         await compare(tab, state);
     } catch (error) {
-        const wasStopped = (error as Error).name === "AbortError";
-        change(tab, { phase: "compared", failure: wasStopped ? "You stopped it. Nothing was changed." : (error as Error).message });
+        change(tab, {
+            phase: "compared",
+            ...(wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message }),
+        });
         put(tab, { cancel: undefined });
     }
 }
