@@ -217,6 +217,25 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(changed).toEqual([]);
     });
 
+    test.runIf(engine !== "sqlite")("a moment without a zone is one of the connection's zone", async () => {
+        await run(`create table ${path("moments")} (made ${engine === "pgsql" ? "timestamptz" : "timestamp null"})`);
+        const here: Target = { ...target, connection: { ...target.connection, timeZone: "+05:30" } };
+        await runImport(
+            { target: here, schema, table: "moments", isNew: false },
+            [{ name: "made", type: { kind: "timestamp", hasZone: true, ...(engine === "mysql" && { endsIn2038: true }) } }],
+            sourceOf([["2026-04-03 07:58:00"], ["2026-04-03 07:58:00+02:00"], ["2026-04-03 07:58:00.5 -08:00"]]),
+            { stopsAtBadRow: true, keepsPart: false },
+            async () => {},
+            new AbortController().signal,
+        );
+        const shown = engine === "pgsql" ? "made at time zone 'utc'" : "convert_tz(made, @@session.time_zone, '+00:00')";
+        expect(await run(`select ${shown} from ${path("moments")} order by made`)).toEqual([
+            ["2026-04-03 02:28:00"],
+            ["2026-04-03 05:58:00"],
+            [engine === "pgsql" ? "2026-04-03 15:58:00.5" : "2026-04-03 15:58:00"],
+        ]);
+    });
+
     const { values = [], settings = [] } = exactValues[engine]!;
     test("the exact values arrive unchanged in a table that is there", async () => {
         const select = values.map(([expression], at) => `${expression} as v${at}`).join(", ");

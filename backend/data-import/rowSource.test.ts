@@ -75,7 +75,7 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
         {},
         [
             ["2026-04-03 07:58:00+0530", "2026-04-03 07:58:00+05:30"],
-            ["2026-04-03 07:58:00", why("Has no time zone")],
+            ["2026-04-03 07:58", "2026-04-03 07:58:00"],
         ],
     ],
     [

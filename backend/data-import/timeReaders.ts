@@ -7,7 +7,7 @@ const notATime = misfit("Not a time");
 const notAMoment = misfit("Not a date with a time");
 const hasClock = misfit("Has a time of day, which a date can't hold");
 const hasZone = misfit("Has a time zone, which the column can't hold");
-const hasNoZone = misfit("Has no time zone");
+
 /** Nobody has said how "03/04/2026" is meant. */
 export const openOrder = misfit("Day and month could be either way round");
 
@@ -35,7 +35,7 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         if (kind === "time" && type.isDuration && duration.test(text)) {
             return text;
         }
-        if (isMoment && !type.hasZone) {
+        if (isMoment) {
             const length = plainTime(text, 0, text.length);
             if (length > 0) {
                 return length === 19 ? text : `${text} 00:00:00`;
@@ -52,14 +52,12 @@ export function momentReader(type: Extract<CanonicalType, { kind: "time" | "time
         if (clock === undefined) {
             return tooExact;
         }
-        if (type.hasZone && time.zone === undefined) {
-            return hasNoZone;
-        }
         // Without its zone another time would be meant, but for the one that the world shares.
         if (!type.hasZone && time.zone !== undefined && time.zone !== "+00:00") {
             return hasZone;
         }
-        return `${isMoment ? `${time.date} ` : ""}${clock}${type.hasZone ? time.zone : ""}`;
+        // Without one it is meant in the connection's.
+        return `${isMoment ? `${time.date} ` : ""}${clock}${(type.hasZone && time.zone) || ""}`;
     };
 }
 

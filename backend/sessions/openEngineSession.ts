@@ -4,21 +4,22 @@ import { ConnectError } from "../network/connectError.ts";
 import type { EngineSession, OpenSession } from "./engineSession.ts";
 import { engineSessions } from "./engineSessions.ts";
 
-const setTimeZone: Partial<Record<EngineId, string>> = {
-    pgsql: "set time zone",
-    mysql: "set time_zone =",
-    oracle: "alter session set time_zone =",
+const setTimeZone: Partial<Record<EngineId, (zone: string) => string>> = {
+    // As a text "+02:00" would be west of Greenwich.
+    pgsql: (zone) => `set time zone ${/^[-+]/.test(zone) ? `interval '${zone}' hour to minute` : `'${zone}'`}`,
+    mysql: (zone) => `set time_zone = '${zone}'`,
+    oracle: (zone) => `alter session set time_zone = '${zone}'`,
 };
 
 async function apply(session: EngineSession, { engine, timeZone }: SavedConnection): Promise<void> {
-    const statement = setTimeZone[engine];
-    if (!statement || !timeZone) {
+    const set = setTimeZone[engine];
+    if (!set || !timeZone) {
         return;
     }
     // "Europe/Berlin", "+02:00", "America/Argentina/Buenos_Aires": nothing that could end the text.
     const isZone = /^[\w/+: -]{1,64}$/.test(timeZone);
     const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
-    if (!isZone || !(await session.run({ text: `${statement} '${timeZone}'` }, sink))) {
+    if (!isZone || !(await session.run({ text: set(timeZone) }, sink))) {
         await session.close();
         throw new ConnectError(
             "database",
