@@ -43,7 +43,7 @@ export const realTypes: Record<EngineId, { type: string; back?: string; values: 
         { type: "[dbo].[Phone]", values: ["+49 30 1234"] },
     ],
     mysql: [
-        { type: "tinyint(1)", back: "tinyint", values: ["-128", "127"] },
+        { type: "tinyint(1)", values: ["-128", "127"] },
         { type: "bit(1)", back: "tinyint(1)", values: ["true", "false"] },
         { type: "bit(9)", back: "smallint unsigned", values: ["511"] },
         { type: "tinyint(3) unsigned", back: "tinyint unsigned", values: ["255"] },

@@ -11,7 +11,8 @@ import type { EngineId } from "../../language/engines.ts";
  */
 export type CanonicalType =
     | { kind: "boolean" }
-    | { kind: "integer"; bits: 8 | 16 | 32 | 64; unsigned?: boolean }
+    /** Where an engine has no type for them, one of its small numbers is for truths. */
+    | { kind: "integer"; bits: 8 | 16 | 32 | 64; unsigned?: boolean; isForTruths?: boolean }
     /** Without a scale the point may stand anywhere among its digits; without a precision they have no limit. */
     | { kind: "decimal"; precision?: number; scale?: number }
     | { kind: "float"; bits: 32 | 64 }

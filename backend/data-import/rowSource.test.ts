@@ -71,6 +71,16 @@ const types: [type: CanonicalType, known: { dayFirst?: boolean; decimalComma?: b
         ],
     ],
     [
+        { kind: "integer", bits: 8, isForTruths: true },
+        {},
+        [
+            ["TRUE", "1"],
+            ["no", "0"],
+            ["2", "2"],
+            ["maybe", why("Not a number")],
+        ],
+    ],
+    [
         { kind: "timestamp", hasZone: true },
         {},
         [

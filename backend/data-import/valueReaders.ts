@@ -25,6 +25,7 @@ const truths = new Map(
         0: "false",
     }),
 );
+const truthNumbers = new Map([...truths].map(([word, truth]) => [word, truth === "true" ? "1" : "0"]));
 
 export const uuid = /^\{?([\da-f]{8})-?([\da-f]{4})-?([\da-f]{4})-?([\da-f]{4})-?([\da-f]{12})\}?$/i;
 
@@ -55,8 +56,10 @@ export function createValueReader({ type, dayFirst }: Pick<FileColumn, "type" | 
     switch (type.kind) {
         case "boolean":
             return (text) => truths.get(text.toLowerCase()) ?? notTrueOrFalse;
-        case "integer":
-            return integerReader(type.bits, type.unsigned === true, decimalComma);
+        case "integer": {
+            const read = integerReader(type.bits, type.unsigned === true, decimalComma);
+            return type.isForTruths ? (text) => truthNumbers.get(text.toLowerCase()) ?? read(text) : read;
+        }
         case "decimal":
             return decimalReader(type, decimalComma);
         case "float":

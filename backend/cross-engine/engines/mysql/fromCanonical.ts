@@ -27,6 +27,9 @@ function ownType(type: CanonicalType, version: string): string | undefined {
         case "boolean":
             return "tinyint(1)";
         case "integer": {
+            if (type.isForTruths) {
+                return "tinyint(1)";
+            }
             const name = { 8: "tinyint", 16: "smallint", 32: "int", 64: "bigint" }[type.bits];
             return type.unsigned ? `${name} unsigned` : name;
         }

@@ -31,6 +31,9 @@ export function toCanonical(type: string): CanonicalType {
         const length = textLengths[width!];
         return large === "blob" ? { kind: "binary", length } : { kind: "text", length, ...(length && { unit: "utf8" }) };
     }
+    if (name === "tinyint" && size === 1) {
+        return { kind: "integer", bits: 8, isForTruths: true };
+    }
     if (name in integers) {
         return { kind: "integer", bits: integers[name]!, ...(unsigned && { unsigned }) };
     }
