@@ -329,6 +329,13 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         expect(await isThere("lost")).toBe(false);
     });
 
+    test.runIf(engine === "sqlite")("who else writes to the file is told", async () => {
+        const other = new DatabaseSync(file);
+        other.exec("begin immediate");
+        await expect(load("never", all, sourceOf([["1", "é"]]), { isNew: true })).rejects.toThrow(/Another program is writing to the file/);
+        other.close();
+    });
+
     test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {
         await run("create table plain (id int primary key) engine = MyISAM");
         const rows = ["1", "2", "2", "3"].map((id) => [id]);

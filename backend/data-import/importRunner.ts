@@ -88,6 +88,12 @@ class ImportCount {
     }
 }
 
+/** The whole reason in sentences: a second one of the server says what helps, such as who holds a lock. */
+function withReason(error: Error & { detail?: string }, remains = ""): Error {
+    const more = [error.detail, remains].filter(Boolean);
+    return more.length > 0 ? new Error([error.message.replace(/[^.]$/, "$&."), ...more].join(" "), { cause: error }) : error;
+}
+
 /** What the user is told of refused rows; `lines` tells where in the file each row of their batch began. */
 const leftOutRows = (refused: readonly RefusedRow[], lines: readonly number[]): LeftOutRow[] =>
     refused.map(({ row, column, value, why }) => ({
@@ -112,7 +118,9 @@ export async function runImport(
     const { engine } = target.target.connection;
     const openWriter = await rowWriters[engine]();
     signal.throwIfAborted();
-    const writer = await openWriter(target, columns, signal);
+    const writer = await openWriter(target, columns, signal).catch((error: Error) => {
+        throw withReason(error);
+    });
     const count = new ImportCount(options, progress);
 
     async function write(batch: WriteBatch, lines: readonly number[]): Promise<void> {
@@ -177,15 +185,14 @@ export async function runImport(
         await last.catch(() => {});
         const remains = await writer.undo().then(
             () => "",
-            (problem: Error) => ` ${problem.message}`,
+            ({ message }: Error) => message,
         );
         count.written = count.kept;
         await count.tell(true);
         if (remains === "") {
             signal.throwIfAborted();
         }
-        const { message, ...more } = error as Error;
-        throw Object.assign(new Error(message + remains, { cause: error }), more);
+        throw withReason(error as Error, remains);
     } finally {
         await writer.close().catch(() => {});
     }

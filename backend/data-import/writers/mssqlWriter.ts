@@ -32,7 +32,7 @@ export const openMssqlWriter: OpenRowWriter = (target, columns, signal) =>
             await ask({ text: `SET IDENTITY_INSERT ${path} ON` });
         }
         const problems = given.flatMap((column) => column.problems.map((problem) => ({ ...problem, column: column.name })));
-        const texts = staged.map((name) => `${name} nvarchar(max) NULL`).join(", ");
+        const texts = staged.map((name) => `${name} nvarchar(max) COLLATE DATABASE_DEFAULT NULL`).join(", ");
         await ask({ text: `CREATE TABLE #rows (row int NOT NULL PRIMARY KEY, problem int NULL, ${texts})` });
         const cases = problems.map(({ condition }, at) => `WHEN ${condition} THEN ${at}`).join(" ");
         const findProblems = `WITH r AS (SELECT problem, CASE ${cases} END AS found FROM #rows) UPDATE r SET problem = found WHERE found IS NOT NULL; SELECT row, problem FROM #rows WHERE problem IS NOT NULL`;
