@@ -51,6 +51,7 @@ export class CopyBatch {
     private bytes: Buffer | undefined;
     /** Where each row begins, and behind the last one the end. */
     private readonly starts = [0];
+    private readonly columns = new Map<number, readonly string[]>();
 
     constructor(parts: readonly Buffer[], count: number) {
         this.parts = parts;
@@ -71,11 +72,25 @@ export class CopyBatch {
         return [this.bytes.subarray(this.starts[from], this.starts[to])];
     }
 
+    /** What stands in one column, row by row. */
+    private textsOf(column: number): readonly string[] {
+        let texts = this.columns.get(column);
+        if (!texts) {
+            const lines = Buffer.concat(this.parts).toString().split("\n");
+            texts = lines.map((line) => line.split("\t")[column]!);
+            this.columns.set(column, texts);
+        }
+        return texts;
+    }
+
     value(row: number, column: number): string | null {
-        const text = Buffer.concat(this.rows(row, row + 1))
-            .toString()
-            .slice(0, -1)
-            .split("\t")[column]!;
+        const text = this.textsOf(column)[row]!;
         return text === "\\N" ? null : text.replaceAll(/\\(.)/g, (_, sign: string) => escaped[sign] ?? sign);
+    }
+
+    /** The first row from one on that has a value; undefined where it is written in another way. */
+    rowWith(column: number, value: string, from: number): number | undefined {
+        const row = this.textsOf(column).indexOf(copied(value, false), from);
+        return row < 0 ? undefined : row;
     }
 }

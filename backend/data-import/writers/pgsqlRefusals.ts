@@ -7,7 +7,7 @@ export const isRowsFault = ({ code = "" }: StatementError): boolean => /^(?:22|2
 /** Names stand in quotes, whatever the server's language. */
 const namesIn = (text: string): string[] => [...text.matchAll(/["«„]\s?([^"»“”]+?)\s?["»“”]/g)].map(([, name]) => name!);
 
-/** The line of the COPY at which the server gave up, from 1, and the column. Foreign keys are checked behind the last one. */
+/** The line of the COPY at which the server gave up, from 1, and the column. Foreign keys are checked behind the last one, and tell a value. */
 function placeIn(detail: string, table: string): { line?: number; column?: string } {
     const start = `COPY ${table}, `;
     const context = detail.split("\n").find((text) => text.startsWith(start));
@@ -15,28 +15,33 @@ function placeIn(detail: string, table: string): { line?: number; column?: strin
     return { ...(line && { line: Number(line) }), ...(column && { column }) };
 }
 
-/**
- * What the server says of a row, in words that need no knowledge of it. `from` is the number of the COPY's first row, and
- * `columnOfCheck` knows the checks of single columns.
- */
-export function refusalOf(error: StatementError, from: number, table: string, columnOfCheck: ReadonlyMap<string, string>): Refusal {
-    const { message, code, detail = "" } = error;
-    const { line, column } = placeIn(detail, table);
-    const told = (why: string, of = column): Refusal => ({
+/** What is known of the table and the rows. */
+interface Known {
+    table: string;
+    /** The checks of single columns. */
+    columnOfCheck: ReadonlyMap<string, string>;
+    /** Finds the row that has a value in a column. */
+    rowWith: (column: string, value: string) => number | undefined;
+}
+
+/** What the server says of a row, in words that need no knowledge of it. `from` is the number of the COPY's first row. */
+export function refusalOf({ message, code, detail = "" }: StatementError, from: number, known: Known): Refusal {
+    const { line, column } = placeIn(detail, known.table);
+    const told = (why: string, of = column, row = line && from + line - 1): Refusal => ({
         why,
         ...(of !== undefined && { column: of }),
-        ...(line !== undefined && { row: from + line - 1 }),
+        ...(row !== undefined && { row }),
     });
-    const [, key] = /\(([^)]+)\)=\(/.exec(detail) ?? [];
+    const [, key, value] = /\(([^)]+)\)=\(([^]*?)\) /.exec(detail) ?? [];
     const named = namesIn(message);
     switch (key ? code : code === "23514" || code === "23502" ? code : undefined) {
         case "23505":
             return told(`There is a row with this ${key} already`, key);
         case "23503":
-            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no such ${key}`, key);
+            return told(`${namesIn(detail).at(-1) ?? "The other table"} has no such ${key}`, key, known.rowWith(key!, value!));
         case "23514": {
             const check = named.at(-1) ?? "";
-            return told(`Breaks the check ${check}`, columnOfCheck.get(check));
+            return told(`Breaks the check ${check}`, known.columnOfCheck.get(check));
         }
         case "23502":
             return told("Must not be NULL", named[0]);

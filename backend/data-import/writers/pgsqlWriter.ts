@@ -24,6 +24,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
         const given = columns.flatMap(({ name, type }, at) =>
             computed.has(name) ? [] : { name, at, isBytes: type.kind === "binary", isPlain: isPlain(type) },
         );
+        const placeOf = (column: string | undefined): number => given.findIndex(({ name }) => name === column);
         const names = given.map(({ name }) => nameInSql("pgsql", name)).join(", ");
 
         /** The rows of the next batch as COPY reads them. Texts of their own would keep the memory's caretaker busy. */
@@ -45,7 +46,11 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                     throw error;
                 }
                 await ask({ text: "rollback to savepoint part" });
-                return refusalOf(error, from, target.table, columnOfCheck);
+                return refusalOf(error, from, {
+                    table: target.table,
+                    columnOfCheck,
+                    rowWith: (column, value) => batch.rowWith(placeOf(column), value, from),
+                });
             }
         }
 
@@ -76,7 +81,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
                 return async () => {
                     const refused = await writeAroundRefusals(batch.count, (from, to) => copy(batch, from, to));
                     return refused.map((refusal) => {
-                        const at = given.findIndex(({ name }) => name === refusal.column);
+                        const at = placeOf(refusal.column);
                         return at < 0 ? refusal : { ...refusal, value: batch.value(refusal.row, at) };
                     });
                 };
