@@ -336,6 +336,25 @@ describe.each(Object.keys(connections) as EngineId[])("imports into %s", (engine
         other.close();
     });
 
+    test.runIf(engine === "mysql")("columns of bits and of shapes get what the file means", async () => {
+        await run("create table odd (flags bit(9), place geometry)");
+        const types = ["bit(9)", "geometry"].map((type, at) => ({
+            name: ["flags", "place"][at]!,
+            type: engineTypes.mysql.toCanonical(type),
+        }));
+        const rows = [
+            ["5", "POINT(1 2)"],
+            ["511", "SRID=4326;POINT(3 4)"],
+            [null, "POINT(x)"],
+        ];
+        const { rows: left } = await load("odd", types, sourceOf(rows));
+        expect(left).toMatchObject([{ line: 4 }]);
+        expect(await run("select flags + 0, st_astext(place), st_srid(place) from odd")).toEqual([
+            ["5", "POINT(1 2)", "0"],
+            ["511", "POINT(3 4)", "4326"],
+        ]);
+    });
+
     test.runIf(engine === "mysql")("a table without transactions gets each row once", async () => {
         await run("create table plain (id int primary key) engine = MyISAM");
         const rows = ["1", "2", "2", "3"].map((id) => [id]);

@@ -13,7 +13,7 @@ import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type
  */
 const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION'";
 
-/** Without an answer it is a new table. */
+/** A view has no engine of its own. */
 const tableFacts = `
     select coalesce(e.transactions, 'YES') from information_schema.tables t left join information_schema.engines e on e.engine = t.engine
     where t.table_schema = database() and t.table_name = ?`;
@@ -32,11 +32,22 @@ const special = /['\\\0]/;
 const escapes: Record<string, string> = { "'": "''", "\\": "\\\\", "\0": "\\0" };
 const quoted = (text: string): string => `'${special.test(text) ? text.replaceAll(/['\\\0]/g, (sign) => escapes[sign]!) : text}'`;
 
-/** How a column's values stand in a statement. Numbers are texts, too: as such they keep all digits in any column. */
+/** Well-known text, in a reference system or without. Some servers make a NULL of what is none; the text itself they refuse. */
+function shape(value: string): string {
+    const [, system, text = value] = /^SRID=(\d+);([^]*)$/i.exec(value) ?? [];
+    return `ifnull(st_geomfromtext(${quoted(text)}${system ? `, ${system}` : ""}), ${quoted(value)})`;
+}
+
+/** How a column's values stand in a statement. Numbers with a fraction are texts, too: as such they keep all digits in any column. */
 function literalOf({ type }: ImportColumn): (value: string) => string {
     switch (type.kind) {
         case "boolean":
             return (value) => (value === "true" ? "1" : value === "false" ? "0" : quoted(value));
+        case "integer":
+            // Columns of bits would take a text for bytes.
+            return (value) => (/^-?\d+$/.test(value) ? value : quoted(value));
+        case "spatial":
+            return shape;
         case "binary":
             return (value) => (/^[\da-f]*$/i.test(value) ? `X'${value}'` : quoted(value));
         case "timestamp":
