@@ -162,6 +162,8 @@ export default job(
         const frame = scriptFrame(engine, changes.filled);
 
         function* script(): Generator<string> {
+            // In its console an "&" would ask for a value.
+            yield engine === "oracle" ? "SET DEFINE OFF\n" : "";
             yield* frame.before.map((text) => `${text};\n`);
             for (const change of changes.written()) {
                 yield `${scriptLine(change)};\n`;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
+import { piecesOf } from "../../language/reader/index.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -180,7 +181,10 @@ const ways = [
     ["sqlite", "mysql"],
 ].filter((sides) => sides.every((side) => side in connections)) as [string, string][];
 
-describe.each(ways)("%s becomes like %s", (target, source) => {
+/** Each engine is changed in both ways. */
+const manners = ways.map((way, at) => [...way, at % 2 === 0 ? "at once" : "by a script"] as const);
+
+describe.each(manners)("%s becomes like %s %s", (target, source, manner) => {
     test("what a comparison finds is gone when its changes have been made", async () => {
         await fill(target, "everything", 0);
         await fill(source, "everything", 0);
@@ -192,8 +196,13 @@ describe.each(ways)("%s becomes like %s", (target, source) => {
         const [found] = await compare(target, source, pairs);
         expect(found!.changed).toBeGreaterThan(30);
         expect([found!.missing, found!.extra]).toEqual([18, 18]);
-        const changes = await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing", "extra"));
-        expect(changes).toBe(found!.changed + 36);
+        const taken = all(pairs, "changed", "missing", "extra");
+        if (manner === "at once") {
+            expect(await comparisons.run.lasting(call, "tab", taken)).toBe(found!.changed + 36);
+        } else {
+            const script = await comparisons.scriptText.lasting(call, "tab", taken);
+            await run(target, ...piecesOf(script, engineOf(target)).map(({ start, end }) => script.slice(start, end)));
+        }
         const [after] = await compare(target, source, pairs);
         expect(countsOf(after!)).toEqual({ equal: 60, changed: 0, missing: 0, extra: 0, repeated: 0 });
     });
@@ -258,11 +267,12 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
     test("changes come in an order that the keys allow, also where rows need each other", async () => {
         const people = "id int primary key, code varchar(10) unique, boss int, place smallint not null unique";
         const orders = "id int primary key, person int not null";
-        await run(target, "drop table if exists orders", "drop table if exists people");
+        await run(target, ...["notes", "orders", "people"].map((table) => `drop table if exists ${table}`));
         await run(
             target,
             `create table people (${people}, foreign key (boss) references people (id))`,
             `create table orders (${orders}, foreign key (person) references people (id))`,
+            "create table notes (id int primary key, person int, foreign key (person) references people (id) on delete cascade)",
             "insert into people values (1, 'a', null, 1), (2, 'b', 1, 2), (3, 'c', 2, 3), (6, 'x', 3, 6)",
             "insert into orders values (1, 1), (2, 3), (3, 6)",
         );
@@ -284,7 +294,10 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             { equal: 0, changed: 2, missing: 1, extra: 1, repeated: 0 },
             { equal: 0, changed: 2, missing: 2, extra: 2, repeated: 0 },
         ]);
-        await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing", "extra"));
+        const taken = all(pairs, "changed", "missing", "extra");
+        const { notes } = await comparisons.script.lasting(call, "tab", taken);
+        expect(notes).toEqual(["Rows of notes that refer to deleted rows of people go with them."]);
+        await comparisons.run.lasting(call, "tab", taken);
         const after = await compare(target, source, pairs);
         expect(after.map(({ equal, changed, missing, extra }) => [equal, changed + missing + extra])).toEqual([
             [3, 0],

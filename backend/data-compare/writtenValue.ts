@@ -21,6 +21,12 @@ function atGreenwich(text: string): string {
     return moment.toISOString().slice(0, 19).replace("T", " ") + fraction;
 }
 
+/** Some servers want the minutes of an offset, too. */
+function withZone(text: string): string {
+    const [zone, sign = "+", hours = "00", minutes = "00"] = ending.exec(text) ?? [""];
+    return `${text.slice(0, text.length - zone.length)} ${sign}${hours}:${minutes}`;
+}
+
 /** Only a time behind a date can lack a zone that its column has. */
 const isMoment = /^\d{4,}-\d\d-\d\d[ T]\d\d:/;
 
@@ -30,7 +36,10 @@ function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
     }
     // MySQL's moments are written in the session's own zone, which the script sets to that of Greenwich.
     const isWithZone = type.kind === "timestamp" && type.hasZone && engine !== "mysql";
-    return !isMoment.test(text) ? text : !isWithZone ? atGreenwich(text) : ending.test(text.slice(10)) ? text : `${text}+00:00`;
+    if (!isMoment.test(text)) {
+        return text;
+    }
+    return isWithZone ? withZone(text) : atGreenwich(text);
 }
 
 /** A value of one engine as another writes it for one of its own columns. Times without a zone are those of Greenwich. */

@@ -36,6 +36,12 @@ test("two tables are chosen in the tree, and the rows that the user ticks become
     const grid = page.getByRole("grid", { name: "Rows of product that differ" });
     await grid.waitFor();
     await expect.poll(() => grid.getByRole("row").count()).toBe(5);
+    await page.getByRole("radio", { name: "Only in Shop test 1" }).check({ force: true });
+    await expect
+        .poll(() => grid.getByRole("row").allTextContents())
+        .toEqual([expect.any(String), expect.stringContaining("Calendar 2027")]);
+    await page.getByRole("radio", { name: "All 4" }).check({ force: true });
+    await expect.poll(() => grid.getByRole("row").count()).toBe(5);
     // What deletes waits for a tick; the keys take one away from the first row.
     await page.getByText("3 statements for Shop live").waitFor();
     await grid.press("Space");
