@@ -11,28 +11,24 @@ interface Place {
     database?: string;
 }
 
-/** A connection and its database in a bar, which open the menu of all others. */
-export function PlaceButton({
-    place,
-    hint,
-    serversOf,
-    choose,
-    engine,
-    more = () => [],
-    instead,
-}: {
+interface Props {
     place: Place | undefined;
     hint: string;
-    /** Only servers of this engine, and none of their databases. */
-    serversOf?: EngineId;
     choose: (place: Place) => void;
+    /** Whether something will be written there. */
+    writes?: boolean;
     /** Only connections of this engine. */
     engine?: EngineId;
+    /** Only servers of this engine, and none of their databases. */
+    serversOf?: EngineId;
     /** What else can be chosen. */
     more?: () => MenuEntries;
     /** What is shown where something else was chosen. */
     instead?: ReactNode;
-}): ReactNode {
+}
+
+/** A connection and its database in a bar, which open the menu of all others. */
+export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more = () => [], instead }: Props): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;
     useEffect(() => {
@@ -53,6 +49,7 @@ export function PlaceButton({
                         </>
                     ),
                     isChosen: other.id === id,
+                    ...(writes && other.readOnly ? { why: "only reads" } : {}),
                     run: () => choose({ connection: other.id }),
                 })),
             ...(Array.isArray(databases) && databases.length > 0

@@ -1,10 +1,9 @@
 import { useEffect, useMemo, type ReactNode } from "react";
-import { useConnection, useConnectionStore } from "../connections/connectionStore.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { nameOfPath } from "../files/paths.ts";
-import { databaseOf, followDatabase, listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
-import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
-import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";
 import type { ImportState } from "./importState.ts";
@@ -21,55 +20,6 @@ const withTarget = (state: ImportState, target: Pick<ImportState, "connection" |
     ...target,
     columns: state.table === undefined && target.table === undefined ? state.columns : withoutNames(state.columns),
 });
-
-function Connection({ state, setState }: TabProps<ImportState>): ReactNode {
-    const connection = useConnection(state.connection);
-    const entries = (): MenuEntries => {
-        const { connections } = useConnectionStore.getState();
-        const databases = connection && useMetaInfoStore.getState().lists.get(connection.id);
-        return [
-            ...connections.map((other) => ({
-                label: (
-                    <>
-                        <EngineSign engine={other.engine} /> {other.name}
-                    </>
-                ),
-                isChosen: other.id === state.connection,
-                ...(other.readOnly ? { why: "only reads" } : {}),
-                run: () => setState(withTarget(state, { connection: other.id, database: undefined })),
-            })),
-            ...(Array.isArray(databases) && databases.length > 0
-                ? [
-                      `Databases of ${connection!.name}`,
-                      ...(databases as string[]).map((database) => ({
-                          label: database,
-                          isChosen: database === (state.database ?? connection!.database),
-                          run: () => setState(withTarget(state, { connection: connection!.id, database })),
-                      })),
-                  ]
-                : []),
-        ];
-    };
-    return (
-        <>
-            <MenuButton entries={entries}>
-                <button type="button" className="connection" data-hint="Change where the rows go">
-                    {connection ? (
-                        <>
-                            <EngineSign engine={connection.engine} />
-                            <span>{connection.name}</span>
-                            <small>{state.database ?? connection.database}</small>
-                        </>
-                    ) : (
-                        <span>Choose a connection</span>
-                    )}
-                    <Icon name="choose" />
-                </button>
-            </MenuButton>
-            {connection?.production && <Badge kind="error">Production</Badge>}
-        </>
-    );
-}
 
 /** A table that is there, or the name of a new one. */
 function Target({ state, setState }: TabProps<ImportState>): ReactNode {
@@ -144,12 +94,11 @@ function Target({ state, setState }: TabProps<ImportState>): ReactNode {
 
 /** What goes where. */
 export function ImportBar(props: TabProps<ImportState>): ReactNode {
-    const { id, state } = props;
+    const { id, state, setState } = props;
     const { connection, database, file } = state;
     useEffect(() => {
         if (connection !== undefined) {
             followDatabase(connection, database, true);
-            void listDatabases(connection);
         }
     }, [connection, database]);
     return (
@@ -167,7 +116,12 @@ export function ImportBar(props: TabProps<ImportState>): ReactNode {
                 <span>{file === "" ? "a file" : nameOfPath(file)}</span>
             </button>
             <span className="muted">into</span>
-            <Connection {...props} />
+            <PlaceButton
+                place={connection === undefined ? undefined : { connection, ...(database !== undefined && { database }) }}
+                hint="Change where the rows go"
+                writes
+                choose={(place) => setState(withTarget(state, { database: undefined, ...place }))}
+            />
             <Target {...props} />
         </div>
     );
