@@ -365,7 +365,9 @@ export async function planChanges(
                 ? 0
                 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
         const loses = rows === undefined ? `${table.name} goes with all its rows.` : `${table.name} has ${rowsText(rows)}.`;
-        add(keyOf(table), [`DROP TABLE ${path}`], "drop", rows === 0 ? {} : { loses });
+        const versions = engine === "mssql" && "system_versioning history_table" in table.options;
+        const texts = [...(versions ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`];
+        add(keyOf(table), texts, "drop", rows === 0 ? {} : { loses });
     }
 
     const bare = (object: SchemaObject): SchemaObject => {

@@ -10,7 +10,7 @@ import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
 
 /** All counts of a plan together may take so long (ms). */
-const countingTime = 5000;
+const countingTime = 3000;
 
 export interface ChangesOrder {
     /** Whether a plan is wanted, or the names of those objects that others have changed meanwhile. */

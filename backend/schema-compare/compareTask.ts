@@ -80,8 +80,11 @@ export default job(
             texts,
             objects.map(({ key, state }) => {
                 const [now, wanted] = [mine.get(key), theirs.get(key)];
-                const towards = now?.kind === "table" && wanted?.kind === "table" ? tableTowards(engine, now, wanted, sameness) : wanted;
-                return shownTexts(engine, now, state === "equal" ? now : towards);
+                if (state === "equal") {
+                    return shownTexts(engine, now, now);
+                }
+                const isChanged = now?.kind === "table" && wanted?.kind === "table";
+                return shownTexts(engine, now, isChanged ? tableTowards(engine, now, wanted, sameness) : wanted);
             }),
         );
         return { objects, places, settled: [...settled], timings, isPartial };

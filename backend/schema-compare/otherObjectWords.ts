@@ -24,12 +24,9 @@ export const mssqlObjectWords: ObjectWords = {
         `DROP ${object.kind === "other" ? "RULE" : object.kind.toUpperCase()} ${object.kind === "schema" ? nameInSql("mssql", object.name) : pathInSql("mssql", object.schema, object.name)}`,
     change(from, to) {
         if (to.kind === "sequence") {
-            const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue", "no cache", "cache"]);
-            return {
-                statements: [
-                    `ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words} ${"cycle" in to.options ? "CYCLE" : "NO CYCLE"}`,
-                ],
-            };
+            const words = sequenceWords(to, ["increment by", "minvalue", "maxvalue"]);
+            const rules = `${"cycle" in to.options ? " CYCLE" : " NO CYCLE"}${sequenceWords(to, ["no cache", "cache"])}`;
+            return { statements: [`ALTER SEQUENCE ${pathInSql("mssql", to.schema, to.name)}${words}${rules}`] };
         }
         const isProgram = ["view", "function", "procedure", "trigger"].includes(to.kind);
         if (!isProgram || ("returns" in from && "returns" in to && (from.returns === "table") !== (to.returns === "table"))) {

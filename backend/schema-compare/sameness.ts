@@ -37,6 +37,9 @@ export interface Sameness {
     checksOf(table: Table): Check[];
 }
 
+/** A column that a table has from another one. */
+export const isInherited = ({ options }: Column): boolean => "inherited" in options;
+
 /** Engines whose tables can have their columns in another order without being made anew by hand. */
 const movesColumns: ReadonlySet<EngineId> = new Set(["mysql", "sqlite"]);
 
@@ -156,16 +159,25 @@ export function createSameness(
     const inOrder = (columns: readonly Column[]): readonly Column[] =>
         movesColumns.has(engine) ? columns : columns.toSorted((a, b) => (nameOf(a.name) < nameOf(b.name) ? -1 : 1));
 
-    function isSameTable(own: Table, other: Table): boolean {
-        const theirs = inOrder(other.columns);
-        return (
-            own.columns.length === theirs.length
-            && inOrder(own.columns).every((column, at) => isSameColumn(column, theirs[at]!))
-            && areSameParts(own.indexes, other.indexes)
-            && areSameParts(own.foreignKeys, other.foreignKeys)
-            && areSameParts(checksOf(own), checksOf(other))
-        );
+    function areSameColumns(own: readonly Column[], other: readonly Column[]): boolean {
+        const theirs = inOrder(other.filter((column) => !isInherited(column)));
+        const mine = inOrder(own.filter((column) => !isInherited(column)));
+        return mine.length === theirs.length && mine.every((column, at) => isSameColumn(column, theirs[at]!));
     }
+
+    /** What a parent gives to its tables is compared there, but for defaults that they have of their own. */
+    const areSameInherited = (own: readonly Column[], other: readonly Column[]): boolean =>
+        own.filter(isInherited).every((column) => {
+            const partner = other.find(({ name }) => name === column.name);
+            return !partner || JSON.stringify(valueForm(column.value)) === JSON.stringify(valueForm(partner.value));
+        });
+
+    const isSameTable = (own: Table, other: Table): boolean =>
+        areSameColumns(own.columns, other.columns)
+        && areSameInherited(own.columns, other.columns)
+        && areSameParts(own.indexes, other.indexes)
+        && areSameParts(own.foreignKeys, other.foreignKeys)
+        && areSameParts(checksOf(own), checksOf(other));
 
     /** What an object is besides comment and options. What follows from its text is left out: a view's columns are those of its tables. */
     function ownForm(object: SchemaObject): unknown {

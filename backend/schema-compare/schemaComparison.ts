@@ -67,14 +67,15 @@ export async function compareSchemas(
     const settled = new Map<string, string>();
     const [ask, askOther] = [target.ask ?? source.ask, source.ask ?? target.ask];
     if (engine === "pgsql" && ask && askOther && different.length > 0) {
+        // One after the other: both may use the same session.
         const texts = [
             await settledTexts(
                 ask,
-                different.map(({ object }) => object),
+                different.map(({ object, other }) => [object, other]),
             ),
             await settledTexts(
                 askOther,
-                different.map(({ other }) => other),
+                different.map(({ object, other }) => [other, object]),
             ),
         ];
         texts.forEach((found) => found.forEach((text, written) => settled.set(written, text)));

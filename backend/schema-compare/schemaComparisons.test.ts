@@ -190,12 +190,144 @@ create table newer (id integer primary key, t int references t)
 create view of_newer as select * from newer`,
 };
 
+/** What a comparison finds of it. */
+const differences: Partial<Record<EngineId, string>> = {
+    pgsql: `
+different function last_order
+different function tax
+different materialized view mat
+different policy mine
+different sequence free
+different table Weird "Name.x
+different table a
+different table b
+different table fast
+different table orders
+different table parts
+different trigger off
+different trigger touch
+different type email
+different type mood
+different type place
+different view a_second
+extra statistics st
+extra table none
+missing sequence newer_id_seq
+missing table newer
+missing view of_newer`,
+    mysql: `
+different event ev
+different function tax
+different sequence free
+different table a
+different table b
+different table mem
+different table t
+different trigger tr1
+different view z_first
+extra table aria
+extra trigger tr2
+extra view a_second
+missing table newer`,
+    sqlite: `
+different table st
+different table t
+different table two
+different table untyped
+different trigger tr
+different view v
+extra table intdesc
+extra trigger vi
+missing table newer
+missing trigger another
+missing view of_newer`,
+};
+
 test.each(engines)("a database becomes like another one in which something of each kind was changed, and back: %s", async (engine) => {
     const one = await makeDatabase(engine, "one", everything(engine));
     const other = await makeDatabase(engine, "other", everything(engine));
     const first = await makeDatabase(engine, "first", everything(engine));
     expect(told(unequal(await compare(one, other)))).toEqual([]);
     await run(other, lines(changes[engine]!));
+    expect(told(unequal(await compare(one, other)))).toEqual(lines(differences[engine]!));
     expect(await makeAlike(one, other)).toEqual([]);
     expect(await makeAlike(one, first)).toEqual([]);
+});
+
+const rowsOf = async (id: string, text: string): Promise<unknown[][]> => {
+    const session = await openEngineSession(await targetOf(id), () => {});
+    try {
+        return await askSession(session)({ text });
+    } finally {
+        await session.close();
+    }
+};
+
+const keysOf = ({ objects }: ComparedSchemas, ...names: string[]): string[] =>
+    objects.filter(({ name }) => names.includes(name)).map(({ key }) => key);
+
+test.runIf(postgresql)("who owned a view that was in the way, and who might read it, stays so", async () => {
+    const before = `create table t (a integer, b text)
+create view v as select a from t
+create view w as select * from v
+create role reader
+create role owner
+grant select on w to reader with grant option
+alter view w owner to owner`;
+    const target = await makeDatabase("pgsql", "granted", before);
+    const source = await makeDatabase(
+        "pgsql",
+        "not_granted",
+        "create table t (a bigint, b text)\ncreate view v as select a from t\ncreate view w as select * from v",
+    );
+    const found = await compare(target, source);
+    expect(told(unequal(found))).toEqual(["different table t"]);
+    const who = "select relowner::regrole, relacl from pg_class where relname = 'w'";
+    const granted = await rowsOf(target, who);
+    expect(await makeAlike(target, source)).toEqual([]);
+    expect(await rowsOf(target, who)).toEqual(granted);
+});
+
+test.runIf(mariadb)("what a login may not read is never compared nor dropped", async () => {
+    const texts = `create table t (a integer)
+create view v as select a from t
+create procedure p() select 1
+create trigger tr before insert on t for each row set new.a = 1`;
+    const target = await makeDatabase("mysql", "seen", texts);
+    const source = await makeDatabase("mysql", "hidden", texts);
+    await run(source, ["create user weak@localhost", "grant select, execute on hidden.* to weak@localhost"]);
+    connections.set("weak", { ...connections.get(source), user: "weak" });
+    const found = await compare(target, "weak");
+    expect(told(unequal(found))).toEqual(["unseen procedure p", "unseen trigger tr", "unseen view v"]);
+    expect(found.remarks).toHaveLength(1);
+});
+
+test("a script runs whole or not at all, as it was shown, and only on what was compared", async () => {
+    const target = await makeDatabase(
+        "sqlite",
+        "kept",
+        "create table t (a integer)\ninsert into t values (null)\ncreate table u (a integer)",
+    );
+    const source = await makeDatabase("sqlite", "wanted", "create table t (a integer not null)\ncreate table u (a integer, b text)");
+    const found = await compare(target, source);
+    const first = await handlers.plan.lasting(call, "tab", keysOf(found, "t", "u"));
+    expect(first.steps.flatMap(({ fails }) => fails ?? [])).toEqual(["1 row has no value for a. Give them one first, or allow NULL."]);
+    expect(await handlers.run.lasting(call, "tab", first.number)).toMatchObject({ is: "refused", done: 0 });
+    expect(told(unequal(await compare(target, source)))).toEqual(["different table t", "different table u"]);
+
+    const second = await handlers.plan.lasting(call, "tab", keysOf(found, "u"));
+    await expect(handlers.run.lasting(call, "tab", first.number)).rejects.toThrow("Look at it again");
+    await run(target, ["alter table u add column c text"]);
+    expect(await handlers.run.lasting(call, "tab", second.number)).toEqual({ is: "changed", names: ["u"] });
+});
+
+test("a database is compared with what it was like when its structure was saved", async () => {
+    const id = await makeDatabase("sqlite", "saved", "create table t (a integer)");
+    const snapshot = await handlers.saveSnapshot.lasting(call, { connection: id }, "before");
+    await run(id, ["alter table t add column b text", "create table more (a integer)"]);
+    expect(await handlers.snapshots()).toEqual([snapshot]);
+    const found = await handlers.compare.lasting(call, "tab", { connection: id }, { snapshot: snapshot.id }, normalizeCompareOptions());
+    expect(told(unequal(found))).toEqual(["different table t", "extra table more"]);
+    await handlers.removeSnapshot(snapshot.id);
+    await expect(handlers.removeSnapshot("../../connections")).rejects.toThrow("has been removed");
 });

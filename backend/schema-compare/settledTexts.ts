@@ -75,12 +75,25 @@ async function settle(ask: AskRows, query: string): Promise<string | undefined> 
     }
 }
 
-/** What becomes of the texts of objects that differ. Nothing of it stays in the database, and no row is read. */
-export async function settledTexts(ask: AskRows, objects: readonly SchemaObject[]): Promise<Map<string, string>> {
+/**
+ * What becomes of the texts of objects that differ from their partners, but for those that both have. Nothing of it stays in the
+ * database, and no row is read.
+ */
+export async function settledTexts(
+    ask: AskRows,
+    pairs: readonly (readonly [own: SchemaObject, partner: SchemaObject])[],
+): Promise<Map<string, string>> {
     const settled = new Map<string, string>();
+    const unsettled = pairs.flatMap(([own, partner]) => {
+        const others = new Set(unsettledTexts(partner).map(({ text }) => text));
+        return unsettledTexts(own).filter(({ text }) => !others.has(text));
+    });
+    if (unsettled.length === 0) {
+        return settled;
+    }
     await ask({ text: "begin" });
     try {
-        for (const { text, whole, query } of objects.flatMap(unsettledTexts)) {
+        for (const { text, whole, query } of unsettled) {
             const key = whole ?? text;
             const written = whole !== undefined || !settled.has(key) ? await settle(ask, query) : undefined;
             if (written !== undefined) {

@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts";
-import type { Sameness } from "./sameness.ts";
+import { isInherited, type Sameness } from "./sameness.ts";
 
 /** Constraints that the server can name for itself again. */
 const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle", "pgsql"]);
@@ -26,8 +26,6 @@ const withoutOption: Record<string, string> = {
 /** MariaDB keeps some checks with their columns. */
 const columnCheck = (column: Column | undefined, checks: readonly Check[]): string | undefined =>
     checks.find((check) => check.name === "" && check.expression === column?.options.check)?.expression;
-
-const isInherited = (column: Column): boolean => "inherited" in column.options;
 
 /**
  * The table as it will be once it's like the other. What is equal stays written as it is: names that the server made up, the order of
@@ -63,7 +61,7 @@ export function tableTowards(
         if (isSameColumn(mine, column)) {
             return { ...withCheck(mine), was: mine.name };
         }
-        if ("inherited" in mine.options) {
+        if (isInherited(mine)) {
             // Its parent gives it all but the default.
             return { ...mine, value: column.value, comment: column.comment, was: mine.name };
         }

@@ -6,6 +6,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { TablePlace } from "../table-explorer/requests.ts";
 import { planDesignerSave } from "./designerSavePlan.ts";
@@ -73,13 +74,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         task: (session: BackendSession, engine: EngineId) => Promise<Result>,
     ): Promise<Result> {
         const { engine } = (await targetOf(place.connection)).connection;
-        // Only its opening is broken off: at work it must end in good order, else a server may go on with the last statement.
-        const opening = new AbortController();
-        const giveUp = (): void => opening.abort(signal.reason);
-        signal.addEventListener("abort", giveUp);
-        const session = await open(place.connection, place.database, opening.signal).finally(() =>
-            signal.removeEventListener("abort", giveUp),
-        );
+        const session = await openForWork(open, place.connection, place.database, signal);
         try {
             return await task(session, engine);
         } finally {

@@ -1,3 +1,4 @@
+import { wasCancelled } from "../backend/connection.ts";
 import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../../backend/results-export/requests.ts";
 import { backend } from "../backend/index.ts";
 import { downloadPath } from "../files/fileRequests.ts";
@@ -27,7 +28,7 @@ async function exportResult(entry: ResultEntry, name: string, extension: string,
             shown.end();
         }
     } catch (error) {
-        if ((error as Error).message !== "This was cancelled.") {
+        if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });
         }
     }
@@ -57,7 +58,7 @@ async function exportRows(withRows: WithRows, ...how: [name: string, extension: 
     try {
         await withRows((entry) => exportResult(entry, ...how));
     } catch (error) {
-        if ((error as Error).message !== "This was cancelled.") {
+        if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });
         }
     }

@@ -58,7 +58,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
         "What is compared",
         ...Object.entries(kinds).map(([name, label]) => {
             const kind = name as keyof typeof kinds;
-            return { label, isChosen: options[kind], run: () => choose({ options: { ...options, [kind]: !options[kind] } }) };
+            return { label, isChosen: options[kind], run: () => setState({ ...state, options: { ...options, [kind]: !options[kind] } }) };
         }),
     ];
     return (
@@ -94,7 +94,11 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                     Cancel
                 </CommandButton>
             ) : (
-                <CommandButton command="compareStructures" icon="refresh" kind={comparison ? "quiet" : "next"}>
+                <CommandButton
+                    command="compareStructures"
+                    icon="refresh"
+                    kind={JSON.stringify(comparison?.options) === JSON.stringify(options) ? "quiet" : "next"}
+                >
                     {comparison ? "Compare again" : "Compare"}
                 </CommandButton>
             )}

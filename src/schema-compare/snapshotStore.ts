@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { SchemaSnapshot } from "../../backend/schema-compare/requests.ts";
+import { wasCancelled } from "../backend/connection.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { structureRequests } from "./structureStore.ts";
 
@@ -33,7 +34,7 @@ export async function saveStructure({ id, name }: SavedConnection, database: str
         useSnapshots.setState(({ snapshots }) => ({ snapshots: [...snapshots, snapshot] }));
         tell(`The structure of ${database ?? name} is saved. Comparisons of structures offer it.`);
     } catch (error) {
-        if ((error as Error).name !== "AbortError") {
+        if (!wasCancelled(error)) {
             tell(`The structure of ${database ?? name} could not be saved: ${(error as Error).message}`, { failed: true });
         }
     } finally {

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { ComparedObject, ComparedSchemas, CompareProgress, ObjectState } from "../../backend/schema-compare/compareTypes.ts";
 import { SCHEMA_COMPARE_CHANNELS, type SchemaCompareRequests, type ShownPlan } from "../../backend/schema-compare/requests.ts";
+import { wasCancelled } from "../backend/connection.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
@@ -11,6 +12,7 @@ export const structureRequests = backend.client<SchemaCompareRequests>(SCHEMA_CO
 
 export interface StructureComparison {
     phase: "comparing" | "compared" | "changing";
+    options: StructureState["options"];
     /** When it began, in milliseconds since 1970. */
     began: number;
     ms?: number;
@@ -67,8 +69,7 @@ export function takeObjects(tab: string, objects: readonly string[], isTaken: bo
     change(tab, { taken, isChosen: true });
 }
 
-const isCancel = (error: unknown): boolean => (error as Error).name === "AbortError";
-const messageOf = (error: unknown): string => (isCancel(error) ? "You stopped it." : (error as Error).message);
+const messageOf = (error: unknown): string => (wasCancelled(error) ? "You stopped it." : (error as Error).message);
 
 /** Reads both sides and compares them. What was compared before is forgotten. */
 export async function compareStructures(tab: string, { target, source, options }: StructureState): Promise<void> {
@@ -79,7 +80,7 @@ export async function compareStructures(tab: string, { target, source, options }
     setTabSubject(tab, "Structure");
     const began = Date.now();
     const before = structureTabOf(tab).comparison?.shown;
-    putStructureTab(tab, { comparison: { phase: "comparing", began, progress: {}, taken: new Set(), isChosen: false } });
+    putStructureTab(tab, { comparison: { phase: "comparing", options, began, progress: {}, taken: new Set(), isChosen: false } });
     const isNow = (): boolean => structureTabOf(tab).comparison?.began === began;
     const comparing = structureRequests.compare(tab, target, source, options).onPart(({ side, part }) => {
         if (isNow()) {
@@ -122,7 +123,7 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
             change(tab, { plan: { taken, is } });
         }
     };
-    planning.then(put, (error: Error) => !isCancel(error) && put({ failure: error.message }));
+    planning.then(put, (error: Error) => !wasCancelled(error) && put({ failure: error.message }));
     return () => planning.cancel();
 }
 
@@ -155,7 +156,7 @@ export async function changeStructure(
             end(`${made.why} ${stays}${made.step ? `\n${made.step.sql}` : ""}`);
         }
     } catch (error) {
-        end(isCancel(error) ? "You stopped it before anything ran." : (error as Error).message);
+        end(wasCancelled(error) ? "You stopped it before anything ran." : (error as Error).message);
     }
 }
 

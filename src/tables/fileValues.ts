@@ -1,4 +1,5 @@
 // Binary values that come from files and go into files. Their bytes never pass the window.
+import { wasCancelled } from "../backend/connection.ts";
 import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { downloadPath } from "../files/fileRequests.ts";
@@ -47,7 +48,7 @@ async function saveInFile(tab: string, { place, shape }: TableModel, column: num
             shown.end();
         }
     } catch (error) {
-        if ((error as Error).message !== "This was cancelled.") {
+        if (!wasCancelled(error)) {
             tell((error as Error).message, { failed: true });
         }
     }

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { scriptMakers } from "../../language/scripts.ts";
+import { exampleMssqlCatalog, exampleOracleCatalog } from "../../tools/exampleCatalogs.ts";
+import { scriptText } from "../ddl/scriptText.ts";
+import type { Column, DatabaseSchema, SchemaObject } from "../metaInfo/schemaModel.ts";
+import { schemaReaders } from "../metaInfo/schemaReaders.ts";
+import { planChanges } from "./changePlan.ts";
+import { normalizeCompareOptions } from "./compareOptions.ts";
+import { compareSchemas } from "./schemaComparison.ts";
+
+const column = (name: string, type: string): Column => ({
+    name,
+    type,
+    nullable: true,
+    value: { from: "nothing" },
+    comment: "",
+    options: {},
+});
+
+/** Something of each kind as somebody might have changed it. */
+function changed(object: SchemaObject, engine: EngineId): SchemaObject {
+    const other = { ...object, comment: `${object.comment}, changed` };
+    switch (other.kind) {
+        case "table":
+            return {
+                ...other,
+                columns: [
+                    ...other.columns.map((own) =>
+                        own.name.toUpperCase() === "NAME" ? { ...own, type: own.type.replace("100", "200").replace("50", "60") } : own,
+                    ),
+                    column("ADDED", engine === "mssql" ? "int" : "NUMBER(10)"),
+                ],
+                foreignKeys: other.foreignKeys.map((key) => ({ ...key, onDelete: "cascade" })),
+                checks: other.checks.map((check) => ({ ...check, expression: `${check.expression} OR 1 = 1` })),
+            };
+        case "sequence":
+            return { ...other, options: { ...other.options, "increment by": "7" } };
+        case "type":
+            return other;
+        default:
+            return {
+                ...other,
+                definition: other.definition && other.definition.replace(/1|a;/, (found) => (found === "1" ? "2" : "a + 1;")),
+            };
+    }
+}
+
+async function planned(engine: EngineId, target: DatabaseSchema, source: DatabaseSchema): Promise<string> {
+    const { objects, sameness } = await compareSchemas(engine, { schema: target }, { schema: source }, normalizeCompareOptions());
+    const taken = new Set(objects.filter(({ state }) => state !== "equal" && state !== "unseen").map(({ key }) => key));
+    expect(taken.size).toBeGreaterThan(2);
+    const server = { ask: async () => [], count: async () => 0 };
+    const { steps, left } = await planChanges(engine, { target, source, sameness }, taken, server);
+    expect(left).toEqual([]);
+    return scriptText(
+        engine,
+        steps.map(({ sql }) => sql),
+    );
+}
+
+test.each([
+    ["mssql", exampleMssqlCatalog],
+    ["oracle", exampleOracleCatalog],
+] as const)("scripts that make %s databases alike show no mark in our own editor", async (engine, catalog) => {
+    const one = await schemaReaders[engine](catalog);
+    const other = { ...one, objects: one.objects.map((object) => changed(object, engine)) };
+    const none = { ...one, objects: [] };
+    const makeScript = await scriptMakers[engine]();
+    for (const [target, source] of [
+        [one, other],
+        [other, one],
+        [none, one],
+        [one, none],
+    ] as const) {
+        const script = await planned(engine, target, source);
+        const reading = makeScript(script).check();
+        let found = reading.next();
+        while (!found.done) {
+            found = reading.next();
+        }
+        expect(found.value.errors.map(({ start, message }) => `${script.slice(start, start + 60)}: ${message}`)).toEqual([]);
+    }
+});
+
+test("an object that isn't ticked stays out of the script, and what would be missing is told", async () => {
+    const schema = await schemaReaders.mssql(exampleMssqlCatalog);
+    const none = { ...schema, objects: [] };
+    const { objects, sameness } = await compareSchemas("mssql", { schema: none }, { schema }, normalizeCompareOptions());
+    const keyOf = (name: string): string => objects.find((object) => object.name === name)!.key;
+    const server = { ask: async () => [], count: async () => 0 };
+    const plan = await planChanges("mssql", { target: none, source: schema, sameness }, new Set([keyOf("Totals")]), server);
+    expect(plan.steps.map(({ sql }) => sql)).toEqual(["CREATE VIEW sales.Totals AS SELECT 1 AS Total"]);
+    expect(plan.lacking).toEqual([
+        { key: keyOf("Totals"), need: keyOf("Orders") },
+        { key: keyOf("Totals"), need: keyOf("sales") },
+    ]);
+});
