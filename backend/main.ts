@@ -28,6 +28,7 @@ import { registerDependencyIpcHandlers } from "./dependencies/ipcHandlers.ts";
 import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
+import { registerJobSchedulerIpcHandlers } from "./job-scheduler/ipcHandlers.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
@@ -102,6 +103,7 @@ async function main(): Promise<void> {
     );
     registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
+    registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));

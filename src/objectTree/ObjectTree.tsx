@@ -113,6 +113,8 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     run: () => void openPropertyGraphQuery(meant.connection, meant.graph),
                 },
             ];
+        case "page":
+            return [{ label: "Open", icon: "open", keys: "Enter", run: meant.open }];
         case "group":
             return [];
     }
@@ -132,6 +134,8 @@ function choose({ meant, id }: DatabaseNode, toggle: (id: string) => void): void
         }
     } else if (meant.is === "graph") {
         void openPropertyGraphQuery(meant.connection, meant.graph);
+    } else if (meant.is === "page") {
+        meant.open();
     } else {
         toggle(id);
     }

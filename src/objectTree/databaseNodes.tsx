@@ -16,6 +16,7 @@ import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
 import { nodeIdOf } from "./nodeIds.ts";
 import { readServerList, useServerLists, type ServerItem } from "./serverLists.ts";
+import { serverPageNodes } from "./serverPages.tsx";
 import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
 
 /** What a node of the tree stands for. */
@@ -26,6 +27,7 @@ export type Meant =
     | { is: "column"; connection: SavedConnection; database: string | undefined; object: ObjectName; column: Column }
     | { is: "graph"; connection: SavedConnection; graph: Pick<ObjectName, "schema" | "name"> }
     | { is: "tables"; connection: SavedConnection; database: string | undefined }
+    | { is: "page"; open: () => void }
     | { is: "group" };
 
 export interface DatabaseNode extends TreeNode {
@@ -255,7 +257,10 @@ const hasDatabases: Record<SavedConnection["engine"], boolean> = { mssql: true, 
 
 function databasesOf(connection: SavedConnection, id: string): Children | undefined {
     const list = useMetaInfoStore.getState().lists.get(connection.id);
-    const lists = serverListNodes({ connection, database: undefined }, nodeIdOf(id, ""), true);
+    const lists = [
+        ...serverPageNodes(connection, nodeIdOf(id, "")),
+        ...serverListNodes({ connection, database: undefined }, nodeIdOf(id, ""), true),
+    ];
     const own = connection.database ? [databaseNode(connection, connection.database)] : [];
     if (Array.isArray(list)) {
         // The connection's own comes first.

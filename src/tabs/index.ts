@@ -4,6 +4,7 @@ import { cloneTab } from "../database-clone/cloneTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
+import { jobsTab } from "../job-scheduler/jobsTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
@@ -24,6 +25,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     design: designerTab,
     dashboard: dashboardTab,
     import: importTab,
+    jobs: jobsTab,
     clone: cloneTab,
 };
 

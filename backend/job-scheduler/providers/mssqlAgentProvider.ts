@@ -1,0 +1,260 @@
+import { isDeepStrictEqual } from "node:util";
+import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
+import { callStatement, type AgentCall } from "../mssql/agentCalls.ts";
+import { alertFields, jobFields, operatorFields, readFields, scheduleFields, stepFields, type AgentRow } from "../mssql/agentFields.ts";
+import { readAgentDuration, readAgentMoment } from "../mssql/agentJobsDateUtils.ts";
+import { agentQueries } from "../mssql/agentQueries.ts";
+import { isRefusedRight, momentIn, numberIn, type AskAgent } from "../mssql/agentRows.ts";
+import { OUTCOME } from "../mssql/constants.ts";
+import type { SavedJob } from "../requests.ts";
+import type { JobOffers } from "../types/agentPropertyTypes.ts";
+import type { Alert } from "../types/alertTypes.ts";
+import type { JobHistory } from "../types/historyTypes.ts";
+import type { JobDefinition, JobList, ListedJob } from "../types/jobTypes.ts";
+import type { Operator } from "../types/operatorTypes.ts";
+import type { Proxy } from "../types/proxyTypes.ts";
+import type { Schedule } from "../types/scheduleTypes.ts";
+
+/** Older runs are left out. */
+const mostEntries = 2000;
+/** The edition that has no Agent: a single database in Azure. */
+const azureDatabase = 5;
+/** What a job does, as `sp_help_job` tells it: executing, waiting for a thread, between retries, finishing. */
+const runningStates = new Set([1, 2, 3, 7]);
+
+const dateAndTime = (row: AgentRow, name: string): string | undefined =>
+    readAgentMoment(numberIn(row, `${name}_date`), numberIn(row, `${name}_time`));
+
+function scheduleIn(row: AgentRow): Schedule {
+    const next = dateAndTime(row, "next_run");
+    return {
+        key: row["schedule_id"]!,
+        ...readFields(scheduleFields, row),
+        jobs: numberIn(row, "job_count"),
+        ...(next !== undefined && { next }),
+    };
+}
+
+function jobIn(row: AgentRow, schedules: Schedule[] | undefined): ListedJob {
+    const lastRun = dateAndTime(row, "last_run");
+    const nextRun = momentIn(row, "next_scheduled_run_date") ?? dateAndTime(row, "next_run");
+    const since = momentIn(row, "start_execution_date");
+    const isRunning =
+        (since !== undefined && momentIn(row, "stop_execution_date") === undefined)
+        || runningStates.has(numberIn(row, "current_execution_status"));
+    const [lastStep, step] = [numberIn(row, "last_executed_step_id"), parseInt(row["current_execution_step"] ?? "", 10) || 0];
+    return {
+        id: row["job_id"]!,
+        name: row["name"]!,
+        enabled: row["enabled"] === "1",
+        ...(lastRun !== undefined && {
+            lastRun,
+            outcome: numberIn(row, "last_run_outcome"),
+            ...(row["last_run_duration"] && { took: readAgentDuration(numberIn(row, "last_run_duration")) }),
+        }),
+        ...(nextRun !== undefined && { nextRun }),
+        ...(isRunning && {
+            running: { ...(since !== undefined && { since }), ...(lastStep > 0 && { lastStep }), ...(step > 0 && { step }) },
+        }),
+        ...(row["has_step"] && { stepCount: numberIn(row, "has_step") }),
+        ...(schedules && { schedules }),
+    };
+}
+
+/** Nothing where the login may not see it. */
+async function ifAllowed<Answer>(answer: Promise<Answer>): Promise<Answer | undefined> {
+    try {
+        return await answer;
+    } catch (error) {
+        if (error instanceof StatementError) {
+            return undefined;
+        }
+        throw error;
+    }
+}
+
+const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
+
+const grantFor = (login: string): string =>
+    `USE msdb;\nCREATE USER ${bracketed(login)} FOR LOGIN ${bracketed(login)};\nALTER ROLE SQLAgentReaderRole ADD MEMBER ${bracketed(login)};`;
+
+async function readJob(ask: AskAgent, id: string): Promise<JobDefinition | undefined> {
+    const [own] = await ask(agentQueries.job, id);
+    if (!own) {
+        return undefined;
+    }
+    const [steps, schedules] = [await ask(agentQueries.steps, id), await ask(agentQueries.schedules, id)];
+    return {
+        ...readFields(jobFields, own),
+        steps: steps.map((row) => ({ key: row["step_id"]!, ...readFields(stepFields, row) })),
+        schedules: schedules.map(scheduleIn),
+    };
+}
+
+/** Runs one call. The procedures don't always say why they failed, but always that they did. */
+async function call(session: BackendSession, one: AgentCall, signal: AbortSignal): Promise<void> {
+    const { results } = await session.query(callStatement(one), { signal });
+    const returned = results.at(-1)?.rows[0]?.[0];
+    if (returned !== "0") {
+        throw new StatementError({
+            severity: "error",
+            text: `The server refused ${one.procedure} without a reason (${String(returned)}).`,
+        });
+    }
+}
+
+/** All calls, or none. */
+async function callAll(session: BackendSession, calls: readonly AgentCall[], signal: AbortSignal): Promise<void> {
+    if (calls.length === 1) {
+        await call(session, calls[0]!, signal);
+        return;
+    }
+    await session.query("BEGIN TRANSACTION");
+    try {
+        for (const one of calls) {
+            await call(session, one, signal);
+        }
+        await session.query("COMMIT TRANSACTION");
+    } catch (error) {
+        await session.query("IF @@TRANCOUNT > 0 ROLLBACK TRANSACTION");
+        throw error;
+    }
+}
+
+/** The next runs change by themselves. */
+const withoutRuns = (job: JobDefinition): JobDefinition => ({
+    ...job,
+    schedules: job.schedules.map((schedule) => ({ ...schedule, next: "" })),
+});
+
+const namesIn = (rows: AgentRow[] | undefined): string[] => (rows ?? []).map((row) => row["name"]!);
+
+/** What rows about proxies say of one of them. */
+const ofProxy = (rows: AgentRow[] | undefined, id: string | undefined, column: string): string[] =>
+    (rows ?? []).filter((row) => row["proxy_id"] === id).map((row) => row[column]!);
+
+export const mssqlAgentProvider = {
+    async list(ask: AskAgent): Promise<JobList> {
+        const [server = {}] = await ask(agentQueries.server);
+        if (numberIn(server, "engine_edition") === azureDatabase) {
+            throw new Error("Azure SQL Database has no SQL Server Agent, so there are no jobs. Elastic jobs are kept in another place.");
+        }
+        const [, offset = ""] = / ([-+]\d\d:\d\d)$/.exec(server["server_time"] ?? "") ?? [];
+        const list = { now: momentIn(server, "server_time")!, offset };
+        let rows: AgentRow[];
+        try {
+            rows = await ask(agentQueries.jobs);
+        } catch (error) {
+            if (isRefusedRight(error)) {
+                return { ...list, jobs: [], grant: grantFor(server["login_name"] ?? "") };
+            }
+            throw error;
+        }
+        const agent = await ifAllowed(ask(agentQueries.agent));
+        const schedules = await ifAllowed(ask(agentQueries.allSchedules));
+        const schedulesOf = (id: string | undefined): Schedule[] | undefined =>
+            schedules?.filter((row) => row["job_id"] === id).map(scheduleIn);
+        // A job that runs on several servers has a row for each, the latest run first.
+        const first = new Map(rows.toReversed().map((row) => [row["job_id"], row]));
+        return {
+            ...list,
+            ...(agent?.[0] && { isAgentRunning: agent.some((row) => row["status_desc"] === "Running") }),
+            jobs: [...first.values()].toReversed().map((row) => jobIn(row, schedulesOf(row["job_id"]))),
+        };
+    },
+
+    async history(ask: AskAgent, job: string): Promise<JobHistory> {
+        const rows = await ask(agentQueries.history, job);
+        return {
+            isCut: rows.length > mostEntries,
+            entries: rows.slice(0, mostEntries).flatMap((row) => {
+                const started = dateAndTime(row, "run");
+                const code = numberIn(row, "sql_message_id");
+                return started === undefined
+                    ? []
+                    : [
+                          {
+                              id: numberIn(row, "instance_id"),
+                              step: numberIn(row, "step_id"),
+                              name: row["step_name"] ?? "",
+                              outcome: Number(row["run_status"] ?? OUTCOME.unknown),
+                              started,
+                              took: readAgentDuration(numberIn(row, "run_duration")),
+                              message: row["message"] ?? "",
+                              ...(code > 0 && { code }),
+                          },
+                      ];
+            }),
+        };
+    },
+
+    async read(ask: AskAgent, id: string): Promise<JobDefinition> {
+        const job = await readJob(ask, id);
+        if (!job) {
+            throw new Error("This job is no longer there.");
+        }
+        return job;
+    },
+
+    async offers(ask: AskAgent): Promise<JobOffers> {
+        return {
+            operators: namesIn(await ifAllowed(ask(agentQueries.operators))),
+            categories: namesIn(await ifAllowed(ask(agentQueries.categories))),
+            proxies: (await ifAllowed(mssqlAgentProvider.proxies(ask))) ?? [],
+            schedules: ((await ifAllowed(ask(agentQueries.schedulesThere))) ?? []).map(scheduleIn),
+        };
+    },
+
+    async save(
+        session: BackendSession,
+        ask: AskAgent,
+        known: SavedJob | undefined,
+        calls: readonly AgentCall[],
+        signal: AbortSignal,
+    ): Promise<({ is: "saved" } & SavedJob) | { is: "changed"; job: JobDefinition | undefined }> {
+        if (known) {
+            const job = await readJob(ask, known.id);
+            if (!job || !isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job))) {
+                return { is: "changed", job };
+            }
+        }
+        await callAll(session, calls, signal);
+        const id = known?.id ?? (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]!["job_id"]!;
+        return { is: "saved", id, job: await mssqlAgentProvider.read(ask, id) };
+    },
+
+    call: callAll,
+
+    async alerts(ask: AskAgent): Promise<Alert[]> {
+        const [alerts, notifications] = [await ask(agentQueries.alerts), await ifAllowed(ask(agentQueries.notifications))];
+        return alerts.map((row) => {
+            const last = dateAndTime(row, "last_occurrence");
+            return {
+                ...readFields(alertFields, row),
+                notifications: (notifications ?? [])
+                    .filter((other) => other["alert_id"] === row["id"])
+                    .map((other) => ({ operator: other["operator_name"]!, method: numberIn(other, "notification_method") })),
+                count: numberIn(row, "occurrence_count"),
+                ...(last !== undefined && { last }),
+            };
+        });
+    },
+
+    operators: async (ask: AskAgent): Promise<Operator[]> =>
+        (await ask(agentQueries.operators)).map((row) => readFields(operatorFields, row)),
+
+    async proxies(ask: AskAgent): Promise<Proxy[]> {
+        const proxies = await ask(agentQueries.proxies);
+        const subsystems = await ifAllowed(ask(agentQueries.proxySubsystems));
+        const logins = await ifAllowed(ask(agentQueries.proxyLogins));
+        return proxies.map((row) => ({
+            id: numberIn(row, "proxy_id"),
+            name: row["name"]!,
+            enabled: row["enabled"] === "1",
+            credential: row["credential_name"] ?? "",
+            description: row["description"] ?? "",
+            subsystems: ofProxy(subsystems, row["proxy_id"], "subsystem"),
+            logins: ofProxy(logins, row["proxy_id"], "login_name"),
+        }));
+    },
+};

@@ -1,0 +1,96 @@
+import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
+import { rowByKey } from "../pieces/rowByKey.ts";
+
+export interface AgentColumn<Row> {
+    title: string;
+    /** "fills" gets the room that is left, "whole" too, and shows all of a long text. */
+    is?: "number" | "fills" | "whole";
+    /** Goes where there is little room. */
+    isRare?: boolean;
+    show: (row: Row) => ReactNode;
+}
+
+interface Props<Row> {
+    label: string;
+    columns: readonly AgentColumn<Row>[];
+    rows: readonly Row[];
+    /** -1 for none. */
+    chosen: number;
+    choose: (row: Row) => void;
+    /** For a double click and Enter. */
+    open?: (row: Row) => void;
+    /** For a right click. */
+    offer?: (event: MouseEvent, row: Row) => void;
+    level?: (row: Row) => number;
+    /** What waits to be saved of a row. */
+    change?: (row: Row) => "new" | "changed" | undefined;
+    /** Takes the keys when the tab comes to the front. */
+    isFirst?: boolean;
+}
+
+/** A short list with one chosen row. */
+export function AgentTable<Row>(props: Props<Row>): ReactNode {
+    const { label, columns, rows, chosen, choose, open, offer, level, change, isFirst } = props;
+    const region = useRef<HTMLDivElement>(null);
+    useEffect(() => {
+        region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+    }, [chosen]);
+    const look = ({ is, isRare }: AgentColumn<Row>): string => `${is ?? ""} ${isRare ? "rare" : ""}`;
+    return (
+        <div
+            ref={region}
+            className="agent-table"
+            tabIndex={0}
+            role="region"
+            aria-label={label}
+            {...(isFirst && { "data-focus": true })}
+            onKeyDown={(event) => {
+                const next = rowByKey(event, chosen, rows.length);
+                if (next !== undefined) {
+                    choose(rows[next]!);
+                } else if (event.key === "Enter" && rows[chosen]) {
+                    event.preventDefault();
+                    open?.(rows[chosen]);
+                }
+            }}
+        >
+            <table role="grid" aria-label={label}>
+                <thead>
+                    <tr>
+                        {columns.map((column) => (
+                            <th key={column.title} className={look(column)}>
+                                {column.title}
+                            </th>
+                        ))}
+                    </tr>
+                </thead>
+                <tbody>
+                    {rows.map((row, at) => (
+                        <tr
+                            key={at}
+                            aria-selected={at === chosen}
+                            data-change={change?.(row)}
+                            style={{ "--level": level?.(row) ?? 0 } as object}
+                            onClick={() => choose(row)}
+                            onDoubleClick={() => open?.(row)}
+                            onContextMenu={
+                                offer
+                                && ((event) => {
+                                    event.preventDefault();
+                                    choose(row);
+                                    offer(event, row);
+                                })
+                            }
+                        >
+                            {columns.map((column) => (
+                                <td key={column.title} className={look(column)}>
+                                    {column.show(row)}
+                                </td>
+                            ))}
+                        </tr>
+                    ))}
+                </tbody>
+            </table>
+        </div>
+    );
+}

@@ -1,0 +1,78 @@
+import type { MouseEvent, ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { openMenu } from "../pieces/menus.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { agentRequests, useHistory } from "./agentStore.ts";
+import { startJob, stopJob, switchJob } from "./jobActions.tsx";
+import { whenWords } from "./scheduleWords.ts";
+import { JobHistory } from "./JobHistory.tsx";
+
+interface Props {
+    connection: SavedConnection;
+    job: ListedJob;
+    now: string;
+}
+
+/** Offers the steps that a job can begin with. */
+async function offerStart({ id, name: server }: SavedConnection, job: ListedJob, { currentTarget }: MouseEvent): Promise<void> {
+    try {
+        const { steps, startStep } = await agentRequests.read(id, job.id);
+        const first = steps.find(({ key }) => key === startStep);
+        openMenu({ clientX: 0, clientY: 0, currentTarget, preventDefault() {} }, [
+            `Start ${job.name} on ${server}`,
+            { label: first ? `With its first step, ${first.name}` : "Now", icon: "run", run: () => void startJob(id, job) },
+            ...steps
+                .filter((step) => step !== first)
+                .map(({ key, name }) => ({ label: `With step ${key}, ${name}`, run: () => void startJob(id, job, name) })),
+        ]);
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+/** The chosen job: what can be done with it, and what it has done. */
+export function JobPanel({ connection, job, now }: Props): ReactNode {
+    const reading = useHistory(connection.id, job);
+    const why = connection.readOnly ? "This connection only reads" : undefined;
+    return (
+        <section className="panel" data-region="panel" aria-label="The chosen job">
+            <div className="panel-head">
+                <h2>{job.name}</h2>
+                {job.schedules && <small>{whenWords(job.schedules)}</small>}
+                <span className="push" />
+                <button
+                    type="button"
+                    className="plain-button"
+                    disabled={why !== undefined}
+                    data-hint={why}
+                    onClick={() => void switchJob(connection.id, job, !job.enabled)}
+                >
+                    {job.enabled ? "Switch off" : "Switch on"}
+                </button>
+                {job.running ? (
+                    <button
+                        type="button"
+                        className="plain-button"
+                        disabled={why !== undefined}
+                        data-hint={why}
+                        onClick={() => void stopJob(connection, job)}
+                    >
+                        Stop…
+                    </button>
+                ) : (
+                    <button
+                        type="button"
+                        className="plain-button"
+                        disabled={why !== undefined}
+                        data-hint={why}
+                        onClick={(event) => void offerStart(connection, job, event)}
+                    >
+                        Start…
+                    </button>
+                )}
+            </div>
+            <JobHistory key={job.id} job={job} now={now} reading={reading} />
+        </section>
+    );
+}

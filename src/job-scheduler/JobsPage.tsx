@@ -1,0 +1,187 @@
+import { useEffect, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { CommandButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { openMenu } from "../pieces/menus.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { Split } from "../pieces/Split.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { AgentTable, type AgentColumn } from "./AgentTable.tsx";
+import { useHistory, useJobList, useJobsRead } from "./agentStore.ts";
+import { secondsBetween, shownMoment, shownSpan } from "./agentTimes.ts";
+import { deleteJob, switchJob } from "./jobActions.tsx";
+import { JobPanel } from "./JobPanel.tsx";
+import { runsOf } from "./jobRuns.ts";
+import type { JobsState } from "./jobsTab.tsx";
+import { lastFailed, whatMatters } from "./jobWords.ts";
+import { OutcomeSign } from "./OutcomeSign.tsx";
+import { whenWords } from "./scheduleWords.ts";
+import "./jobs.css";
+
+function State({ job: { running, enabled, outcome, stepCount } }: { job: ListedJob }): ReactNode {
+    if (running) {
+        const step = running.step ?? (running.lastStep === undefined ? 1 : running.lastStep + 1);
+        return (
+            <span className="outcome">
+                <Ring />
+                {stepCount !== undefined && step <= stepCount ? `Step ${step} of ${stepCount}` : "Running"}
+            </span>
+        );
+    }
+    if (!enabled) {
+        return <span className="muted">Switched off</span>;
+    }
+    return outcome === undefined ? <span className="muted">Never run</span> : <OutcomeSign outcome={outcome} />;
+}
+
+const columns = (now: string): AgentColumn<ListedJob>[] => [
+    { title: "Job", show: ({ name }) => name },
+    { title: "State", show: (job) => <State job={job} /> },
+    {
+        title: "Last run",
+        show({ running, lastRun }) {
+            const at = running?.since ?? lastRun;
+            return at !== undefined && shownMoment(at, now);
+        },
+    },
+    {
+        title: "Took",
+        is: "number",
+        isRare: true,
+        show: ({ running, took }) =>
+            running
+                ? running.since !== undefined && `${shownSpan(Math.max(0, secondsBetween(running.since, now)))} so far`
+                : took !== undefined && shownSpan(took),
+    },
+    { title: "Next run", show: ({ nextRun, enabled }) => enabled && nextRun !== undefined && nextRun >= now && shownMoment(nextRun, now) },
+    { title: "When", is: "fills", show: ({ schedules }) => schedules && whenWords(schedules) },
+];
+
+/** The login may see nothing: an empty list would say that there are no jobs. */
+const Refused = ({ grant }: { grant: string }): ReactNode => (
+    <div className="notice" data-region="content">
+        <p>This login may not see any jobs. An administrator can let it see them by this; then read again.</p>
+        <pre className="sql-box">{grant}</pre>
+        <button type="button" className="push-button" onClick={() => void navigator.clipboard.writeText(grant)}>
+            Copy the statements
+        </button>
+    </div>
+);
+
+function Jobs({ state, setState, connection, list }: TabProps<JobsState> & { connection: SavedConnection; list: JobList }): ReactNode {
+    const { jobs, now } = list;
+    const failed = lastFailed(jobs);
+    const [run] = runsOf(useHistory(connection.id, failed).answer?.entries ?? []);
+    const { first, more } = whatMatters(list, run);
+    const chosen = jobs.find(({ id }) => id === state.chosen);
+    const choose = ({ id }: ListedJob): void => setState({ ...state, chosen: id });
+    const start = failed ?? jobs[0];
+    useEffect(() => {
+        // What needs a look is chosen at first, and stays chosen.
+        if (state.chosen === undefined && start) {
+            choose(start);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- once, with the first list
+    }, [state.chosen === undefined && start]);
+    return (
+        <Split name="jobs" direction="column" sized="last" size={230} leastRest={180} label="Height of the history">
+            <div className="jobs-content" data-region="content">
+                <h1 className="sentence selectable">
+                    {first}
+                    <small className="muted">{more}</small>
+                </h1>
+                <AgentTable
+                    isFirst
+                    label="Jobs"
+                    columns={columns(now)}
+                    rows={jobs}
+                    chosen={jobs.findIndex((job) => job === chosen)}
+                    choose={choose}
+                    offer={(event, job) =>
+                        openMenu(event, [
+                            {
+                                label: job.enabled ? "Switch it off" : "Switch it on",
+                                ...(connection.readOnly && { why: "only reads" }),
+                                run: () => void switchJob(connection.id, job, !job.enabled),
+                            },
+                            null,
+                            {
+                                label: `Delete ${job.name}…`,
+                                icon: "delete",
+                                ...(connection.readOnly && { why: "only reads" }),
+                                run: () => void deleteJob(connection, job),
+                            },
+                        ])
+                    }
+                />
+            </div>
+            {chosen && <JobPanel connection={connection} job={chosen} now={now} />}
+        </Split>
+    );
+}
+
+function Content(props: TabProps<JobsState> & { connection: SavedConnection }): ReactNode {
+    const { connection } = props;
+    const { answer: list, failure } = useJobList(connection.id);
+    useJobsRead(connection.id);
+    if (!list) {
+        return failure === undefined ? (
+            <p className="opening muted" role="status">
+                <Ring /> Asking {connection.name} for its jobs
+            </p>
+        ) : (
+            <div className="notice" role="alert" data-region="content">
+                <p className="failed">
+                    <Icon name="failed" /> {failure}
+                </p>
+                <CommandButton command="readJobs" icon="refresh" kind="next">
+                    Try again
+                </CommandButton>
+            </div>
+        );
+    }
+    return (
+        <>
+            {list.grant === undefined ? <Jobs {...props} list={list} /> : <Refused grant={list.grant} />}
+            <footer className="script-status">
+                {list.grant === undefined && <span>{counted(list.jobs.length, "job")}</span>}
+                {failure !== undefined && (
+                    <span className="failed" role="alert" data-hint={failure}>
+                        <Icon name="failed" /> No longer read: {failure}
+                    </span>
+                )}
+                <span className="status-position">Times of the server, UTC{list.offset}</span>
+            </footer>
+        </>
+    );
+}
+
+export default function JobsPage(props: TabProps<JobsState>): ReactNode {
+    const { state, setState } = props;
+    const connection = useConnection(state.connection);
+    return (
+        <div className="jobs-page">
+            <div className="bar" data-region="bar">
+                <PlaceButton
+                    place={state}
+                    hint="Show another server's jobs"
+                    serversOf="mssql"
+                    choose={({ connection: id }) => setState({ connection: id })}
+                />
+                <span className="push" />
+                <CommandButton command="readJobs" icon="refresh" />
+            </div>
+            {connection ? (
+                <Content key={connection.id} {...props} connection={connection} />
+            ) : (
+                <p className="notice" data-region="content">
+                    This tab's connection is gone. Choose another one above.
+                </p>
+            )}
+        </div>
+    );
+}

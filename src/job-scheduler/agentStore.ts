@@ -1,0 +1,109 @@
+// What the Agents told last. A list is read only while it is seen, and never twice at once.
+import { useEffect } from "react";
+import { create } from "zustand";
+import {
+    ALERT_CHANNELS,
+    JOB_CRUD_CHANNELS,
+    JOB_SCHEDULER_CHANNELS,
+    PROXY_CHANNELS,
+    type AlertRequests,
+    type JobCrudRequests,
+    type JobSchedulerRequests,
+    type ProxyRequests,
+} from "../../backend/job-scheduler/requests.ts";
+import type { JobHistory } from "../../backend/job-scheduler/types/historyTypes.ts";
+import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { backend } from "../backend/index.ts";
+
+export const agentRequests = {
+    ...backend.client<JobSchedulerRequests>(JOB_SCHEDULER_CHANNELS),
+    ...backend.client<JobCrudRequests>(JOB_CRUD_CHANNELS),
+    ...backend.client<AlertRequests>(ALERT_CHANNELS),
+    ...backend.client<ProxyRequests>(PROXY_CHANNELS),
+};
+
+interface Reading<Answer> {
+    /** Stays when a later reading fails. */
+    answer?: Answer;
+    failure?: string;
+    isReading: boolean;
+    /** When the last one ended, in milliseconds since 1970. */
+    at: number;
+}
+
+const unread: Reading<never> = { isReading: false, at: 0 };
+
+interface Told {
+    lists: ReadonlyMap<string, Reading<JobList>>;
+    /** By connection and job. */
+    histories: ReadonlyMap<string, Reading<JobHistory>>;
+}
+
+const useTold = create<Told>(() => ({ lists: new Map(), histories: new Map() }));
+
+/** From the end of one reading to the next (ms). */
+export const pace = 10_000;
+/** How often somebody looks whether a reading is due (ms). */
+const beat = 500;
+
+async function read<Part extends keyof Told>(
+    part: Part,
+    key: string,
+    ask: () => Promise<Told[Part] extends ReadonlyMap<string, Reading<infer Answer>> ? Answer : never>,
+): Promise<void> {
+    const put = (reading: Reading<unknown>): void =>
+        useTold.setState((told) => ({ [part]: new Map<string, unknown>(told[part]).set(key, reading) }));
+    const { answer, failure, isReading } = useTold.getState()[part].get(key) ?? unread;
+    if (isReading) {
+        return;
+    }
+    put({ answer, failure, isReading: true, at: 0 });
+    try {
+        put({ answer: await ask(), isReading: false, at: Date.now() });
+    } catch (error) {
+        put({ answer, failure: (error as Error).message, isReading: false, at: Date.now() });
+    }
+}
+
+export const useJobList = (connection: string): Reading<JobList> => useTold(({ lists }) => lists.get(connection) ?? unread);
+export const jobListOf = (connection: string): JobList | undefined => useTold.getState().lists.get(connection)?.answer;
+
+/** `isAsked` says that the user wants it: what was refused may have been granted since, which only a new session knows. */
+export function readJobs(connection: string, isAsked: boolean): Promise<void> {
+    const { answer, failure } = useTold.getState().lists.get(connection) ?? unread;
+    return read("lists", connection, () =>
+        agentRequests.list(connection, isAsked && (failure !== undefined || answer?.grant !== undefined)),
+    );
+}
+
+/** Reads the list again and again while the component is shown. After a failure only the user does, since a server may lock a login out that keeps trying. */
+export function useJobsRead(connection: string | undefined): void {
+    useEffect(() => {
+        if (connection === undefined) {
+            return undefined;
+        }
+        const look = (): void => {
+            const { failure, isReading, at } = useTold.getState().lists.get(connection) ?? unread;
+            if (!isReading && failure === undefined && Date.now() - at >= pace && document.visibilityState === "visible") {
+                void readJobs(connection, false);
+            }
+        };
+        look();
+        const timer = setInterval(look, beat);
+        return () => clearInterval(timer);
+    }, [connection]);
+}
+
+const historyKey = (connection: string, job: string): string => JSON.stringify([connection, job]);
+
+/** The history of a job, read anew whenever the list says that something has happened. */
+export function useHistory(connection: string, job: ListedJob | undefined): Reading<JobHistory> {
+    const id = job?.id ?? "";
+    const happened = `${job?.lastRun} ${job?.outcome} ${job?.running?.since} ${job?.running?.lastStep} ${job?.running?.step}`;
+    useEffect(() => {
+        if (id !== "") {
+            void read("histories", historyKey(connection, id), () => agentRequests.history(connection, id));
+        }
+    }, [connection, id, happened]);
+    return useTold(({ histories }) => histories.get(historyKey(connection, id)) ?? unread);
+}

@@ -1,0 +1,47 @@
+import { lazy } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import type { TabKind } from "../tabs/tabKind.ts";
+import { readJobs } from "./agentStore.ts";
+
+export interface JobsState {
+    connection: string;
+    /** The chosen job's id. */
+    chosen?: string;
+}
+
+export const hasJobs = (connection: SavedConnection | undefined): boolean => connection?.engine === "mssql";
+
+const kind = "jobs";
+
+/** Shows the jobs of a server, or goes to the tab that does so already. */
+export function openJobs({ id }: SavedConnection): void {
+    const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && (tab.state as JobsState).connection === id);
+    if (open) {
+        activateTab(open.id);
+    } else {
+        setTabSubject(openTab(kind, "Jobs", { connection: id } satisfies JobsState), "Jobs");
+    }
+}
+
+const JobsPage = lazy(() => import("./JobsPage.tsx"));
+
+export const jobsTab: TabKind<JobsState> = {
+    name: "Jobs",
+    icon: "job",
+    // It begins from a connection.
+    beginnings: [],
+    restore(stored) {
+        const { connection, chosen } = (stored ?? {}) as Partial<Record<keyof JobsState, unknown>>;
+        return { connection: typeof connection === "string" ? connection : "", ...(typeof chosen === "string" && { chosen }) };
+    },
+    useSigns(_, { connection }) {
+        const on = useConnection(connection);
+        return { engine: on?.engine, place: on?.name ?? "its connection is gone" };
+    },
+    commands: {
+        readJobs: { label: "Read the jobs again", keys: ["F5"], run: (_, { connection }) => void readJobs(connection, true) },
+    },
+    render: (props) => <JobsPage {...props} />,
+};
