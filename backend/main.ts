@@ -19,6 +19,7 @@ import { createImportRuns } from "./data-import/importRuns.ts";
 import { createComparisons } from "./data-compare/comparisons.ts";
 import { registerDataCompareIpcHandlers, setDataCompareMainWindow } from "./data-compare/ipcHandlers.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
+import { registerDatabaseBlueprintIpcHandlers } from "./database-blueprint/ipcHandlers.ts";
 import { createCloneRuns } from "./database-clone/cloneRuns.ts";
 import { registerDatabaseCloneIpcHandlers } from "./database-clone/ipcHandlers.ts";
 import { registerExecutionPlanIpcHandlers } from "./execution-plan/executionPlanIpc.ts";
@@ -117,6 +118,7 @@ async function main(): Promise<void> {
     );
     const clones = createCloneRuns({ processes, targetOf });
     registerDatabaseCloneIpcHandlers(ipc, clones);
+    registerDatabaseBlueprintIpcHandlers(ipc, processes, targetOf);
 
     const structures = createSchemaComparisons({
         processes,

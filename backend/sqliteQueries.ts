@@ -15,7 +15,8 @@ const tableQueries = (isMeant: string) =>
         columns: catalogQuery(
             "table name type isRequired hasDefault default keyPosition hidden",
             `select t.name, c.name, c.type, c."notnull", c.dflt_value is not null, c.dflt_value, c.pk, c.hidden
-            from pragma_table_list t cross join pragma_table_xinfo(t.name) c where ${isMeant} and t.type <> 'view' order by t.name, c.cid`,
+            from pragma_table_list t cross join pragma_table_xinfo(t.name) c where ${isMeant} and t.type <> 'view' and c.hidden <> 1
+            order by t.name, c.cid`,
         ),
         indexes: catalogQuery(
             "table name isUnique origin columnNumber column isDescending collation definition",

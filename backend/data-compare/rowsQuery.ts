@@ -72,11 +72,16 @@ export interface RowsQuery {
     isSorted: boolean;
 }
 
+/** The end of a query that gives rows in the order of their key. Nothing where the server doesn't know that. */
+export function orderingBy(engine: EngineId, key: readonly KeyColumn[]): string | undefined {
+    const order = key.map((column) => orderOf(engine, column));
+    return order.includes(undefined) ? undefined : order.length > 0 ? ` ORDER BY ${order.join(", ")}` : "";
+}
+
 /** Asks for all rows in the order of their key, if the server knows it. */
 export function rowsQuery(engine: EngineId, rows: RowSet, columns: readonly string[], key: readonly KeyColumn[]): RowsQuery {
     const names = columns.map((name) => nameInSql(engine, name)).join(", ");
     const from = "query" in rows ? asSource(engine, rows.query) : pathInSql(engine, rows.schema, rows.name);
-    const order = key.map((column) => orderOf(engine, column));
-    const isSorted = !order.includes(undefined);
-    return { text: `SELECT ${names} FROM ${from}${isSorted && order.length > 0 ? ` ORDER BY ${order.join(", ")}` : ""}`, isSorted };
+    const ordering = orderingBy(engine, key);
+    return { text: `SELECT ${names} FROM ${from}${ordering ?? ""}`, isSorted: ordering !== undefined };
 }

@@ -1,4 +1,5 @@
 import type { Handlers } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
@@ -83,16 +84,17 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
         }
     }
 
-    async function copyOf(source: Target, { connection, name }: CopyPlace): Promise<NewDatabase> {
+    async function copyOf({ connection, name }: CopyPlace, engine?: EngineId): Promise<NewDatabase> {
         if (connection === undefined) {
-            return { server: source, name: wholePath(name) };
+            const path = wholePath(name);
+            return { server: { connection: { id: "", engine: "sqlite", name: path, file: path }, secrets: {} }, name: path };
         }
         const server = await targetOf(connection);
         if (server.connection.readOnly) {
             throw new Error(`${server.connection.name} is a connection that only reads. Choose another one for the copy.`);
         }
-        if (server.connection.engine !== source.connection.engine) {
-            throw new Error(`${server.connection.name} is a server of another kind. A clone needs one of the same.`);
+        if (engine !== undefined && server.connection.engine !== engine) {
+            throw new Error(`${server.connection.name} is a server of another kind. Choose one of the same.`);
         }
         return { server, name };
     }
@@ -102,11 +104,20 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
         let copy: NewDatabase | undefined;
         const outcome: Partial<CloneRun> = { status: "succeeded" };
         try {
-            const source = inDatabase(await targetOf(run.now.source.connection), run.now.source.database);
-            copy = await copyOf(source, run.now.copy);
-            const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
-            const order = { source, copy, tables, withRights };
-            const { notes } = await doJob(processes, "databaseClone", order, signal, (part) => take(id, run, part), longestStop);
+            const { source } = run.now;
+            const onPart = (part: ClonePart): void => take(id, run, part);
+            let notes: string[];
+            if ("blueprint" in source) {
+                const bundle = wholePath(source.blueprint);
+                copy = await copyOf(run.now.copy);
+                ({ notes } = await doJob(processes, "databaseBuild", { bundle, copy }, signal, onPart, longestStop));
+            } else {
+                const original = inDatabase(await targetOf(source.connection), source.database);
+                copy = await copyOf(run.now.copy, original.connection.engine);
+                const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
+                const order = { source: original, copy, tables, withRights };
+                ({ notes } = await doJob(processes, "databaseClone", order, signal, onPart, longestStop));
+            }
             outcome.notes = notes;
         } catch (error) {
             Object.assign(outcome, signal.aborted ? { status: "cancelled" } : { status: "failed", why: (error as Error).message });

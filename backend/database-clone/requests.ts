@@ -8,6 +8,11 @@ export interface ClonePlace {
     database?: string;
 }
 
+/** A blueprint: the path of its archive, or of the manifest in its folder. */
+export interface BlueprintPlace {
+    blueprint: string;
+}
+
 /** One that will be. */
 export interface CopyPlace {
     /** Nothing for SQLite, where the name is a file's path. */
@@ -42,7 +47,7 @@ export interface CloneTable extends ChosenTable {
 }
 
 export interface CloneRun {
-    source: ClonePlace;
+    source: ClonePlace | BlueprintPlace;
     copy: CopyPlace;
     /** A cancelled or failed one is removed again, unless the user has kept what was there. */
     status: "running" | "cancelling" | "succeeded" | "failed" | "cancelled";
@@ -73,7 +78,7 @@ export interface DatabaseCloneRequests {
     /** Begins a clone. It belongs to the back end and goes on without the tab whose id it has. */
     start: (
         id: string,
-        source: ClonePlace,
+        source: ClonePlace | BlueprintPlace,
         copy: CopyPlace,
         tables: (ChosenTable & Pick<SeenTable, "rows" | "bytes">)[],
         withRights: boolean,

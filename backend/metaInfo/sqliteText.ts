@@ -1,6 +1,6 @@
 // Takes SQLite's stored CREATE texts apart, as far as no pragma tells what is in them.
 
-interface Token {
+export interface Token {
     text: string;
     from: number;
     to: number;
@@ -9,7 +9,8 @@ interface Token {
 const token =
     /--[^\n]*|\/\*[^]*?(?:\*\/|$)|'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|[\p{L}_$][\p{L}\p{N}_$]*|\d[\w.]*|\s+|./gsu;
 
-const tokensOf = (text: string): Token[] =>
+/** Without blanks and comments. */
+export const tokensOf = (text: string): Token[] =>
     [...text.matchAll(token)]
         .map((found) => ({ text: found[0], from: found.index, to: found.index + found[0].length }))
         .filter((found) => !/^(?:--|\/\*|\s)/.test(found.text));
@@ -45,12 +46,30 @@ function inParentheses(tokens: Token[], from: number): { pieces: Token[][]; end:
 
 const textOf = (text: string, piece: Token[]): string => (piece.length > 0 ? text.slice(piece[0]!.from, piece.at(-1)!.to) : "");
 
-/** The definitions of a table's columns and constraints. */
-export function tableDefinitions(text: string): string[] {
+export interface TableText {
+    /** Up to the parenthesis that opens. */
+    head: string;
+    definitions: string[];
+    /** From the one that closes. */
+    tail: string;
+}
+
+export function tableText(text: string): TableText {
     const tokens = tokensOf(text);
     const open = tokens.findIndex((found) => found.text === "(");
-    return open < 0 ? [] : inParentheses(tokens, open).pieces.map((piece) => textOf(text, piece));
+    if (open < 0) {
+        return { head: text, definitions: [], tail: "" };
+    }
+    const { pieces, end } = inParentheses(tokens, open);
+    return {
+        head: text.slice(0, tokens[open]!.to),
+        definitions: pieces.map((piece) => textOf(text, piece)),
+        tail: text.slice(tokens[end]?.from ?? text.length),
+    };
 }
+
+/** The definitions of a table's columns and constraints. */
+export const tableDefinitions = (text: string): string[] => tableText(text).definitions;
 
 export interface TableClauses {
     /** Absent for a constraint of the table. */

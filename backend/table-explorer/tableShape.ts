@@ -36,7 +36,8 @@ function isKey({ role, options, ...index }: Index, columns: ReadonlyMap<string, 
     return isUnique && isWhole && options.where === undefined && parts.every(({ column }) => !columns.get(column)!.nullable);
 }
 
-function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: string } {
+/** The columns by which each row is found, or why there are none. */
+export function keyOf(object: Table | View | undefined): { key: string[]; whyNoKey?: string } {
     if (!object) {
         return { key: [], whyNoKey: "The database's structure isn't known, so no row can be told from others." };
     }

@@ -8,6 +8,7 @@ import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { RandomDotmSpinner } from "../pieces/RandomDotmSpinner.tsx";
 import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../results/shownTimes.ts";
+import { blueprintName } from "../database-blueprint/blueprintState.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { cloneRequests } from "./cloneRequests.ts";
 import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, type ShownClone } from "./cloneRuns.ts";
@@ -75,7 +76,9 @@ function doing(run: CloneRun, tables: readonly CloneTable[]): string {
         case "reading":
             return "Reading the structure.";
         case "structure":
-            return `Making ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
+            return tables.length === 0
+                ? "Making the tables."
+                : `Making ${counted(tables.filter(({ take }) => take !== "nothing").length, "table")}.`;
         case "rows": {
             const table = taken.find(({ state }) => state === "copying");
             const begun = taken.filter(({ state }) => state !== "waiting").length;
@@ -98,6 +101,7 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
     const others = differing(tables);
     const labelOf = labelsOf(tables);
     const taken = tables.filter(({ take }) => take !== "nothing").length;
+    const isBuilt = "blueprint" in run.source;
     switch (run.status) {
         case "running":
             return (
@@ -113,13 +117,15 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
         case "succeeded":
             return (
                 <h1>
-                    {name} is made.{" "}
-                    {others.length === 0
-                        ? `Its ${counted(taken, "table")} equal${taken === 1 ? "s" : ""} the original.`
-                        : others.length === 1
-                          ? `One of its ${counted(taken, "table")} differs: ${labelOf(others[0]!)}.`
-                          : `${others.length.toLocaleString("en")} of its ${counted(taken, "table")} differ.`}
-                    <small className="muted">Rows were counted and summed up on both sides after copying.</small>
+                    {name} is made{isBuilt ? " from the blueprint" : ""}.{" "}
+                    {isBuilt
+                        ? ""
+                        : others.length === 0
+                          ? `Its ${counted(taken, "table")} equal${taken === 1 ? "s" : ""} the original.`
+                          : others.length === 1
+                            ? `One of its ${counted(taken, "table")} differs: ${labelOf(others[0]!)}.`
+                            : `${others.length.toLocaleString("en")} of its ${counted(taken, "table")} differ.`}
+                    {!isBuilt && <small className="muted">Rows were counted and summed up on both sides after copying.</small>}
                 </h1>
             );
         case "cancelled":
@@ -223,7 +229,7 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
             )}
             <span className="push" />
             <button type="button" className="plain-button" onClick={() => void forgetClone(id)}>
-                Clone again
+                {"blueprint" in run.source ? "Back to the blueprint" : "Clone again"}
             </button>
             {isOther && (
                 <button type="button" className="push-button" onClick={() => void compareWithOriginal(run, chosen)}>
@@ -242,7 +248,8 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
 /** A clone that has begun: how far it is, table by table, and at its end what differs. */
 export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: ShownClone }): ReactNode {
     const { run, tables } = shown;
-    const source = useConnection(run.source.connection);
+    const { source: from } = run;
+    const source = useConnection("connection" in from ? from.connection : undefined);
     const server = useConnection(run.copy.connection);
     const others = differing(tables);
     const [picked, choose] = useState<string>();
@@ -256,18 +263,18 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
         <div className="clone-page">
             <div className="bar clone-bar" data-region="bar">
                 <span className="muted" data-rare>
-                    Clone
+                    {"blueprint" in from ? "Make" : "Clone"}
                 </span>
                 {source && (
                     <span className="connection">
                         <EngineSign engine={source.engine} />
                         <span>{source.name}</span>
-                        <small>{run.source.database ?? source.database}</small>
+                        <small>{("database" in from && from.database) || source.database}</small>
                     </span>
                 )}
                 {source?.production && <Badge kind="error">Production</Badge>}
-                <span className="muted">to</span>
-                {server && (
+                {source && <span className="muted">to</span>}
+                {source && server && (
                     <>
                         <span className="connection">
                             <EngineSign engine={server.engine} />
@@ -277,6 +284,24 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
                     </>
                 )}
                 <b data-hint={run.copy.name}>{nameOfPath(run.copy.name)}</b>
+                {"blueprint" in from && (
+                    <>
+                        {server && (
+                            <>
+                                <span className="muted">on</span>
+                                <span className="connection">
+                                    <EngineSign engine={server.engine} />
+                                    <span>{server.name}</span>
+                                </span>
+                            </>
+                        )}
+                        <span className="muted">from</span>
+                        <span className="connection">
+                            <Icon name="blueprint" />
+                            <span>{blueprintName(from.blueprint)}</span>
+                        </span>
+                    </>
+                )}
             </div>
             <div className="sentence clone-standing" role="status">
                 <StatusIcon status={run.status} />
@@ -318,7 +343,7 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
             <footer className="script-status">
                 <span>
                     {isOver
-                        ? run.status === "succeeded" && `${counted(equal, "table")} ${equal === 1 ? "is" : "are"} equal`
+                        ? run.status === "succeeded" && equal > 0 && `${counted(equal, "table")} ${equal === 1 ? "is" : "are"} equal`
                         : hasSizes && `${sizeText(progress.done)} of ${sizeText(progress.all)}`}
                 </span>
                 <span className="status-position">

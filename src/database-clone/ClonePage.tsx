@@ -69,7 +69,7 @@ function CloneBar({ id, state, setState }: TabProps<CloneState>): ReactNode {
                         className="connection"
                         data-hint={`${name}. Choose another file`}
                         onClick={() =>
-                            void chooseFile({ title: "Clone into a file", verb: "Clone here", newName: nameOfPath(name), near: name }).then(
+                            void chooseFile({ title: "Clone into a file", verb: "Save", newName: nameOfPath(name), near: name }).then(
                                 (chosen) => chosen && rename(chosen.path),
                             )
                         }

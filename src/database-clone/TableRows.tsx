@@ -54,6 +54,7 @@ export function TableRows<Table extends Listed>({
     isUrgent,
     press,
 }: Props<Table>): ReactNode {
+    const hasCounts = tables.some(({ rows }) => rows !== undefined);
     const hasSizes = tables.some(({ bytes }) => bytes !== undefined);
     const [wanted, setOrder] = useState<Order>("bytes");
     const order = wanted === "bytes" && !hasSizes ? "rows" : wanted;
@@ -104,9 +105,20 @@ export function TableRows<Table extends Listed>({
 
     const from = Math.max(0, Math.floor(top / rowHeight) - more);
     const to = Math.min(rows.length, Math.ceil((top + height) / rowHeight) + more);
-    const heads: [Order, string][] = [["name", "Table"], ["rows", "Rows"], ...(hasSizes ? [["bytes", "Size"] as [Order, string]] : [])];
+    const heads: [Order, string][] = [["name", "Table"]];
+    if (hasCounts) {
+        heads.push(["rows", "Rows"]);
+    }
+    if (hasSizes) {
+        heads.push(["bytes", "Size"]);
+    }
     return (
-        <div className="clone-tables" data-ticks={ticks !== undefined} data-sizes={hasSizes} style={{ "--names": `${names}ch` } as object}>
+        <div
+            className="clone-tables"
+            data-ticks={ticks !== undefined}
+            data-numbers={heads.length - 1}
+            style={{ "--names": `${names}ch` } as object}
+        >
             <div className="clone-row clone-head">
                 {ticks && (
                     <input
@@ -173,9 +185,11 @@ export function TableRows<Table extends Listed>({
                             <span role="gridcell" data-hint={labelOf(table).length > longestName ? labelOf(table) : undefined}>
                                 {labelOf(table)}
                             </span>
-                            <span role="gridcell" data-number="true">
-                                {table.rows?.toLocaleString("en")}
-                            </span>
+                            {hasCounts && (
+                                <span role="gridcell" data-number="true">
+                                    {table.rows?.toLocaleString("en")}
+                                </span>
+                            )}
                             {hasSizes && (
                                 <span role="gridcell" data-number="true">
                                     {table.bytes !== undefined && sizeText(table.bytes)}

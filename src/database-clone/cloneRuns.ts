@@ -60,7 +60,7 @@ export async function openCopy(run: CloneRun): Promise<void> {
 /** Shows which rows of a table differ. */
 export async function compareWithOriginal(run: CloneRun, { schema, name }: CloneTable): Promise<void> {
     const connection = await connectionToCopy(run);
-    if (connection) {
+    if (connection && "connection" in run.source) {
         const rows = { schema, name };
         const state: DataCompareState = {
             target: { connection: connection.id, ...(run.copy.connection !== undefined && { database: run.copy.name }) },

@@ -7,6 +7,7 @@ import { connectionMenu, openForm, removeConnection } from "../connections/conne
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { blueprintEntry, buildEntry } from "../database-blueprint/openBlueprint.ts";
 import { cloneEntry } from "../database-clone/openClone.ts";
 import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
 import { structureEntries } from "../schema-compare/openStructures.ts";
@@ -46,7 +47,9 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 importEntry(meant.connection, undefined),
                 ...structureEntries({ connection: meant.connection, database: undefined }),
                 // Other servers have several, each with a menu of its own.
-                meant.connection.engine === "sqlite" && cloneEntry(meant.connection, undefined),
+                ...(meant.connection.engine === "sqlite"
+                    ? [cloneEntry(meant.connection, undefined), blueprintEntry(meant.connection, undefined)]
+                    : [buildEntry(meant.connection)]),
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
@@ -57,6 +60,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...structureEntries(meant),
                 { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
                 cloneEntry(meant.connection, meant.database),
+                blueprintEntry(meant.connection, meant.database),
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];

@@ -20,6 +20,7 @@ import {
     Database,
     Diff,
     Download,
+    DraftingCompass,
     Ellipsis,
     Expand,
     Eye,
@@ -79,6 +80,7 @@ import type { ReactNode } from "react";
 /** One picture for each thing, wherever it is shown. Menus, tabs and trees name it; nobody else chooses pictures. */
 const icons = {
     // Things
+    blueprint: DraftingCompass,
     clone: CopyPlus,
     column: Columns3,
     comparison: Diff,

@@ -1,5 +1,6 @@
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { compareTab } from "../data-compare/compareTab.tsx";
+import { blueprintTab, buildTab } from "../database-blueprint/blueprintTabs.tsx";
 import { cloneTab } from "../database-clone/cloneTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
@@ -27,6 +28,8 @@ const kinds: Record<string, TabKind<unknown>> = {
     import: importTab,
     jobs: jobsTab,
     clone: cloneTab,
+    blueprint: blueprintTab,
+    build: buildTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

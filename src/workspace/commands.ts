@@ -4,6 +4,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
+import { buildFromBlueprint, newBlueprint } from "../database-blueprint/openBlueprint.ts";
 import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
 import { compareStructureOf } from "../schema-compare/openStructures.ts";
@@ -103,6 +104,8 @@ const windowCommands = {
         run: () => unpin(pinInFront()!),
     },
     newClone: { label: "Clone a database", run: () => newClone(placeInFront()) },
+    newBlueprint: { label: "Write a blueprint of a database", run: () => newBlueprint(placeInFront()) },
+    buildFromBlueprint: { label: "Make a database from a blueprint", run: () => void buildFromBlueprint() },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     compareStructure: { label: "Compare the structures of two databases", run: () => compareStructureOf(placeInFront()) },
     importConnections: { label: "Import connections", run: openImport },

@@ -1,12 +1,10 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
-import type { Target } from "../../connections/savedConnection.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
-import { readMysqlSchema } from "../../metaInfo/mysqlSchemaReader.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
-import { openEngineSession } from "../../sessions/openEngineSession.ts";
-import { inDatabase } from "../../sessions/ownedSession.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { compareSums, sideOf, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import { makeMysqlDatabase } from "../newDatabase.ts";
 import { mysqlRights } from "./mysqlRights.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
@@ -24,9 +22,6 @@ const batch = { rows: 1000, length: 500_000 };
 const exactColumn = ({ name: called, type }: Column): string =>
     /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
 
-/** Moments are written in the session's zone, and some zones have hours that come twice. */
-const atGreenwich = (target: Target): Target => ({ ...target, connection: { ...target.connection, timeZone: "+00:00" } });
-
 const isComputed = ({ value, options }: Column): boolean => value.from === "expression" || "row start" in options || "row end" in options;
 
 /** Any order of the rows gives the same sum. */
@@ -39,15 +34,10 @@ const sumOf = ({ columns }: Table): string => {
 };
 
 export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
-    const readOnly = atGreenwich({ ...source, connection: { ...source.connection, readOnly: true } });
-    const original = sideOf(await openEngineSession(readOnly, () => {}));
+    const original = await openSchemaFetcher(source);
+    const { schema } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
-
-    await original.ask({ text: "set session transaction isolation level repeatable read" });
-    await original.ask({ text: "start transaction with consistent snapshot" });
-    const schema = await readMysqlSchema(original.ask);
-    const [[characterSet, collation] = []] = await original.ask({ text: "select @@character_set_database, @@collation_database" });
 
     /** Rows that were deleted have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
@@ -67,15 +57,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     return {
         schema,
         async make() {
-            const server = sideOf(await openEngineSession(copy.server, () => {}));
-            try {
-                await server.ask({
-                    text: `create database ${name(copy.name)} character set ${String(characterSet)} collate ${String(collation)}`,
-                });
-            } finally {
-                await server.session.close();
-            }
-            target = sideOf(await openEngineSession(atGreenwich(inDatabase(copy.server, copy.name)), () => {}));
+            target = await makeMysqlDatabase(copy, schema.options.collate!);
         },
         async run(statements) {
             for (const text of statements) {

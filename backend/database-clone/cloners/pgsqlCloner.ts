@@ -1,21 +1,14 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { readPgsqlSchema } from "../../metaInfo/pgsqlSchemaReader.ts";
-import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
-import { openEngineSession } from "../../sessions/openEngineSession.ts";
-import { inDatabase } from "../../sessions/ownedSession.ts";
-import { compareSums, sideOf, type OpenCloner, type Side } from "./cloner.ts";
+import type { Table } from "../../metaInfo/schemaModel.ts";
+import { compareSums, type OpenCloner, type Side } from "./cloner.ts";
+import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import { makePgsqlDatabase } from "../newDatabase.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
 
 const text = (value: string): string => valueSql("pgsql", { kind: "text" }, value);
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("pgsql", schema, name);
-
-/** Rows that a policy hides would be missing without a word; numbers keep all their digits. */
-const exactly = "select set_config('row_security', 'off', false), set_config('extra_float_digits', '3', false)";
-
-/** A lasting snapshot: all tables as they are at one moment, whoever goes on writing. */
-const snapshot = "begin isolation level repeatable read";
 
 const databaseFacts = "select to_jsonb(d) from pg_database d where datname = current_database()";
 
@@ -36,10 +29,6 @@ const unreadable = `
     select n.nspname, c.relname from pg_class c join pg_namespace n on n.oid = c.relnamespace
     where c.relkind = 'r' and c.oid >= 16384 and (not has_table_privilege(c.oid, 'select') or row_security_active(c.oid))`;
 
-const serverFacts = `
-    select (select rolsuper or rolcreatedb from pg_roles where rolname = current_user),
-        exists (select from pg_database where datname = $1), (select json_agg(name) from pg_available_extensions)`;
-
 /** Which sequences there are, and what finds each in the copy: one of an identity column may have another name there. */
 const sequences = `
     select c.oid::regclass::text, coalesce(d.refobjid::regclass::text, c.oid::regclass::text), a.attname
@@ -47,8 +36,6 @@ const sequences = `
     left join pg_depend d on d.classid = 'pg_class'::regclass and d.objid = c.oid and d.deptype = 'i' and d.refobjsubid > 0
     left join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
     where c.relkind = 'S' and c.relpersistence <> 't' and c.oid >= 16384`;
-/** Of a name (bytes). */
-const longestName = 63;
 const sequencesAtOnce = 200;
 
 /** What the schema doesn't tell, so that nobody misses it later. */
@@ -67,15 +54,6 @@ const uncopied = `
 /** Each statement on its own costs a way to the server and back. */
 const statementsAtOnce = 200;
 
-/** A database like this one, with the same order of texts. */
-function createDatabase(name: string, facts: Record<string, string | null>): string {
-    const provider = facts.datlocprovider ?? "c";
-    const locale = facts.datlocale ?? facts.daticulocale;
-    const icu = provider === "i" ? ` locale_provider icu icu_locale ${text(locale ?? "und")}` : "";
-    const builtIn = provider === "b" ? ` locale_provider builtin builtin_locale ${text(locale ?? "C")}` : "";
-    return `create database ${nameInSql("pgsql", name)} template template0 encoding ${facts.encoding} lc_collate ${text(facts.datcollate ?? "C")} lc_ctype ${text(facts.datctype ?? "C")}${icu}${builtIn}`;
-}
-
 const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
     columns
         .filter(({ value }) => withComputed || value.from !== "expression")
@@ -83,14 +61,11 @@ const columnsOf = ({ columns }: Table, withComputed: boolean): string =>
         .join(", ");
 
 export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
-    // The original can't be changed, whatever a function does that its views or defaults call.
-    const original = sideOf(await openEngineSession({ ...source, connection: { ...source.connection, readOnly: true } }, () => {}));
+    const original = await openSchemaFetcher(source);
+    const { schema } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
 
-    await original.ask({ text: exactly });
-    await original.ask({ text: snapshot });
-    const schema = await readPgsqlSchema(original.ask);
     const [[facts] = []] = await original.ask({ text: databaseFacts });
     const ofBytes = new Set((await original.ask({ text: tablesOfBytes })).map(([namespace, name]) => `${namespace}.${name}`));
 
@@ -128,41 +103,16 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
         }
     }
 
-    async function checkServer(server: Side, objects: readonly SchemaObject[]): Promise<void> {
-        const bytes = Buffer.byteLength(copy.name);
-        // The server would cut a longer name without a word.
-        if (bytes > longestName) {
-            throw new Error(`The name ${copy.name} has ${bytes} bytes. PostgreSQL takes ${longestName}.`);
-        }
-        const [[mayMake, isTaken, known] = []] = await server.ask({ text: serverFacts, parameters: [copy.name] });
-        if (isTaken === "true") {
-            throw new Error(`There is a database ${copy.name} already. Choose another name.`);
-        }
-        if (mayMake !== "true") {
-            throw new Error(
-                `Your login may not make databases there. This allows it: ALTER ROLE ${nameInSql("pgsql", copy.server.connection.user ?? "postgres")} CREATEDB`,
-            );
-        }
-        const available = new Set(JSON.parse(String(known ?? "[]")) as string[]);
-        const lacking = objects.filter(({ kind, name }) => kind === "extension" && !available.has(name)).map(({ name }) => name);
-        if (lacking.length > 0) {
-            throw new Error(`The server of the copy lacks the extension ${lacking.join(", ")}. Install it there first.`);
-        }
-    }
-
     return {
         schema,
         async make(objects, withRows) {
             await checkRights(withRows);
-            const server = sideOf(await openEngineSession(copy.server, () => {}));
-            try {
-                await checkServer(server, objects);
-                await server.ask({ text: createDatabase(copy.name, JSON.parse(String(facts)) as Record<string, string | null>) });
-            } finally {
-                await server.session.close();
-            }
-            target = sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
-            await inCopy({ text: exactly });
+            const { encoding = "UTF8" } = schema.options;
+            const { datcollate, datctype, datlocprovider, datlocale, daticulocale } = JSON.parse(String(facts)) as Record<string, string>;
+            const locale = { provider: datlocprovider, locale: datlocale ?? daticulocale };
+            const extensions = objects.filter(({ kind }) => kind === "extension").map(({ name }) => name);
+            target = await makePgsqlDatabase(copy, { encoding, collate: datcollate!, ctype: datctype!, ...locale }, extensions);
+            await inCopy({ text: "set extra_float_digits = 3" });
             await inCopy({ text: "select set_config('search_path', '', false)" });
         },
         async run(statements) {

@@ -1,9 +1,11 @@
-import { closeSync, existsSync, openSync, statfsSync, statSync } from "node:fs";
-import { dirname } from "node:path";
+import { statSync } from "node:fs";
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { readSqliteSchema } from "../../metaInfo/sqliteSchemaReader.ts";
 import type { Table } from "../../metaInfo/schemaModel.ts";
 import { openSqliteSession } from "../../query-engine-adapters/sqliteSession.ts";
+import { rowNumber } from "../rowNumber.ts";
+import { makeSqliteDatabase } from "../newSqliteDatabase.ts";
+import { readSqliteSettings, setSqliteSettings, sqliteSettings } from "../sqliteSettings.ts";
 import { countsDiffer, sideOf, sumsDiffer, type OpenCloner, type Side } from "./cloner.ts";
 
 /** So many rows at once, so that a cancel can come in between. */
@@ -11,19 +13,7 @@ const rowsAtOnce = 50_000;
 
 const name = (text: string): string => nameInSql("sqlite", text);
 
-const megabytes = (bytes: number): string => `${Math.ceil(bytes / 1e6).toLocaleString("en")} MB`;
-
-/** What a file says of itself. The first must be there before the first table. */
-const settingsBefore = ["page_size", "encoding", "auto_vacuum"];
-const settingsAfter = ["user_version", "application_id"];
-
 const isVirtual = ({ options }: Table): boolean => /^create\s+virtual/i.test(options.definition ?? "");
-
-/** The name for the rows' own numbers that no column has taken; nothing for tables without such numbers. */
-const rowNumber = ({ columns, options }: Table): string | undefined =>
-    "without rowid" in options
-        ? undefined
-        : ["rowid", "_rowid_", "oid"].find((word) => !columns.some((column) => column.name.toLowerCase() === word));
 
 const valuesOf = ({ columns }: Table): string[] =>
     columns.filter(({ value }) => value.from !== "expression").map((column) => name(column.name));
@@ -37,19 +27,10 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
     const reading = await openSqliteSession({ ...source, connection: { ...source.connection, readOnly: true } }, () => {});
     const first = sideOf(reading);
     const schema = await readSqliteSchema(first.ask);
-    const settings = new Map<string, string>();
-    for (const setting of [...settingsBefore, ...settingsAfter]) {
-        const [[value] = []] = await first.ask({ text: `pragma ${setting}` });
-        settings.set(setting, String(value));
-    }
+    const settings = await readSqliteSettings(first.ask);
     await reading.close();
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
-    const settle = async (some: readonly string[]): Promise<void> => {
-        for (const setting of some) {
-            await inCopy({ text: `pragma ${setting} = '${settings.get(setting)}'` });
-        }
-    };
 
     /** A virtual table keeps its rows in others. */
     async function shadowsOf(table: Table): Promise<string[]> {
@@ -96,24 +77,10 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
     return {
         schema,
         async make() {
-            if (existsSync(copy.name)) {
-                throw new Error(`There is a file ${copy.name} already. Choose another name.`);
-            }
-            const { bavail, bsize } = statfsSync(dirname(copy.name));
-            const [free, size] = [bavail * bsize, statSync(file).size];
-            if (free < size) {
-                throw new Error(
-                    `The disk has room for ${megabytes(free)}, and the original takes ${megabytes(size)}. Choose another folder.`,
-                );
-            }
-            closeSync(openSync(copy.name, "wx"));
-            const session = await openSqliteSession(
-                { connection: { ...source.connection, file: copy.name, readOnly: false }, secrets: {} },
-                () => {},
-            );
+            const session = await makeSqliteDatabase(copy.name, statSync(file).size);
             session.allowShadowTables();
             target = sideOf(session);
-            await settle(settingsBefore);
+            await setSqliteSettings(inCopy, sqliteSettings.beforeTables, settings);
             await inCopy({ text: "attach ? as original", parameters: [file] });
             // All of it is one: the original stays as it is now, and thousands of tables are made at once.
             await inCopy({ text: "begin" });
@@ -143,7 +110,7 @@ export const openSqliteCloner: OpenCloner = async ({ source, copy }) => {
                     text: "insert into main.sqlite_sequence select * from original.sqlite_sequence where name in (select name from main.sqlite_schema)",
                 });
             }
-            await settle(settingsAfter);
+            await setSqliteSettings(inCopy, sqliteSettings.afterTables, settings);
             return [];
         },
         grant: () => Promise.resolve([]),

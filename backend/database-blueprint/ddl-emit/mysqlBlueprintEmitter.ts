@@ -1,0 +1,28 @@
+import { quoteBacktickIdentifier } from "../../data-compare/scriptGenerator.ts";
+import { schemaDdl } from "../../ddl/schemaDdl.ts";
+import type { BlueprintEmitter } from "./blueprintEmitter.ts";
+
+const name = quoteBacktickIdentifier;
+
+/** Tables and views mean the same in any mode that takes them; whoever builds a database takes them in the widest. */
+const plainMode = /^set sql_mode = (?:''|default)$/i;
+
+export const mysqlBlueprintEmitter: BlueprintEmitter = {
+    statements: (objects) =>
+        objects.map((object) => {
+            const { statements } = schemaDdl("mysql", [object]);
+            return "sql mode" in object.options ? statements : statements.filter((text) => !plainMode.test(text));
+        }),
+    upsert(table, columns, key) {
+        const changed = columns.filter((column) => !key.includes(column));
+        const changes = (changed.length > 0 ? changed : key.slice(0, 1)).map((column) => `${name(column)} = VALUES(${name(column)})`);
+        return {
+            before: `INSERT INTO ${name(table.name)} (${columns.map(name).join(", ")}) VALUES`,
+            after: key.length > 0 ? `ON DUPLICATE KEY UPDATE ${changes.join(", ")}` : "",
+        };
+    },
+    // 0 is a number like any other, and moments stand as at Greenwich.
+    settings: ["SET time_zone = '+00:00', sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'"],
+    exactColumn: (column, type) => (/^float/i.test(type) ? `${name(column)} + 0e0 AS ${name(column)}` : name(column)),
+    empty: (table) => `DELETE FROM ${name(table.name)}`,
+};

@@ -1,0 +1,63 @@
+import { pathInSql } from "../../../language/sqlNames.ts";
+import { schemaDdl } from "../../ddl/schemaDdl.ts";
+import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
+import { quoteIdentifier } from "../../identifierQuoting.ts";
+import { valueSql } from "../../sqlValues.ts";
+import { qualifiedBlueprintName } from "../dataUpsert.ts";
+import type { SchemaFetcher } from "../schemaFetcher.ts";
+import type { BlueprintEmitter } from "./blueprintEmitter.ts";
+
+/** Whoever builds a database sets it for all files. */
+const setting = /^set /i;
+
+const nameOf = ({ schema, name }: Table): string => qualifiedBlueprintName(schema, name);
+
+/**
+ * Most objects are written as if they were alone. A table whose defaults call a function that reads the table is made without
+ * them at first: what it takes then only shows when all objects are written together.
+ */
+function statements(objects: SchemaFetcher["schema"]["objects"]): string[][] {
+    const alone = objects.map((object) => schemaDdl("pgsql", [object]).statements.filter((text) => !setting.test(text)));
+    const known = new Set(alone.flat());
+    const together = schemaDdl("pgsql", objects).statements.filter((text) => !setting.test(text));
+    const others = together.filter((text) => !known.has(text));
+    if (others.length === 0) {
+        return alone;
+    }
+    const all = new Set(together);
+    return objects.map((object, at) => {
+        const path = pathInSql("pgsql", object.schema, object.name);
+        const own = others.filter(
+            (text) => object.kind === "table" && /^(?:create(?: unlogged)?|alter) table (.*)/is.exec(text)?.[1]!.startsWith(`${path} `),
+        );
+        return own.length === 0 ? alone[at]! : [...own, ...alone[at]!.filter((text) => all.has(text))];
+    });
+}
+
+export const pgsqlBlueprintEmitter: BlueprintEmitter = {
+    statements: (objects: readonly SchemaObject[]) => statements([...objects]),
+    upsert(table, columns, key) {
+        const isAlways = (name: string): boolean =>
+            table.columns.some((column) => column.name === name && column.value.from === "identity" && column.value.always);
+        const changed = columns.filter((name) => !key.includes(name) && !isAlways(name)).map((name) => quoteIdentifier(name));
+        const overriding = columns.some(isAlways) ? " OVERRIDING SYSTEM VALUE" : "";
+        const change =
+            changed.length > 0 ? `DO UPDATE SET ${changed.map((name) => `${name} = excluded.${name}`).join(", ")}` : "DO NOTHING";
+        return {
+            before: `INSERT INTO ${nameOf(table)} (${columns.map((name) => quoteIdentifier(name)).join(", ")})${overriding} VALUES`,
+            after: key.length > 0 ? `ON CONFLICT (${key.map((name) => quoteIdentifier(name)).join(", ")}) ${change}` : "",
+        };
+    },
+    countOn(table) {
+        const counting = table.columns.filter(
+            ({ value }) => value.from === "identity" || (value.from === "default" && value.expression.startsWith("nextval(")),
+        );
+        return counting.map(({ name }) => {
+            const column = quoteIdentifier(name);
+            const sequence = `pg_get_serial_sequence(${valueSql("pgsql", { kind: "text" }, nameOf(table))}, ${valueSql("pgsql", { kind: "text" }, name)})`;
+            return `SELECT setval(${sequence}, max(${column})) FROM ${nameOf(table)} HAVING max(${column}) IS NOT NULL`;
+        });
+    },
+    source: (table) => `ONLY ${nameOf(table)}`,
+    empty: (table) => `DELETE FROM ONLY ${nameOf(table)}`,
+};

@@ -1,0 +1,93 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { engines } from "../../language/engines.ts";
+import { unpacked, zipEntries } from "../data-import/zipEntries.ts";
+import { manifestName, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
+import { isArchive } from "./writeBundle.ts";
+
+/** Of one file (bytes): what is larger wasn't written here, and might fill the memory. */
+const largestFile = 500_000_000;
+const mostFiles = 200_000;
+
+export interface ReadBundle {
+    manifest: BlueprintManifest;
+    /** All scripts, by their paths; each is read when it is asked for. */
+    scripts: { path: string; read: () => Promise<string> }[];
+}
+
+type Files = Map<string, () => Promise<string>>;
+
+const tooLarge = (name: string): Error =>
+    new Error(`${name} has more than ${largestFile / 1e6} MB. A blueprint's files are for reading: take its rows out.`);
+
+async function filesOfArchive(path: string): Promise<Files> {
+    const entries = [...(await zipEntries(path))].filter(([name]) => !name.endsWith("/"));
+    return new Map(
+        entries.map(([name, entry]) => [
+            name,
+            async () => {
+                const parts: Buffer[] = [];
+                let size = 0;
+                for await (const { bytes } of unpacked(path, entry)) {
+                    size += bytes.length;
+                    if (size > largestFile) {
+                        throw tooLarge(name);
+                    }
+                    parts.push(bytes);
+                }
+                return Buffer.concat(parts).toString();
+            },
+        ]),
+    );
+}
+
+async function filesOfFolder(folder: string): Promise<Files> {
+    const found = await readdir(folder, { recursive: true, withFileTypes: true });
+    const files = found.filter((entry) => entry.isFile() && (entry.name.endsWith(".sql") || entry.name === manifestName));
+    return new Map(
+        files.map((entry) => {
+            const path = join(entry.parentPath, entry.name);
+            const name = relative(folder, path).replaceAll(sep, "/");
+            return [
+                name,
+                async () => {
+                    if ((await stat(path)).size > largestFile) {
+                        throw tooLarge(name);
+                    }
+                    return readFile(path, "utf8");
+                },
+            ];
+        }),
+    );
+}
+
+function asManifest(text: string): BlueprintManifest {
+    const { format, engine, options } = JSON.parse(text) as Partial<BlueprintManifest>;
+    if (format !== 1) {
+        throw new Error(`This blueprint has the format ${String(format)}. This Pelquin reads the format 1: a newer one may read it.`);
+    }
+    if (engine === undefined || !Object.hasOwn(engines, engine)) {
+        throw new Error(`The blueprint names an engine that isn't known: ${String(engine)}.`);
+    }
+    const known = Object.entries(options ?? {}).filter(([, value]) => typeof value === "string");
+    return { format, engine, options: Object.fromEntries(known) };
+}
+
+/** Reads a blueprint: an archive, or the folder of the given manifest. */
+export async function readBundle(path: string): Promise<ReadBundle> {
+    const files = await (isArchive(path) ? filesOfArchive(path) : filesOfFolder(dirname(path)));
+    const manifest = files.get(manifestName);
+    if (!manifest) {
+        throw new Error(`There is no ${manifestName} in it, so it's no blueprint.`);
+    }
+    if (files.size > mostFiles) {
+        throw new Error(`It has ${files.size.toLocaleString("en")} files. A blueprint has at most ${mostFiles.toLocaleString("en")}.`);
+    }
+    return {
+        manifest: asManifest(await manifest()),
+        scripts: [...files]
+            .filter(([name]) => name.endsWith(".sql"))
+            .toSorted(([one], [other]) => (one < other ? -1 : 1))
+            .map(([name, read]) => ({ path: name, read })),
+    };
+}

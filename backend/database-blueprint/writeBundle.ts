@@ -1,0 +1,64 @@
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import { createZipFile } from "../results-export/zipFile.ts";
+import { dataFolder, type BlueprintFile, type WrittenBundle } from "./databaseBlueprintTypes.ts";
+import { blueprintFolders } from "./objectPaths.ts";
+
+/** Others may read them: they are for a team. */
+const forAll = 0o644;
+
+export const isArchive = (path: string): boolean => /\.zip$/i.test(path);
+
+async function writeArchive(files: AsyncIterable<BlueprintFile>, path: string): Promise<number> {
+    let count = 0;
+    await replaceFile(
+        path,
+        async (file) => {
+            const zip = createZipFile(file);
+            for await (const { path: name, text } of files) {
+                const entry = await zip.entry(name);
+                await entry.write(text);
+                await entry.end();
+                count++;
+            }
+            await zip.end();
+        },
+        forAll,
+    );
+    return count;
+}
+
+/** What stands in a blueprint's own folders. */
+async function filesIn(folder: string): Promise<string[]> {
+    const found = await Promise.all(
+        [...blueprintFolders, dataFolder].map(async (name) =>
+            (await readdir(join(folder, name)).catch(() => [])).filter((file) => file.endsWith(".sql")).map((file) => `${name}/${file}`),
+        ),
+    );
+    return found.flat().toSorted();
+}
+
+/** Writes a blueprint into an archive, or into the folder of its manifest. A file that is the same stays untouched. */
+export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: string): Promise<WrittenBundle> {
+    if (isArchive(path)) {
+        return { files: await writeArchive(files, path), obsolete: [] };
+    }
+    const folder = dirname(path);
+    const written = new Set<string>();
+    for await (const { path: name, text } of files) {
+        const file = join(folder, name);
+        written.add(name);
+        if ((await readFile(file, "utf8").catch(() => undefined)) !== text) {
+            await mkdir(dirname(file), { recursive: true });
+            await replaceFile(file, text, forAll);
+        }
+    }
+    return { files: written.size, obsolete: (await filesIn(folder)).filter((name) => !written.has(name)) };
+}
+
+/** Removes files that `writeBundle` has called obsolete. */
+export async function removeObsolete(path: string, obsolete: readonly string[]): Promise<void> {
+    const known = new Set(await filesIn(dirname(path)));
+    await Promise.all(obsolete.filter((name) => known.has(name)).map((name) => rm(join(dirname(path), name), { force: true })));
+}

@@ -1,0 +1,74 @@
+import { nameInSql } from "../../language/sqlNames.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import { valueSql } from "../sqlValues.ts";
+import { sideOf, type Side } from "./cloners/cloner.ts";
+import type { NewDatabase } from "./cloneTypes.ts";
+
+/** Of a name in PostgreSQL (bytes). It would cut a longer one without a word. */
+const longestName = 63;
+
+const pgsqlFacts = `
+    select (select rolsuper or rolcreatedb from pg_roles where rolname = current_user),
+        exists (select from pg_database where datname = $1), (select json_agg(name) from pg_available_extensions)`;
+
+/** Fails where it can be known that a database can't be made there. */
+async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, extensions: readonly string[]): Promise<void> {
+    const bytes = Buffer.byteLength(name);
+    if (bytes > longestName) {
+        throw new Error(`The name ${name} has ${bytes} bytes. PostgreSQL takes ${longestName}.`);
+    }
+    const [[mayMake, isTaken, known] = []] = await ask({ text: pgsqlFacts, parameters: [name] });
+    if (isTaken === "true") {
+        throw new Error(`There is a database ${name} already. Choose another name.`);
+    }
+    if (mayMake !== "true") {
+        const login = nameInSql("pgsql", server.connection.user ?? "postgres");
+        throw new Error(`Your login may not make databases there. This allows it: ALTER ROLE ${login} CREATEDB`);
+    }
+    const available = new Set(JSON.parse(String(known ?? "[]")) as string[]);
+    const lacking = extensions.filter((extension) => !available.has(extension));
+    if (lacking.length > 0) {
+        throw new Error(`The server lacks the extension ${lacking.join(", ")}. Install it there first.`);
+    }
+}
+
+const text = (value: string): string => valueSql("pgsql", { kind: "text" }, value);
+
+/** In which order a database has its texts. */
+export interface PgsqlLocale {
+    encoding: string;
+    collate: string;
+    ctype: string;
+    /** "i" for ICU, "b" for the server's own. */
+    provider?: string | null;
+    locale?: string | null;
+}
+
+/** Makes an empty database and opens a session in it. */
+export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, extensions: readonly string[]): Promise<Side> {
+    const server = sideOf(await openEngineSession(copy.server, () => {}));
+    const { encoding, collate, ctype, provider, locale } = facts;
+    const own = { i: `icu icu_locale ${text(locale ?? "und")}`, b: `builtin builtin_locale ${text(locale ?? "C")}` }[provider ?? ""];
+    try {
+        await checkPgsqlServer(server, copy, extensions);
+        await server.ask({
+            text: `create database ${nameInSql("pgsql", copy.name)} template template0 encoding ${text(encoding)} lc_collate ${text(collate)} lc_ctype ${text(ctype)}${own ? ` locale_provider ${own}` : ""}`,
+        });
+    } finally {
+        await server.session.close();
+    }
+    return sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
+}
+
+/** Makes an empty database, whose moments are those of Greenwich for the session that it answers. */
+export async function makeMysqlDatabase(copy: NewDatabase, collation: string): Promise<Side> {
+    const server = sideOf(await openEngineSession(copy.server, () => {}));
+    try {
+        await server.ask({ text: `create database ${nameInSql("mysql", copy.name)} collate ${nameInSql("mysql", collation)}` });
+    } finally {
+        await server.session.close();
+    }
+    const { connection, secrets, ...more } = inDatabase(copy.server, copy.name);
+    return sideOf(await openEngineSession({ ...more, secrets, connection: { ...connection, timeZone: "+00:00" } }, () => {}));
+}

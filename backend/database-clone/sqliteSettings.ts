@@ -1,0 +1,24 @@
+import type { AskRows } from "../catalogQuery.ts";
+import type { Options } from "../metaInfo/schemaModel.ts";
+import { valueSql } from "../sqlValues.ts";
+
+/** What a file of SQLite says of itself. The first must be there before the first table. */
+export const sqliteSettings = { beforeTables: ["page_size", "encoding", "auto_vacuum"], afterTables: ["user_version", "application_id"] };
+
+export async function readSqliteSettings(ask: AskRows): Promise<Options> {
+    const settings: Record<string, string> = {};
+    for (const setting of [...sqliteSettings.beforeTables, ...sqliteSettings.afterTables]) {
+        const [[value] = []] = await ask({ text: `pragma ${setting}` });
+        settings[setting] = String(value);
+    }
+    return settings;
+}
+
+/** Those that the options have. */
+export async function setSqliteSettings(ask: AskRows, names: readonly string[], settings: Options): Promise<void> {
+    for (const name of names) {
+        if (settings[name] !== undefined) {
+            await ask({ text: `pragma ${name} = ${valueSql("sqlite", { kind: "text" }, settings[name])}` });
+        }
+    }
+}

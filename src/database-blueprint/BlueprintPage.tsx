@@ -1,0 +1,215 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { SeenDatabase } from "../../backend/database-clone/requests.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { clonedEngines, tableKey } from "../database-clone/cloneState.ts";
+import { lookAt, useSeenDatabase } from "../database-clone/seenDatabases.ts";
+import { TableRows } from "../database-clone/TableRows.tsx";
+import { chooseFile } from "../files/chooseFile.ts";
+import { changeText } from "../files/fileFacts.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { MenuButton } from "../pieces/menus.tsx";
+import { Ring, Track } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { setTabSubject } from "../stores/workspaceStore.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { hintOf } from "../workspace/commands.ts";
+import { blueprintName, type BlueprintState } from "./blueprintState.ts";
+import { useWriting, writeBlueprint, type Writing } from "./writings.ts";
+import "../database-clone/databaseClone.css";
+
+/** Asks where the blueprint shall lie. In a folder it is known by its manifest. */
+async function choosePath(state: BlueprintState, isArchive: boolean, subject: string): Promise<string | undefined> {
+    const chosen = await chooseFile({
+        title: isArchive ? "Write the blueprint into one archive" : "Write the blueprint into a folder",
+        verb: "Write",
+        newName: isArchive ? `${subject}.zip` : "blueprint.json",
+        ...(state.path !== undefined && { near: state.path }),
+    });
+    return chosen?.path;
+}
+
+function BlueprintBar({ id, state, setState }: TabProps<BlueprintState>): ReactNode {
+    const source = useConnection(state.source?.connection);
+    const subject = state.source?.database ?? source?.database ?? source?.name ?? "database";
+    const choose = async (isArchive: boolean): Promise<void> => {
+        const path = await choosePath(state, isArchive, subject);
+        if (path !== undefined) {
+            setState({ ...state, path });
+        }
+    };
+    return (
+        <div className="bar clone-bar" data-region="bar">
+            <span className="muted" data-rare>
+                Write
+            </span>
+            <PlaceButton
+                place={state.source}
+                hint="Choose the database"
+                choose={(place) => {
+                    setState({ path: state.path, source: place, withRows: [] });
+                    setTabSubject(id, place.database ?? "Blueprint");
+                }}
+            />
+            <span className="muted">into</span>
+            <MenuButton
+                entries={() => [
+                    { label: "A folder, for version control…", icon: "folder", run: () => void choose(false) },
+                    { label: "One archive…", icon: "file", run: () => void choose(true) },
+                ]}
+            >
+                <button type="button" className="connection" data-hint={state.path ?? "Choose where the files go"}>
+                    <Icon name={state.path?.endsWith(".zip") ? "file" : "folder"} />
+                    <span>{state.path === undefined ? "Choose a place" : blueprintName(state.path)}</span>
+                    <Icon name="choose" />
+                </button>
+            </MenuButton>
+        </div>
+    );
+}
+
+function Standing({ writing, path }: { writing: Writing; path: string | undefined }): ReactNode {
+    const { share, written, failure } = writing;
+    if (share !== undefined) {
+        return (
+            <>
+                <p className="sentence" role="status">
+                    Writing the blueprint.
+                </p>
+                <Track share={share} label="How much of the blueprint is written" />
+            </>
+        );
+    }
+    if (failure !== undefined) {
+        return (
+            <p className="sentence" role="alert">
+                <span className="failed">The blueprint isn't whole.</span> {failure}
+            </p>
+        );
+    }
+    return written ? (
+        <p className="sentence" role="status">
+            {counted(written.files, "file")} {written.files === 1 ? "is" : "are"} in {blueprintName(path ?? "")}.
+            <small className="muted">The same schema and rows give the same files, so a difference is a change.</small>
+        </p>
+    ) : null;
+}
+
+function Tables({ state, setState, seen }: TabProps<BlueprintState> & { seen: SeenDatabase }): ReactNode {
+    const { tables } = seen;
+    const [chosen, choose] = useState<string>();
+    const source = useConnection(state.source?.connection);
+    const withRows = new Set(state.withRows);
+    const put = (keys: Iterable<string>): void => setState({ ...state, withRows: [...keys] });
+    const ticked = tables.filter((table) => withRows.has(tableKey(table))).length;
+    return (
+        <TableRows
+            tables={tables}
+            chosen={chosen}
+            choose={choose}
+            heading="In the blueprint"
+            outcome={(table) => (withRows.has(tableKey(table)) ? "With its rows" : null)}
+            {...(source
+                && clonedEngines.has(source.engine) && {
+                    ticks: {
+                        all: ticked === tables.length ? true : ticked === 0 ? false : undefined,
+                        tickAll: (on) => put(on ? tables.map(tableKey) : []),
+                        isTicked: (table) => withRows.has(tableKey(table)),
+                        tick: (table, on) =>
+                            put(on ? [...withRows, tableKey(table)] : [...withRows].filter((other) => other !== tableKey(table))),
+                        label: ({ name }) => `Write the rows of ${name}, too`,
+                    },
+                })}
+        />
+    );
+}
+
+/** A database before and after it is written as a blueprint. */
+export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNode {
+    const { id, state } = props;
+    const { source, path, withRows } = state;
+    const { database, failure } = useSeenDatabase(id);
+    const writing = useWriting(id);
+    const key = JSON.stringify(source);
+    useEffect(() => {
+        if (source) {
+            void lookAt(id, source);
+        }
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the place counts, not the value that holds it
+    }, [id, key]);
+    const missing = writing.written?.missing ?? database?.missing ?? [];
+    return (
+        <div className="clone-page">
+            <BlueprintBar {...props} />
+            {failure !== undefined ? (
+                <div className="notice" role="alert" data-region="content">
+                    <p className="failed">
+                        <Icon name="failed" /> {failure}
+                    </p>
+                    <button type="button" className="push-button" data-focus onClick={() => void lookAt(id, source!, true)}>
+                        Try again
+                    </button>
+                </div>
+            ) : !database ? (
+                <p className="notice muted" role="status" data-region="content">
+                    {source ? (
+                        <>
+                            <Ring /> Reading its tables
+                        </>
+                    ) : (
+                        "Choose the database in the bar above."
+                    )}
+                </p>
+            ) : (
+                <>
+                    <Standing writing={writing} path={path} />
+                    {missing.length > 0 && (
+                        <ul className="clone-notes" aria-label="What the blueprint lacks">
+                            {missing.map((text) => (
+                                <li key={text}>{text}</li>
+                            ))}
+                        </ul>
+                    )}
+                    <div className="clone-tables" data-region="content">
+                        <Tables {...props} seen={database} />
+                    </div>
+                    <section className="panel" data-region="panel" aria-label="The blueprint">
+                        <div className="panel-head">
+                            <h2>A file for each object</h2>
+                            <small>
+                                {withRows.length === 0
+                                    ? "without rows: tick the tables that need theirs"
+                                    : `with the rows of ${counted(withRows.length, "table")}`}
+                            </small>
+                            <span className="push" />
+                            {writing.cancel ? (
+                                <button
+                                    type="button"
+                                    className="plain-button"
+                                    data-hint={hintOf("cancelBlueprint")}
+                                    onClick={writing.cancel}
+                                >
+                                    Cancel
+                                </button>
+                            ) : (
+                                <button
+                                    type="button"
+                                    className="push-button"
+                                    disabled={path === undefined}
+                                    data-hint={path === undefined ? "Choose in the bar where the files go" : hintOf("writeBlueprint")}
+                                    onClick={() => void writeBlueprint(id, state)}
+                                >
+                                    {path === undefined ? "Write it" : `Write to ${blueprintName(path)}`}
+                                </button>
+                            )}
+                        </div>
+                    </section>
+                    <footer className="script-status">
+                        <span>{counted(database.tables.length, "table")}</span>
+                        <span className="status-position">Read at {changeText(database.at)}</span>
+                    </footer>
+                </>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,45 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { chooseFile } from "../files/chooseFile.ts";
+import type { MenuItem } from "../pieces/menus.tsx";
+import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
+import { blueprintName, type BlueprintState, type BuildState } from "./blueprintState.ts";
+
+interface Place {
+    connection: SavedConnection;
+    database: string | undefined;
+}
+
+/** Shows what a blueprint of a database would have. */
+export function newBlueprint(place: Place | undefined): void {
+    const { connection, database } = place ?? {};
+    const state: BlueprintState = {
+        ...(connection && { source: { connection: connection.id, ...(database !== undefined && { database }) } }),
+        withRows: [],
+    };
+    const tab = openTab("blueprint", "Blueprint", state);
+    if (connection) {
+        setTabSubject(tab, database ?? connection.database ?? connection.name);
+    }
+}
+
+/** Has the user choose a blueprint, and shows what it would make. */
+export async function buildFromBlueprint(server?: SavedConnection): Promise<void> {
+    const chosen = await chooseFile({ title: "Choose a blueprint: its blueprint.json, or its archive", verb: "Open" });
+    if (chosen) {
+        const state: BuildState = { path: chosen.path, ...(server && { server: server.id }) };
+        setTabSubject(openTab("build", "Blueprint", state), blueprintName(chosen.path));
+    }
+}
+
+export const blueprintEntry = (connection: SavedConnection, database: string | undefined): MenuItem => ({
+    label: "Write a blueprint",
+    icon: "blueprint",
+    run: () => newBlueprint({ connection, database }),
+});
+
+export const buildEntry = (connection: SavedConnection): MenuItem => ({
+    label: "Make a database from a blueprint…",
+    icon: "blueprint",
+    ...(connection.readOnly && { why: "only reads" }),
+    run: () => void buildFromBlueprint(connection),
+});
