@@ -14,7 +14,7 @@ export function CompareBar({ id, state, setState }: TabProps<DataCompareState>):
     const place = (side: "target" | "source") => (chosen: ComparePlace) => {
         compareTabOf(id).cancel?.();
         choose(id, true);
-        setState({ ...state, [side]: chosen, pairs: state.isWhole ? [] : state.pairs });
+        setState({ ...state, [side]: chosen, pairs: state.tables ? [] : state.pairs });
     };
     return (
         <div className="bar compare-bar" data-region="bar">

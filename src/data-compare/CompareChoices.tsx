@@ -2,12 +2,13 @@ import { useState, type ReactNode } from "react";
 import type { CompareOptions, RowSet } from "../../backend/data-compare/compareTypes.ts";
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { comparedName, NO_ROWS, type ChosenPair, type DataCompareState } from "./compareState.ts";
+import { ALL_TABLES, comparedName, NO_ROWS, rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";
 import { lacksEmptyText } from "./compareStore.ts";
 import { MatchTable } from "./MatchTable.tsx";
 import { RowsChooser } from "./RowsChooser.tsx";
 import { TableList } from "./TableList.tsx";
 import { useFirstFocus } from "./useFirstFocus.ts";
+import { withColumns } from "./wholeTables.ts";
 
 const optionNames: Record<keyof CompareOptions, string> = {
     numbersByValue: "Numbers are equal if they mean the same: 1.0 and 1",
@@ -19,17 +20,21 @@ const optionNames: Record<keyof CompareOptions, string> = {
 
 /** What is compared, and what counts as equal. */
 export function CompareChoices({ id, state, setState }: TabProps<DataCompareState>): ReactNode {
-    const { isWhole, pairs, options, target, source } = state;
+    const { tables, pairs, options, target, source } = state;
     const own = useFirstFocus<HTMLDivElement>();
-    const [chosen, setChosen] = useState(0);
-    const pair = pairs[chosen] ?? pairs[0];
+    const [chosen, setChosen] = useState<ChosenPair>();
+    const pair = tables ? chosen && withColumns([chosen], pairs)[0] : pairs[0];
     const change = (changes: Partial<DataCompareState>): void => {
         const now = { ...state, ...changes };
         setState(now);
         setTabSubject(id, comparedName(now));
     };
-    const changePair = (changes: Partial<ChosenPair>): void =>
-        change({ pairs: pairs.with(pairs.indexOf(pair!), { ...pair!, ...changes }) });
+    const changePair = (changes: Partial<ChosenPair>): void => {
+        const now = { ...pair!, ...changes };
+        // Of a table only what differs from the usual is worth keeping.
+        const others = tables ? pairs.filter((other) => other !== pair) : [];
+        change({ pairs: tables && !now.columns ? others : [...others, now] });
+    };
     const rows = (side: "target" | "source") => (now: RowSet) => {
         const other = side === "target" ? "source" : "target";
         // The other side most likely has one of the same name.
@@ -46,18 +51,21 @@ export function CompareChoices({ id, state, setState }: TabProps<DataCompareStat
                             <input
                                 type="radio"
                                 name={`whole-${id}`}
-                                checked={isWhole === whole}
-                                data-focus={isWhole === whole || undefined}
+                                checked={(tables !== undefined) === whole}
+                                data-focus={(tables !== undefined) === whole || undefined}
                                 onChange={() =>
-                                    change({ isWhole: whole, pairs: whole ? [] : [pairs[0] ?? { target: NO_ROWS, source: NO_ROWS }] })
+                                    change({
+                                        tables: whole ? ALL_TABLES : undefined,
+                                        pairs: whole ? [] : [{ target: NO_ROWS, source: NO_ROWS }],
+                                    })
                                 }
                             />
                             {whole ? "All tables" : "Two tables, views or queries"}
                         </label>
                     ))}
                 </div>
-                {isWhole ? (
-                    <TableList state={state} chosen={chosen} choose={setChosen} change={(now) => change({ pairs: now })} />
+                {tables ? (
+                    <TableList state={state} chosen={chosen} choose={setChosen} change={(now) => change({ tables: now })} />
                 ) : (
                     pair && (
                         <div className="form">
@@ -86,7 +94,10 @@ export function CompareChoices({ id, state, setState }: TabProps<DataCompareStat
                 ))}
             </section>
             <section>
-                <h2>{isWhole && pair ? `Columns of ${comparedName({ ...state, pairs: [pair] })}` : "Columns"}</h2>
+                <h2>{tables && pair ? `Columns of ${rowsName(pair.target)}` : "Columns"}</h2>
+                {tables && !pair && (
+                    <p className="muted">They are matched by their names. Choose a table to see how, or to match them yourself.</p>
+                )}
                 {pair && (
                     <MatchTable
                         key={JSON.stringify([pair.target, pair.source])}

@@ -3,6 +3,7 @@ import type { CompareOptions } from "../../backend/data-compare/compareTypes.ts"
 import { useComparePinCapture } from "../compare-pins/useComparePinCapture.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { counted, shownDuration } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -25,7 +26,7 @@ const equalities: Record<keyof CompareOptions, string> = {
 
 function Status({ comparison, options }: { comparison: Comparison; options: CompareOptions }): ReactNode {
     const { pairs, shown, phase, began, ms } = comparison;
-    const { compared, columns, leftOut, hasKey } = pairs[shown]!;
+    const { compared, columns = [], leftOut = [], hasKey } = pairs[shown] ?? {};
     const rows = compared && compared.equal + compared.changed + compared.missing + compared.extra;
     const key = columns.flatMap(({ isKey, target }) => (isKey ? target : []));
     const equal = Object.entries(equalities).flatMap(([name, words]) => (options[name as keyof CompareOptions] ? words : []));
@@ -62,9 +63,19 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
         source: nameOf(source?.name, state.source?.database, "the second"),
     };
     const isWaiting = phase === "matching" || phase === "comparing";
-    const hasDifferences = pairs.some(({ compared }) => compared && compared.changed + compared.missing + compared.extra > 0);
-    const isChangeable = state.pairs.some((pair) => !("query" in pair.target));
-    const rows = <ComparedRows key={shown} tab={id} pair={pairs[shown]!} names={names} isWaiting={isWaiting} />;
+    const hasChanges = pairs.some(
+        ({ compared, isChangeable }) => isChangeable && compared && compared.changed + compared.missing + compared.extra > 0,
+    );
+    const pair = pairs[shown];
+    const rows = pair ? (
+        <ComparedRows key={shown} tab={id} pair={pair} names={names} isWaiting={isWaiting} />
+    ) : (
+        isWaiting && (
+            <p className="opening muted" role="status">
+                <Ring /> Reading the {state.tables ? "tables" : "columns"}
+            </p>
+        )
+    );
     return (
         <>
             {failure !== undefined && (
@@ -86,9 +97,7 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
                     <div className="compared-pair">{rows}</div>
                 )}
             </div>
-            {!isWaiting && hasDifferences && target && isChangeable && (
-                <ScriptPanel tab={id} state={state} comparison={comparison} target={target} />
-            )}
+            {!isWaiting && hasChanges && target && <ScriptPanel tab={id} state={state} comparison={comparison} target={target} />}
             <Status comparison={comparison} options={state.options} />
         </>
     );

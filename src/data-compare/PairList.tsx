@@ -1,7 +1,10 @@
 import type { ReactNode } from "react";
+import { takenCount, type TakenRows } from "../../backend/data-compare/compareTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { showPair, type Comparison, type PairStanding } from "./compareStore.ts";
+import { showPair, takePair, type Comparison, type PairStanding } from "./compareStore.ts";
+
+const kinds = ["changed", "missing", "extra"] as const;
 
 const count = (number: number): string => number.toLocaleString("en");
 
@@ -33,9 +36,16 @@ function Standing({ pair: { compared, failure, progress }, isWaiting }: { pair: 
 
 const differs = ({ compared }: PairStanding): boolean => compared !== undefined && compared.changed + compared.missing + compared.extra > 0;
 
+const hasTaken = ({ compared, isChangeable }: PairStanding, taken: TakenRows): boolean =>
+    isChangeable && compared !== undefined && kinds.some((kind) => takenCount(taken[kind], compared[kind]) > 0);
+
+/** What deletes is ticked by its kind or row by row only. */
+const mayTake = (pair: PairStanding, taken: TakenRows): boolean =>
+    hasTaken(pair, taken) || (pair.isChangeable && (pair.compared?.changed ?? 0) + (pair.compared?.missing ?? 0) > 0);
+
 /** All tables of a comparison. What failed or differs comes first when all are done. */
 export function PairList({ tab, comparison }: { tab: string; comparison: Comparison }): ReactNode {
-    const { pairs, shown, phase } = comparison;
+    const { pairs, shown, phase, taken } = comparison;
     const isWaiting = phase === "matching" || phase === "comparing";
     const rank = (pair: PairStanding): number => (isWaiting ? 0 : pair.failure !== undefined ? 0 : differs(pair) ? 1 : 2);
     const order = [...pairs.keys()].toSorted((one, other) => rank(pairs[one]!) - rank(pairs[other]!) || one - other);
@@ -46,6 +56,9 @@ export function PairList({ tab, comparison }: { tab: string; comparison: Compari
             aria-label="Tables"
             tabIndex={0}
             onKeyDown={({ key, currentTarget }) => {
+                if (key === " " && !isWaiting && mayTake(pairs[shown]!, taken[shown]!)) {
+                    takePair(tab, shown, !hasTaken(pairs[shown]!, taken[shown]!));
+                }
                 const step = { ArrowDown: 1, ArrowUp: -1 }[key] ?? 0;
                 const next = order[order.indexOf(shown) + step];
                 if (step !== 0 && next !== undefined) {
@@ -56,6 +69,17 @@ export function PairList({ tab, comparison }: { tab: string; comparison: Compari
         >
             {order.map((at) => (
                 <li key={at} role="option" aria-selected={at === shown} data-pair={at} onClick={() => showPair(tab, at)}>
+                    {!isWaiting && (
+                        <input
+                            type="checkbox"
+                            aria-label={`Change ${pairs[at]!.name}`}
+                            tabIndex={-1}
+                            disabled={!mayTake(pairs[at]!, taken[at]!)}
+                            checked={hasTaken(pairs[at]!, taken[at]!)}
+                            onClick={(event) => event.stopPropagation()}
+                            onChange={({ target: { checked } }) => takePair(tab, at, checked)}
+                        />
+                    )}
                     <span>{pairs[at]!.name}</span>
                     <small>
                         <Standing pair={pairs[at]!} isWaiting={isWaiting} />

@@ -35,10 +35,10 @@ interface Count {
 
 function countsOf({ pairs, taken }: Comparison): Record<DifferenceKind, Count> {
     const of = (kind: DifferenceKind): Count => {
-        const each = pairs.map(({ compared }, at) => ({
-            all: compared?.[kind] ?? 0,
-            taken: takenCount(taken[at]![kind], compared?.[kind] ?? 0),
-        }));
+        const each = pairs.map(({ compared, isChangeable }, at): Count => {
+            const all = isChangeable ? (compared?.[kind] ?? 0) : 0;
+            return { all, taken: takenCount(taken[at]![kind], all) };
+        });
         return { all: each.reduce((sum, { all }) => sum + all, 0), taken: each.reduce((sum, { taken: count }) => sum + count, 0) };
     };
     return { changed: of("changed"), missing: of("missing"), extra: of("extra") };

@@ -8,12 +8,19 @@ export interface ChosenPair {
     columns?: MatchedColumn[];
 }
 
+/** All tables or none, but for some, by the names that the target has for them. */
+export interface ChosenTables {
+    all: boolean;
+    except: string[];
+}
+
 export interface DataCompareState {
     /** What may be changed until it is like the source. */
     target?: ComparePlace;
     source?: ComparePlace;
-    /** Whether tables of the same names are compared, or one pair of the user's choice. */
-    isWhole: boolean;
+    /** Those of the tables that both databases have; nothing where a single pair is compared. */
+    tables?: ChosenTables;
+    /** The single pair, or those of the tables whose columns the user has matched himself. */
     pairs: ChosenPair[];
     options: CompareOptions;
 }
@@ -25,6 +32,8 @@ export const usualOptions: CompareOptions = {
     ignoresBlanks: false,
     emptyIsNull: false,
 };
+
+export const ALL_TABLES: ChosenTables = { all: true, except: [] };
 
 export const NO_ROWS: RowSet = { schema: "", name: "" };
 
@@ -51,13 +60,18 @@ const isMatch = (value: unknown): value is MatchedColumn =>
     isRecord(value) && typeof value["target"] === "string" && typeof value["source"] === "string" && typeof value["isKey"] === "boolean";
 
 export function restoreCompareState(stored: unknown): DataCompareState {
-    const { target, source, isWhole, pairs, options } = (isRecord(stored) ? stored : {}) as Unknown<DataCompareState>;
+    const { target, source, tables, pairs, options } = (isRecord(stored) ? stored : {}) as Unknown<DataCompareState>;
     const [own, other] = [readPlace(target), readPlace(source)];
     const read = Array.isArray(pairs) ? pairs.filter(isRecord) : [];
     return {
         ...(own && { target: own }),
         ...(other && { source: other }),
-        isWhole: isWhole === true,
+        ...(isRecord(tables) && {
+            tables: {
+                all: tables["all"] === true,
+                except: Array.isArray(tables["except"]) ? tables["except"].filter((name) => typeof name === "string") : [],
+            },
+        }),
         pairs: read.map(({ columns, ...pair }) => ({
             target: readRows(pair["target"]),
             source: readRows(pair["source"]),
@@ -73,16 +87,20 @@ export function restoreCompareState(stored: unknown): DataCompareState {
 }
 
 /** What the comparison is about, in the words of its tab. */
-export function comparedName({ isWhole, pairs }: DataCompareState): string {
-    const [first] = pairs;
-    if (isWhole) {
-        return pairs.length === 1 ? rowsName(first!.target) : `${pairs.length.toLocaleString("en")} tables`;
+export function comparedName({ tables, pairs: [first] }: DataCompareState): string {
+    if (tables) {
+        return tables.all
+            ? tables.except.length === 0
+                ? "All tables"
+                : "Most tables"
+            : `${tables.except.length.toLocaleString("en")} tables`;
     }
     return first && isChosen(first.target) ? rowsName(first.target) : "";
 }
 
-export const isReady = ({ target, source, pairs }: DataCompareState): boolean =>
+export const isReady = ({ target, source, tables, pairs }: DataCompareState): boolean =>
     target !== undefined
     && source !== undefined
-    && pairs.length > 0
-    && pairs.every((pair) => isChosen(pair.target) && isChosen(pair.source));
+    && (tables
+        ? tables.all || tables.except.length > 0
+        : pairs.length > 0 && pairs.every((pair) => isChosen(pair.target) && isChosen(pair.source)));

@@ -17,11 +17,14 @@ import { compareRequests, wasCancelled } from "./compareRequests.ts";
 import { rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";
 import { DifferencesModel } from "./differencesModel.ts";
 import { hasKey, matchColumns } from "./matchColumns.ts";
+import { pairsOf } from "./wholeTables.ts";
 
 /** How one pair of a comparison stands. */
 export interface PairStanding {
     name: string;
     columns: MatchedColumn[];
+    /** Whether the target has a table or view whose rows can be changed. */
+    isChangeable: boolean;
     /** Columns of the target that aren't compared. */
     leftOut: string[];
     /** Whether the database says that the key tells all rows apart. */
@@ -142,12 +145,20 @@ export async function describePairs(
 
 function standingOf(pair: ChosenPair, target: Described[number], source: Described[number]): PairStanding {
     const name = nameOfPair(pair);
+    const isChangeable = !("query" in pair.target);
     if ("failure" in target || "failure" in source) {
-        return { name, columns: [], leftOut: [], failure: "failure" in target ? target.failure : (source as { failure: string }).failure };
+        return {
+            name,
+            isChangeable,
+            columns: [],
+            leftOut: [],
+            failure: "failure" in target ? target.failure : (source as { failure: string }).failure,
+        };
     }
     const columns = pair.columns ?? matchColumns(target, source);
     const standing: PairStanding = {
         name,
+        isChangeable,
         columns,
         leftOut: target.columns.flatMap((column) => (columns.some((other) => other.target === column.name) ? [] : column.name)),
         hasKey: hasKey(target, columns, "target") || hasKey(source, columns, "source"),
@@ -166,73 +177,80 @@ export const lacksEmptyText = ({ target, source }: DataCompareState): boolean =>
     return isOracle[0] !== isOracle[1];
 };
 
+/** Has the rows of all pairs compared that can be, and tells how each stands. */
+async function comparePairs(
+    tab: string,
+    state: DataCompareState & { target: ComparePlace; source: ComparePlace },
+    isNow: () => boolean,
+): Promise<void> {
+    const { target, source } = state;
+    const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
+    const pairs = await pairsOf(state);
+    const described = await describePairs(target, source, pairs, (cancel) => isNow() && put(tab, { cancel }));
+    if (!isNow()) {
+        return;
+    }
+    const standings = pairs.map((pair, at) => standingOf(pair, described.target[at]!, described.source[at]!));
+    const asked = standings.flatMap(({ failure }, at) => (failure === undefined ? at : []));
+    const { shown } = compareTabOf(tab).comparison!;
+    change(tab, {
+        phase: "comparing",
+        pairs: standings,
+        shown: shown < pairs.length ? shown : 0,
+        taken: pairs.map(() => takenAtFirst),
+        asked,
+    });
+    const setPair = (at: number, changes: Partial<PairStanding>): void => {
+        const { comparison } = compareTabOf(tab);
+        if (comparison && isNow()) {
+            change(tab, { pairs: comparison.pairs.with(at, { ...comparison.pairs[at]!, ...changes }) });
+        }
+    };
+    const order = asked.map((at): ComparedPair => ({ ...pairs[at]!, columns: standings[at]!.columns }));
+    const comparing = compareRequests.compare(tab, target, source, order, options).onPart((news) => {
+        const at = asked[news.pair]!;
+        if ("failure" in news) {
+            setPair(at, { failure: news.failure, progress: undefined });
+        } else if ("compared" in news) {
+            const model = new DifferencesModel(news.compared, () => compareTabOf(tab).comparison?.taken[at] ?? takenAtFirst);
+            setPair(at, { compared: news.compared, model, progress: undefined });
+        } else {
+            setPair(at, { progress: news });
+        }
+    });
+    put(tab, { cancel: () => comparing.cancel() });
+    await comparing;
+}
+
 /** Compares all rows. What was compared before is forgotten. */
 export async function compare(tab: string, state: DataCompareState): Promise<void> {
-    const { target, source, pairs } = state;
-    const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
-    compareTabOf(tab).cancel?.();
+    const { target, source } = state;
+    const { cancel, comparison: before } = compareTabOf(tab);
+    cancel?.();
     if (!target || !source) {
         return;
     }
     const began = Date.now();
-    const { comparison: before } = compareTabOf(tab);
-    const comparison: Comparison = {
-        phase: "matching",
-        began,
-        pairs: pairs.map((pair) => ({ name: nameOfPair(pair), columns: [], leftOut: [] })),
-        shown: before && before.shown < pairs.length ? before.shown : 0,
-        taken: pairs.map(() => takenAtFirst),
-        asked: [],
-    };
+    const comparison: Comparison = { phase: "matching", began, pairs: [], shown: before?.shown ?? 0, taken: [], asked: [] };
     put(tab, { comparison, isChoosing: false, cancel: undefined });
     const isNow = (): boolean => compareTabOf(tab).comparison?.began === began;
-    const setPair = (at: number, changes: Partial<PairStanding>): void => {
-        const { comparison: now } = compareTabOf(tab);
-        if (now && isNow()) {
-            change(tab, { pairs: now.pairs.with(at, { ...now.pairs[at]!, ...changes }) });
-        }
-    };
+    let ending: Partial<Comparison> = {};
     try {
-        const described = await describePairs(target, source, pairs, (cancel) => put(tab, { cancel }));
-        if (!isNow()) {
-            return;
-        }
-        const standings = pairs.map((pair, at) => standingOf(pair, described.target[at]!, described.source[at]!));
-        const asked = standings.flatMap(({ failure }, at) => (failure === undefined ? at : []));
-        change(tab, { phase: "comparing", pairs: standings, asked });
-        const order = asked.map((at): ComparedPair => ({
-            target: pairs[at]!.target,
-            source: pairs[at]!.source,
-            columns: standings[at]!.columns,
-        }));
-        const comparing = compareRequests.compare(tab, target, source, order, options).onPart((news) => {
-            const at = asked[news.pair]!;
-            if ("failure" in news) {
-                setPair(at, { failure: news.failure, progress: undefined });
-            } else if ("compared" in news) {
-                const model = new DifferencesModel(news.compared, () => compareTabOf(tab).comparison?.taken[at] ?? takenAtFirst);
-                setPair(at, { compared: news.compared, model, progress: undefined });
-            } else {
-                setPair(at, { progress: news });
-            }
-        });
-        put(tab, { cancel: () => comparing.cancel() });
-        await comparing;
-        if (isNow()) {
-            change(tab, { phase: "compared", ms: Date.now() - began });
-        }
+        await comparePairs(tab, { ...state, target, source }, isNow);
     } catch (error) {
-        if (isNow()) {
-            change(tab, {
-                phase: "compared",
-                ms: Date.now() - began,
-                ...(wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message }),
-            });
-        }
+        ending = wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message };
     }
     if (isNow()) {
+        change(tab, { phase: "compared", ms: Date.now() - began, ...ending });
         put(tab, { cancel: undefined });
     }
+}
+
+/** Takes the changes of one of the pairs, or leaves them. What deletes waits for a tick of its own. */
+export function takePair(tab: string, pair: number, isTaken: boolean): void {
+    const { taken = [] } = compareTabOf(tab).comparison ?? {};
+    const none = { all: false, except: [] };
+    setTaken(tab, taken.with(pair, isTaken ? takenAtFirst : { changed: none, missing: none, extra: none }));
 }
 
 /** The choices by the numbers that the back end has for the pairs: some could not be compared. */

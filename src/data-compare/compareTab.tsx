@@ -14,7 +14,7 @@ export const compareTab: TabKind<DataCompareState> = {
     beginnings: [
         {
             label: "Compare rows",
-            state: { isWhole: false, pairs: [{ target: NO_ROWS, source: NO_ROWS }], options: usualOptions },
+            state: { pairs: [{ target: NO_ROWS, source: NO_ROWS }], options: usualOptions },
         },
     ],
     restore: restoreCompareState,

@@ -1,12 +1,12 @@
 import { create } from "zustand";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
+import type { ComparePlace, RowSet } from "../../backend/data-compare/compareTypes.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, setTabSubject, type Tab } from "../stores/workspaceStore.ts";
-import { NO_ROWS, usualOptions, type DataCompareState } from "./compareState.ts";
+import { ALL_TABLES, NO_ROWS, usualOptions, type DataCompareState } from "./compareState.ts";
 import { compare } from "./compareStore.ts";
 
 type Named = Pick<ObjectName, "schema" | "name">;
@@ -39,26 +39,25 @@ function open(state: DataCompareState, subject: string): string {
 
 /** Asks what a table shall be compared with. */
 export function compareRowsOf(place: Place, { schema, name }: Named): void {
-    open({ target: placeOf(place), isWhole: false, pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
+    open({ target: placeOf(place), pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
 }
 
 /** Asks with which database the rows of all tables shall be compared. */
 export function compareAllRows(place: Place): void {
-    open({ target: placeOf(place), isWhole: true, pairs: [], options: usualOptions }, place.database ?? place.connection.name);
+    open({ target: placeOf(place), tables: ALL_TABLES, pairs: [], options: usualOptions }, place.database ?? place.connection.name);
 }
 
-/** The one that was marked first becomes the one that may be changed. */
-function compareWithMarked(place: Place, { schema, name }: Named): void {
-    const { place: first, table } = useMarked.getState().marked!;
-    const state: DataCompareState = {
-        target: placeOf(first),
-        source: placeOf(place),
-        isWhole: false,
-        pairs: [{ target: { schema: table.schema, name: table.name }, source: { schema, name } }],
-        options: usualOptions,
-    };
-    useMarked.setState({ marked: undefined });
+/** Compares two tables at once. The first one may be changed then. */
+export function compareTables(target: ComparePlace, table: Named, source: ComparePlace, other: Named): void {
+    const rowsOf = ({ schema, name }: Named): RowSet => ({ schema, name });
+    const state: DataCompareState = { target, source, pairs: [{ target: rowsOf(table), source: rowsOf(other) }], options: usualOptions };
     void compare(open(state, table.name), state);
+}
+
+function compareWithMarked(place: Place, other: Named): void {
+    const { place: first, table } = useMarked.getState().marked!;
+    useMarked.setState({ marked: undefined });
+    compareTables(placeOf(first), table, placeOf(place), other);
 }
 
 /** What the menu of a table or view offers. */
@@ -82,7 +81,6 @@ export function newComparison(inFront: Tab | undefined): void {
         open(
             {
                 ...(connection && { target: placeOf({ connection, database }) }),
-                isWhole: false,
                 pairs: [{ target: NO_ROWS, source: NO_ROWS }],
                 options: usualOptions,
             },

@@ -3,14 +3,13 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { CloneChange, CloneRun, CloneTable } from "../../backend/database-clone/requests.ts";
 import { connectionOf, connectionRequests, useConnectionStore } from "../connections/connectionStore.ts";
 import { openScriptOn } from "../connections/connectionForms.ts";
-import { usualOptions, type DataCompareState } from "../data-compare/compareState.ts";
-import { compare } from "../data-compare/compareStore.ts";
+import { compareTables } from "../data-compare/openCompare.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { onTabClosed, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { copyName, serverOf, takeOf } from "./clonePlan.ts";
 import { cloneRequests } from "./cloneRequests.ts";
 import type { CloneState } from "./cloneState.ts";
@@ -58,20 +57,11 @@ export async function openCopy(run: CloneRun): Promise<void> {
 }
 
 /** Shows which rows of a table differ. */
-export async function compareWithOriginal(run: CloneRun, { schema, name }: CloneTable): Promise<void> {
+export async function compareWithOriginal(run: CloneRun, table: CloneTable): Promise<void> {
     const connection = await connectionToCopy(run);
     if (connection && "connection" in run.source) {
-        const rows = { schema, name };
-        const state: DataCompareState = {
-            target: { connection: connection.id, ...(run.copy.connection !== undefined && { database: run.copy.name }) },
-            source: run.source,
-            isWhole: false,
-            pairs: [{ target: rows, source: rows }],
-            options: usualOptions,
-        };
-        const tab = openTab("dataCompare", "Comparison", state);
-        setTabSubject(tab, name);
-        void compare(tab, state);
+        const copy = { connection: connection.id, ...(run.copy.connection !== undefined && { database: run.copy.name }) };
+        compareTables(copy, table, run.source, table);
     }
 }
 

@@ -1,0 +1,62 @@
+import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import { databaseOf, followDatabase, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
+import { rowsName, type ChosenPair, type ChosenTables, type DataCompareState } from "./compareState.ts";
+
+/** Tables whose names both sides have. Where each has them in another schema, the name alone decides. */
+export function commonTables(target: readonly ObjectName[], source: readonly ObjectName[]): ChosenPair[] {
+    const byName = new Map<string, ObjectName[]>();
+    for (const table of source) {
+        const name = table.name.toLowerCase();
+        byName.set(name, [...(byName.get(name) ?? []), table]);
+    }
+    return target.flatMap(({ schema, name }) => {
+        const namesakes = byName.get(name.toLowerCase()) ?? [];
+        const other = namesakes.find((table) => table.schema === schema) ?? (namesakes.length === 1 ? namesakes[0] : undefined);
+        return other ? { target: { schema, name }, source: { schema: other.schema, name: other.name } } : [];
+    });
+}
+
+export const isTaken = ({ all, except }: ChosenTables, pair: ChosenPair): boolean => all !== except.includes(rowsName(pair.target));
+
+/** The same pairs, with the columns that the user has matched himself. */
+export const withColumns = (pairs: readonly ChosenPair[], matched: readonly ChosenPair[]): ChosenPair[] =>
+    pairs.map((pair) => matched.find((other) => rowsName(other.target) === rowsName(pair.target)) ?? pair);
+
+export const tablesIn = ({ names }: KnownDatabase): ObjectName[] => names.filter(({ kind }) => kind === "table");
+
+const isKnown = ({ provenance, failure, isReading }: KnownDatabase): boolean =>
+    provenance !== undefined || (failure !== undefined && !isReading);
+
+/** Settles when the database's tables are known. */
+async function learnTables({ connection, database }: ComparePlace): Promise<ObjectName[]> {
+    followDatabase(connection, database, true);
+    await new Promise<void>((resolve) => {
+        const look = (): void => {
+            if (isKnown(databaseOf(connection, database))) {
+                stop();
+                resolve();
+            }
+        };
+        const stop = useMetaInfoStore.subscribe(look);
+        look();
+    });
+    const known = databaseOf(connection, database);
+    if (!known.provenance) {
+        throw new Error(known.failure!.message);
+    }
+    return tablesIn(known);
+}
+
+/** What is compared: the user's own pair, or the tables that both databases have by now. */
+export async function pairsOf({ target, source, tables, pairs }: DataCompareState): Promise<ChosenPair[]> {
+    if (!tables) {
+        return pairs;
+    }
+    const [own, theirs] = await Promise.all([learnTables(target!), learnTables(source!)]);
+    const common = commonTables(own, theirs).filter((pair) => isTaken(tables, pair));
+    if (common.length === 0) {
+        throw new Error("The two databases have no table of the same name.");
+    }
+    return withColumns(common, pairs);
+}
