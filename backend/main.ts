@@ -34,6 +34,7 @@ import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
 import { doJob } from "./processes/job.ts";
+import { registerPerformanceDashboardIpcHandlers } from "./performance-dashboard/ipcHandlers.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
@@ -104,6 +105,7 @@ async function main(): Promise<void> {
     );
     registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
+    registerPerformanceDashboardIpcHandlers(ipc, { userData, open: sessions.open, targetOf });
     registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));

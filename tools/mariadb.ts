@@ -11,7 +11,7 @@ const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
 const program = ["/usr/sbin/mariadbd", "/opt/homebrew/bin/mariadbd", "/usr/local/bin/mariadbd"].find(existsSync);
 
 /** User "root" without a password; an empty database "test". */
-export const startMariadb: StartServer = async (folder) => {
+export const startMariadb = async (folder: string, ...options: string[]): ReturnType<StartServer> => {
     if (!program) {
         return undefined;
     }
@@ -23,7 +23,8 @@ export const startMariadb: StartServer = async (folder) => {
             chownSync(path, nobody.uid, nobody.gid);
         }
     }
-    const small = ["--innodb-log-file-size=4M", "--innodb-flush-log-at-trx-commit=0"];
+    // A server that starts clears the temporary tables of others away, which lie in the same folder otherwise.
+    const small = ["--innodb-log-file-size=4M", "--innodb-flush-log-at-trx-commit=0", `--tmpdir=${folder}`];
     const install = ["--no-defaults", `--datadir=${data}`, "--auth-root-authentication-method=normal", ...small];
     await promisify(execFile)("mariadb-install-db", install, nobody);
     const port = await freePort();
@@ -39,6 +40,7 @@ export const startMariadb: StartServer = async (folder) => {
             `--ssl-key=${key}`,
             "--local-infile=1",
             ...small,
+            ...options,
         ],
         { ...nobody, stdio: ["ignore", "ignore", "pipe"] },
     );

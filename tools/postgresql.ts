@@ -36,6 +36,7 @@ export const startPostgresql: StartServer = async (folder) => {
         ssl_cert_file: certificate,
         ssl_key_file: key,
         fsync: "off",
+        shared_preload_libraries: "pg_stat_statements",
     };
     const given = Object.entries(own).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
     const child = spawn(postgres!, ["-D", data, "-p", String(port), ...given], { ...options, stdio: ["ignore", "ignore", "pipe"] });

@@ -1,79 +1,40 @@
-import { useState, type PointerEvent, type ReactNode } from "react";
-import { roundBound, type ChartData, type Series } from "./chartData.ts";
+import type { ReactNode } from "react";
+import { colourOf, LineChart, type ChartLine, type ChartPoint } from "../pieces/LineChart.tsx";
+import { roundBound } from "../pieces/roundBound.ts";
+import type { ChartData, Series } from "./chartData.ts";
 
 /** More bars are summed up in a line. */
 const mostBars = 12;
 
-/** The colours of the series, the first of which is the theme's own. */
-const colourOf = (series: number): string => `var(--series-${series + 1})`;
-
-/** Stretches without a gap, as SVG writes points. */
-function linesOf(values: Series["values"], x: (at: number) => number, y: (value: number) => number): string[] {
-    const lines: string[][] = [[]];
+const lineOf = ({ name, values }: Series, last: number): ChartLine => {
+    const stretches: ChartPoint[][] = [[]];
     for (const [at, value] of values.entries()) {
         if (value === null) {
-            lines.push([]);
+            stretches.push([]);
         } else {
-            lines.at(-1)!.push(`${x(at).toFixed(2)},${y(value).toFixed(2)}`);
+            stretches.at(-1)!.push([at / last, value]);
         }
     }
-    return lines.filter((line) => line.length > 0).map((line) => (line.length === 1 ? `${line[0]} ${line[0]}` : line.join(" ")));
-}
+    return { name, stretches: stretches.filter((stretch) => stretch.length > 0) };
+};
 
 function Lines({ title, labels, series }: ChartData & { title: string }): ReactNode {
-    const [pointed, setPointed] = useState<number>();
     const all = series.flatMap(({ values }) => values.filter((value) => value !== null));
     const top = roundBound(Math.max(0, ...all));
-    const bottom = roundBound(Math.min(0, ...all));
     const last = Math.max(1, labels.length - 1);
-    const x = (at: number): number => (at / last) * 100;
-    const y = (value: number): number => ((top - value) / (top - bottom || 1)) * 100;
-    const point = (event: PointerEvent): void => {
-        const { left, width } = event.currentTarget.getBoundingClientRect();
-        setPointed(Math.max(0, Math.min(labels.length - 1, Math.round(((event.clientX - left) / width) * last))));
-    };
-    const at = pointed ?? labels.length - 1;
-    const readings = series.map(({ name, values }) => `${series.length > 1 ? `${name} ` : ""}${values[at] ?? "nothing"}`);
+    const readingsAt = (at: number): string =>
+        series.map(({ name, values }) => `${series.length > 1 ? `${name} ` : ""}${values[at] ?? "nothing"}`).join(", ");
     return (
-        <figure className="chart" role="img" aria-label={`${title}: ${readings.join(", ")} at ${labels[at]}`}>
-            <small className="scale">
-                {top.toLocaleString("en")}
-                {pointed !== undefined && (
-                    <span>
-                        {labels[at]}: {readings.join(", ")}
-                    </span>
-                )}
-            </small>
-            <svg viewBox="0 0 100 100" preserveAspectRatio="none" onPointerMove={point} onPointerLeave={() => setPointed(undefined)}>
-                {series.map(({ name, values }, index) =>
-                    linesOf(values, x, y).map((points, part) => (
-                        <g key={`${name} ${part}`} style={{ color: colourOf(index) }}>
-                            {series.length === 1 && (
-                                <polygon
-                                    points={`${points.split(",")[0]},${y(0)} ${points} ${points.split(" ").at(-1)!.split(",")[0]},${y(0)}`}
-                                />
-                            )}
-                            <polyline points={points} />
-                        </g>
-                    )),
-                )}
-                {pointed !== undefined && <line x1={x(at)} x2={x(at)} y1="0" y2="100" />}
-            </svg>
-            <small className="ends">
-                <span>{labels[0]}</span>
-                {labels.length > 1 && <span>{labels.at(-1)}</span>}
-            </small>
-            {series.length > 1 && (
-                <small className="legend">
-                    {series.map(({ name }, index) => (
-                        <span key={name}>
-                            <i style={{ background: colourOf(index) }} />
-                            {name}
-                        </span>
-                    ))}
-                </small>
-            )}
-        </figure>
+        <LineChart
+            lines={series.map((each) => lineOf(each, last))}
+            top={top}
+            bottom={roundBound(Math.min(0, ...all))}
+            scale={top.toLocaleString("en")}
+            ends={labels.length > 1 ? [labels[0], labels.at(-1)] : [labels[0]]}
+            label={`${title}: ${readingsAt(labels.length - 1)} at ${labels.at(-1)}`}
+            nearest={(place) => Math.min(labels.length - 1, Math.round(place * last)) / last}
+            read={(place) => ({ at: labels[Math.round(place * last)], values: readingsAt(Math.round(place * last)) })}
+        />
     );
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ValueKind } from "../../backend/sessions/engineSession.ts";
-import { chartData, roundBound } from "./chartData.ts";
+import { roundBound } from "../pieces/roundBound.ts";
+import { chartData } from "./chartData.ts";
 
 const columns = (...kinds: ValueKind[]) => kinds.map((kind, at) => ({ name: `c${at}`, type: "", kind }));
 

@@ -1,5 +1,7 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { hasPerformance } from "../../backend/performance-dashboard/figures.ts";
 import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
+import { openPerformance } from "../performance-dashboard/performanceTab.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import type { DatabaseNode } from "./databaseNodes.tsx";
 import { nodeIdOf } from "./nodeIds.ts";
@@ -10,7 +12,10 @@ const pages: {
     icon: IconName;
     fits: (connection: SavedConnection) => boolean;
     open: (connection: SavedConnection) => void;
-}[] = [{ label: "Jobs", icon: "job", fits: hasJobs, open: openJobs }];
+}[] = [
+    { label: "Performance", icon: "performance", fits: ({ engine }) => hasPerformance(engine), open: openPerformance },
+    { label: "Jobs", icon: "job", fits: hasJobs, open: openJobs },
+];
 
 export const serverPageNodes = (connection: SavedConnection, id: string): DatabaseNode[] =>
     pages

@@ -6,6 +6,7 @@ import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
 import { jobsTab } from "../job-scheduler/jobsTab.tsx";
+import { performanceTab } from "../performance-dashboard/performanceTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
@@ -25,6 +26,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     schemaCompare: structureTab,
     design: designerTab,
     dashboard: dashboardTab,
+    performance: performanceTab,
     import: importTab,
     jobs: jobsTab,
     clone: cloneTab,

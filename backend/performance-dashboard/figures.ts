@@ -1,0 +1,144 @@
+// What the dashboard draws of a server, by engine. The window takes titles and explanations from here.
+import type { EngineId } from "../../language/engines.ts";
+
+export type Unit = "percent" | "sessions" | "bytes per second" | "per second" | "seconds";
+
+/** Each is one line of a chart. */
+export type SeriesId =
+    | "processor"
+    | "running"
+    | "onProcessor"
+    | "connections"
+    | "lockWaits"
+    | "diskWaits"
+    | "bytesRead"
+    | "bytesWritten"
+    | "found"
+    | "statements"
+    | "logBytes"
+    | "replicaDelay";
+
+export type FigureId = "processor" | "sessions" | "waits" | "transfer" | "memory" | "statements" | "log" | "replica";
+
+export interface Figure {
+    title: string;
+    unit: Unit;
+    /** The lines with their names; the first one's latest value stands beside the title. */
+    series: Partial<Record<SeriesId, string>>;
+    /** What it counts, and what a change of it means. */
+    explanation: string;
+    /** Most servers have none; then it isn't drawn. */
+    isRare?: boolean;
+}
+
+const log = "Bytes that the server writes into its log before a change counts. They rise with the changes, not with the queries.";
+const replica =
+    "How long ago the replica's state was the primary's own. Queries there miss what has changed since. Of several replicas, the one furthest behind.";
+
+const running = (rest: string): Figure => ({
+    title: "Running statements",
+    unit: "sessions",
+    series: { running: "running" },
+    explanation: `Sessions that run a statement at this moment, without the dashboard's own. The server doesn't tell the load of its processor. ${rest}`,
+});
+
+const sessions: Figure = {
+    title: "Sessions",
+    unit: "sessions",
+    series: { connections: "all" },
+    explanation: "All clients that are connected, most of which usually sleep. When the server's limit is reached, it refuses new ones.",
+};
+
+const waits: Figure = {
+    title: "Waiting",
+    unit: "sessions",
+    series: { lockWaits: "for a lock", diskWaits: "for the disk" },
+    explanation:
+        "Sessions that can't go on at this moment: another one holds a row or table that they need, or the disk hasn't answered yet.",
+};
+
+const transfer: Figure = {
+    title: "Disk",
+    unit: "bytes per second",
+    series: { bytesRead: "read", bytesWritten: "written" },
+    explanation: "Data that the server reads because it isn't in its memory, and data that it writes back. The log isn't among it.",
+};
+
+const memory: Figure = {
+    title: "Found in memory",
+    unit: "percent",
+    series: { found: "found" },
+    explanation: "How many of the pages that statements need are in the server's memory already. Where it falls, reads from the disk rise.",
+};
+
+/** In the order in which they are drawn. */
+export const figures: Partial<Record<EngineId, Partial<Record<FigureId, Figure>>>> = {
+    mssql: {
+        processor: {
+            title: "Processor",
+            unit: "percent",
+            series: { processor: "SQL Server" },
+            explanation: "How busy SQL Server keeps the computer's processors. The server notes it once a minute, also while nobody looks.",
+        },
+        sessions: {
+            ...sessions,
+            series: { connections: "all", running: "running" },
+            explanation: `${sessions.explanation} Running are those that work on a request at this moment, or wait within one.`,
+        },
+        waits,
+        transfer: { ...transfer, explanation: "What the server reads from its files and writes into them, logs and tempdb included." },
+        memory,
+        statements: {
+            title: "Batches",
+            unit: "per second",
+            series: { statements: "batches" },
+            explanation: "Batches that clients have sent. With a steady load, a fall means that each takes longer.",
+        },
+        log: { title: "Log", unit: "bytes per second", series: { logBytes: "written" }, explanation: log },
+        replica: { title: "Replica behind by", unit: "seconds", series: { replicaDelay: "behind" }, explanation: replica, isRare: true },
+    },
+    pgsql: {
+        processor: {
+            ...running("Those on the processor wait for nothing; more of them than it has cores slow each other down."),
+            series: { running: "running", onProcessor: "on the processor" },
+        },
+        sessions,
+        waits,
+        transfer: {
+            ...transfer,
+            explanation: `${transfer.explanation} What the operating system still had in its own memory counts as read, too.`,
+        },
+        memory,
+        statements: {
+            title: "Transactions",
+            unit: "per second",
+            series: { statements: "transactions" },
+            explanation:
+                "Transactions that have ended, whether committed or rolled back. A statement outside of a transaction is one of its own.",
+        },
+        log: { title: "Log", unit: "bytes per second", series: { logBytes: "written" }, explanation: log },
+        replica: { title: "Replica behind by", unit: "seconds", series: { replicaDelay: "behind" }, explanation: replica, isRare: true },
+    },
+    mysql: {
+        processor: running("More of them than the computer has cores slow each other down."),
+        sessions,
+        waits: {
+            ...waits,
+            series: { lockWaits: "for a row", diskWaits: "for the disk" },
+            explanation:
+                "Sessions that wait at this moment for a row that another one has locked, and reads and writes that the disk hasn't answered yet.",
+        },
+        transfer,
+        memory,
+        statements: {
+            title: "Statements",
+            unit: "per second",
+            series: { statements: "statements" },
+            explanation: "Statements that clients have sent. With a steady load, a fall means that each takes longer.",
+        },
+        log: { title: "Log", unit: "bytes per second", series: { logBytes: "written" }, explanation: log },
+        replica: { title: "Replica behind by", unit: "seconds", series: { replicaDelay: "behind" }, explanation: replica, isRare: true },
+    },
+};
+
+export const hasPerformance = (engine: EngineId): boolean => figures[engine] !== undefined;

@@ -1,0 +1,271 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { startMariadb } from "../../tools/mariadb.ts";
+import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
+import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import type { SavedConnection } from "../connections/savedConnection.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+import type { PerformanceProvider } from "./performanceProvider.ts";
+import { createPerformanceWatch } from "./performanceWatch.ts";
+import { mssqlPerformance } from "./providers/mssqlPerformance.ts";
+import { mysqlPerformance } from "./providers/mysqlPerformance.ts";
+import { pgsqlPerformance } from "./providers/pgsqlPerformance.ts";
+import type { PerformanceNews } from "./requests.ts";
+import { createSizeHistory } from "./sizeHistory.ts";
+
+const postgresql = await databaseServer("postgresql");
+const folder = mkdtempSync(join(tmpdir(), "pelquin-performance-"));
+const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-performance-mariadb-"));
+// The one that all tests share counts no statements.
+const mariadb = await startMariadb(mariadbFolder, "--performance-schema=on");
+
+const host = { host: "127.0.0.1", tls: "off" } as const;
+const connections: Record<string, Partial<SavedConnection>> = {
+    pgsql: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres" },
+    // What all databases share is for other tests, too.
+    pgsqlOwn: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres", database: "performance" },
+    pgsqlGuest: { ...host, engine: "pgsql", port: postgresql?.port, user: "performance guest", database: "performance" },
+    mysql: { ...host, engine: "mysql", port: mariadb?.port, user: "root", database: "test" },
+    mysqlGuest: { ...host, engine: "mysql", port: mariadb?.port, user: "guest" },
+};
+const sessions = openWatchedSessions(folder, connections);
+const ends: (() => unknown)[] = [];
+afterEach(async () => {
+    for (const end of ends.splice(0).toReversed()) {
+        await end();
+    }
+});
+afterAll(async () => {
+    await sessions.end();
+    if (mariadb) {
+        const exited = new Promise((resolve) => {
+            mariadb.process.on("exit", resolve);
+        });
+        mariadb.process.kill();
+        await exited;
+    }
+    rmSync(folder, { recursive: true });
+    rmSync(mariadbFolder, { recursive: true });
+});
+
+if (postgresql) {
+    const admin = await sessions.open("pgsql");
+    await admin.query("create database performance");
+    await admin.close();
+}
+
+async function open(connection: string): Promise<BackendSession> {
+    const session = await sessions.open(connection);
+    ends.push(() => session.close());
+    return session;
+}
+
+const beat = 200;
+
+/** Reads a server, and gathers what is told of it. */
+function follow(connection: string, provider: PerformanceProvider) {
+    const seen: PerformanceNews = {};
+    const stopped = new AbortController();
+    const stop = (): void => stopped.abort();
+    const watch = createPerformanceWatch(connection, provider, () => sessions.open(connection), createSizeHistory(folder), beat);
+    const over = watch.follow(({ points = {}, ...news }) => {
+        const lines = Object.entries(points).map(([series, line]) => [series, [...(seen.points?.[series as never] ?? []), ...line]]);
+        Object.assign(seen, news, { points: { ...seen.points, ...Object.fromEntries(lines) } });
+    }, stopped.signal);
+    ends.push(stop);
+    const latest = (series: keyof NonNullable<PerformanceNews["points"]>): number | undefined => seen.points?.[series]?.at(-1)?.[1];
+    return { seen, latest, over, stop };
+}
+
+/** A session holds a row, another one waits for it. Before, a third one waits to change a table that somebody reads. */
+async function block(connection: string): Promise<void> {
+    const admin = await open(connection);
+    await admin.query("create table held(id int primary key, n int)");
+    await admin.query("insert into held values (1, 0)");
+    await admin.query("create table altered(id int)");
+    const [head, waiter, reader, changer] = [
+        await open(connection),
+        await open(connection),
+        await open(connection),
+        await open(connection),
+    ];
+    await head.query("begin");
+    await head.query("update held set n = 1");
+    void waiter.query("update held set n = 2").catch(() => {});
+    await reader.query("begin");
+    await reader.query("select * from altered");
+    void changer.query("alter table altered add n int").catch(() => {});
+    ends.push(async () => {
+        await Promise.all([head.query("rollback"), reader.query("rollback")]);
+        await Promise.all([waiter.query("select 1"), changer.query("select 1")]);
+        await admin.query("drop table held");
+        await admin.query("drop table altered");
+    });
+}
+
+test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left alone when nobody looks", async () => {
+    await block("pgsqlOwn");
+    const { seen, latest, stop } = follow("pgsqlOwn", pgsqlPerformance);
+    await expect.poll(() => latest("logBytes")).toBeTypeOf("number");
+    await expect.poll(() => latest("lockWaits")).toBeGreaterThanOrEqual(2);
+    expect(latest("running")).toBeGreaterThanOrEqual(2);
+    expect(latest("connections")).toBeGreaterThanOrEqual(5);
+    await expect.poll(() => seen.sizes?.tables.map(({ name }) => name)).toEqual(expect.arrayContaining(["held", "altered"]));
+    expect(seen.server).toMatchObject({ name: expect.stringContaining("PostgreSQL"), mostSessions: 100 });
+    stop();
+    const admin = await open("pgsqlOwn");
+    const lastAsked = async () =>
+        (
+            await admin.rows(
+                "select max(query_start) from pg_stat_activity where datname = 'performance' and query like '%pg_stat_%' and pid <> pg_backend_pid()",
+            )
+        )[0];
+    await new Promise((resolve) => setTimeout(resolve, 2 * beat));
+    const before = await lastAsked();
+    await new Promise((resolve) => setTimeout(resolve, 3 * beat));
+    expect(await lastAsked()).toEqual(before);
+});
+
+test.runIf(postgresql)("what a login may not see is named with the statement that mends it", async () => {
+    const admin = await open("pgsqlOwn");
+    await admin.query('create role "performance guest" login');
+    const first = follow("pgsqlGuest", pgsqlPerformance);
+    await expect.poll(() => first.seen.problems).toBeDefined();
+    const mend = 'GRANT pg_monitor TO "performance guest";';
+    expect(first.seen.problems).toMatchObject({ processor: { mend }, waits: { mend } });
+    expect(first.latest("connections")).toBeTypeOf("number");
+    expect(first.latest("running")).toBeUndefined();
+    await admin.query(mend);
+    const second = follow("pgsqlGuest", pgsqlPerformance);
+    await expect.poll(() => second.seen.problems).toMatchObject({ dearest: { mend: "CREATE EXTENSION pg_stat_statements;" } });
+    expect(Object.keys(second.seen.problems!)).toEqual(["dearest"]);
+    await admin.query(second.seen.problems!.dearest!.mend!);
+    await admin.query("select 'dear', pg_sleep(1)");
+    const third = follow("pgsqlGuest", pgsqlPerformance);
+    await expect
+        .poll(() => third.seen.dearest?.everSince?.statements)
+        .toContainEqual(expect.objectContaining({ text: "select $1, pg_sleep($2)", database: "performance", runs: 1, rows: 1 }));
+    expect(third.seen.problems).toEqual({});
+});
+
+test.runIf(postgresql)("whoever looks is told when the connection is lost", async () => {
+    const { latest, over } = follow("pgsqlOwn", pgsqlPerformance);
+    await expect.poll(() => latest("connections")).toBeTypeOf("number");
+    const admin = await open("pgsqlOwn");
+    await admin.query("select pg_terminate_backend(pid) from pg_stat_activity where datname = 'performance' and pid <> pg_backend_pid()");
+    await expect(over).rejects.toThrow(/terminat|connection|ended/i);
+});
+
+test.runIf(mariadb)("MariaDB is read while others wait for locks, each figure by the rights of the login", async () => {
+    await block("mysql");
+    const root = follow("mysql", mysqlPerformance);
+    await expect.poll(() => root.latest("lockWaits")).toBe(1);
+    await expect.poll(() => root.latest("statements")).toBeGreaterThan(0);
+    await expect
+        .poll(() => root.seen.dearest?.everSince?.statements.map(({ text }) => text))
+        .toContainEqual(expect.stringMatching(/^INSERT INTO `held`/));
+    expect(root.seen.sizes?.tables).toContainEqual(expect.objectContaining({ database: "test", name: "held" }));
+    expect(root.seen.problems).toEqual({});
+
+    const admin = await open("mysql");
+    await admin.query("create user guest@'%'");
+    const guest = follow("mysqlGuest", mysqlPerformance);
+    await expect.poll(() => Object.keys(guest.seen.problems ?? {}).toSorted()).toEqual(["dearest", "replica"]);
+    expect(guest.latest("running")).toBeTypeOf("number");
+    for (const { mend } of Object.values(guest.seen.problems!)) {
+        await admin.query(mend!);
+    }
+    const again = follow("mysqlGuest", mysqlPerformance);
+    await expect.poll(() => again.seen.problems).toEqual({});
+});
+
+const answer = (columns: string[], ...rows: (string | null)[][]): Buffer =>
+    Buffer.concat([
+        say.columns(...columns.map((name): [string, Buffer] => [name, types.nvarchar])),
+        ...rows.map((row) => say.row(...row.map(nvarchar))),
+        say.done({ rows: rows.length, last: true }),
+    ]);
+
+test("SQL Server's counters become rates by its own clock, and its notes an hour of the processor's load", async () => {
+    let ticks = 1_000_000;
+    const start = 1_798_800_000_000;
+    const facts = (right: string): Buffer =>
+        answer(
+            Array.from({ length: 11 }, () => ""),
+            ["3", "16", String(start), "86400", "0", "0", right, "1", "moni]tor", "dbo", "Shop"],
+        );
+    let right = "1";
+    const server = await startScriptedSqlServer((batch) => {
+        ticks += 1;
+        const found = (
+            [
+                ["HAS_PERMS_BY_NAME", () => facts(right)],
+                [
+                    "dm_os_performance_counters",
+                    () =>
+                        answer(
+                            ["clock", "batches", "log", "hit", "wanted"],
+                            [String(ticks), String(ticks * 150), String(ticks * 4096), "95", "100"],
+                        ),
+                ],
+                ["dm_exec_requests", () => answer(["connections", "running", "locks", "disk"], ["61", "4", "2", "1"])],
+                [
+                    "dm_io_virtual_file_stats",
+                    () => answer(["clock", "bytesRead", "bytesWritten"], [String(ticks), String(ticks * 100), "7"]),
+                ],
+                ["RING_BUFFER", () => answer(["", ""], [String(start - 120_000), "12"], [String(start - 60_000), "34"])],
+                ["dm_exec_sql_text", () => answer(["id", "text", ""], ["0x1F", "SELECT Name FROM dbo.Product", "Shop"])],
+                ["dm_exec_query_stats", () => answer(["", "", "", ""], ["0x1F", "10", "250.5", "30"])],
+                [
+                    "sys.allocation_units",
+                    () => answer(["", "", "", "", "", "", ""], ["", "dbo", "Order", "81920", "8192", "500", "1048576"]),
+                ],
+            ] as const
+        ).find(([part]) => batch.includes(part));
+        return found ? found[1]() : say.done({ last: true });
+    });
+    ends.push(() => server.end());
+    connections.mssql = { ...host, engine: "mssql", port: server.port, user: "monitor" };
+    const { seen, latest } = follow("mssql", mssqlPerformance);
+    await expect.poll(() => seen.points?.statements?.length).toBeGreaterThan(1);
+    expect([latest("statements"), latest("logBytes"), latest("found"), latest("bytesRead"), latest("bytesWritten")]).toEqual([
+        150, 4096, 95, 100, 0,
+    ]);
+    expect([latest("connections"), latest("running"), latest("lockWaits"), latest("diskWaits")]).toEqual([61, 4, 2, 1]);
+    expect(seen.points!.processor).toEqual([
+        [start - 120_000, 12],
+        [start - 60_000, 34],
+    ]);
+    expect(seen.dearest?.everSince).toEqual({
+        since: start - 86_400_000,
+        statements: [{ id: "0x1F", text: "SELECT Name FROM dbo.Product", database: "Shop", runs: 10, ms: 250.5, rows: 30, share: 1 }],
+    });
+    expect(seen.sizes).toMatchObject({ database: "Shop", bytes: 1_048_576, tables: [{ schema: "dbo", name: "Order", bytes: 81_920 }] });
+
+    right = "0";
+    const guest = follow("mssql", mssqlPerformance);
+    await expect.poll(() => guest.seen.problems?.processor?.mend).toBe("GRANT VIEW SERVER PERFORMANCE STATE TO [moni]]tor];");
+    expect(guest.seen.points).toEqual({});
+    expect(guest.seen.sizes?.tables).toHaveLength(1);
+});
+
+const table = (name: string, bytes: number) => ({ schema: "dbo", name, bytes, indexBytes: 0, rows: 1 });
+
+test("growth is told since the oldest sizes that are kept, one for a day", async () => {
+    const own = mkdtempSync(join(folder, "sizes-"));
+    const day = 86_400_000;
+    const read = (at: number, ...tables: ReturnType<typeof table>[]) =>
+        // Made anew each time, as after a restart.
+        createSizeHistory(own).compare("shop", { at, bytes: tables.reduce((sum, { bytes }) => sum + bytes, 0), tables });
+    expect(await read(day, table("order", 100))).not.toHaveProperty("grown");
+    await read(1.5 * day, table("order", 150));
+    await read(2.5 * day, table("order", 200));
+    expect(await read(3 * day, table("order", 260), table("basket", 40))).toMatchObject({
+        since: day,
+        grown: 200,
+        tables: [{ grown: 160 }, expect.not.objectContaining({ grown: expect.anything() })],
+    });
+});

@@ -1,0 +1,148 @@
+import { catalogQuery } from "../../catalogQuery.ts";
+import { oneRow, numberOf, rowsOf, type Past, type PerformanceProvider, type Question } from "../performanceProvider.ts";
+import type { Point, Problem, Topic } from "../requests.ts";
+
+const epoch = "'19700101'";
+
+const facts = `
+    SELECT CAST(SERVERPROPERTY('EngineEdition') AS int), CAST(SERVERPROPERTY('ProductMajorVersion') AS int),
+      CAST(DATEDIFF(second, ${epoch}, SYSUTCDATETIME()) AS bigint) * 1000 + DATEPART(millisecond, SYSUTCDATETIME()),
+      (SELECT DATEDIFF(second, create_date, SYSDATETIME()) FROM sys.databases WHERE name = N'tempdb'), CAST(SERVERPROPERTY('IsHadrEnabled') AS int),
+      HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
+      HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), SUSER_SNAME(), USER_NAME(), DB_NAME()`;
+
+/** The value of a counter. Their names are padded, and those of a named instance's objects begin with its name. */
+const counter = (name: string, instance = ""): string =>
+    `MAX(CASE WHEN counter_name = N'${name}' AND instance_name = N'${instance}' THEN cntr_value END)`;
+
+const counters: Question = {
+    figures: ["memory", "statements", "log"],
+    ask: oneRow(`
+        SELECT (SELECT ms_ticks / 1000.0 FROM sys.dm_os_sys_info) AS clock, ${counter("Batch Requests/sec")} AS batches,
+          ${counter("Log Bytes Flushed/sec", "_Total")} AS log, ${counter("Buffer cache hit ratio")} AS hit, ${counter("Buffer cache hit ratio base")} AS wanted
+        FROM sys.dm_os_performance_counters`),
+    values({ now, rate }) {
+        const wanted = now("wanted") ?? 0;
+        return {
+            statements: rate("batches"),
+            logBytes: rate("log"),
+            found: wanted > 0 ? (100 * (now("hit") ?? Number.NaN)) / wanted : undefined,
+        };
+    },
+};
+
+const activity: Question = {
+    figures: ["sessions", "waits"],
+    ask: oneRow(`
+        SELECT COUNT(DISTINCT s.session_id) AS connections, COUNT(r.session_id) AS running, COUNT(CASE WHEN r.wait_type LIKE N'LCK[_]%' THEN 1 END) AS locks,
+          COUNT(CASE WHEN r.wait_type LIKE N'PAGEIOLATCH[_]%' OR r.wait_type IN (N'IO_COMPLETION', N'ASYNC_IO_COMPLETION', N'WRITELOG') THEN 1 END) AS disk
+        FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id WHERE s.is_user_process = 1 AND s.session_id <> @@SPID`),
+    values: ({ now }) => ({ connections: now("connections"), running: now("running"), lockWaits: now("locks"), diskWaits: now("disk") }),
+};
+
+const files: Question = {
+    figures: ["transfer"],
+    ask: oneRow(`
+        SELECT (SELECT ms_ticks / 1000.0 FROM sys.dm_os_sys_info) AS clock, SUM(num_of_bytes_read) AS bytesRead, SUM(num_of_bytes_written) AS bytesWritten
+        FROM sys.dm_io_virtual_file_stats(NULL, NULL)`),
+    values: ({ rate }) => ({ bytesRead: rate("bytesRead"), bytesWritten: rate("bytesWritten") }),
+};
+
+const replica: Question = {
+    figures: ["replica"],
+    ask: oneRow("SELECT MAX(secondary_lag_seconds) AS delay FROM sys.dm_hadr_database_replica_states"),
+    values: ({ now }) => ({ replicaDelay: now("delay") }),
+};
+
+const millisecondsOf = (time: string): string => `CAST(DATEDIFF(second, ${epoch}, ${time}) AS bigint) * 1000`;
+
+/** The server notes its load once a minute; the cloud's databases have a view of their own, with a row for each 15 seconds. */
+const past = (isCloud: boolean): Past => ({
+    pace: isCloud ? 15_000 : 60_000,
+    figure: "processor",
+    series: "processor",
+    async ask(ask) {
+        const rows = await rowsOf(
+            ask,
+            isCloud
+                ? `SELECT ${millisecondsOf("end_time")}, avg_cpu_percent FROM sys.dm_db_resource_stats ORDER BY end_time`
+                : `SELECT ${millisecondsOf("DATEADD(second, (b.timestamp - i.ms_ticks) / 1000, SYSUTCDATETIME())")},
+                     b.x.value('(/Record/SchedulerMonitorEvent/SystemHealth/ProcessUtilization)[1]', 'int')
+                   FROM (SELECT TOP (60) r.timestamp, CONVERT(xml, r.record) AS x FROM sys.dm_os_ring_buffers AS r
+                     WHERE r.ring_buffer_type = N'RING_BUFFER_SCHEDULER_MONITOR' AND r.record LIKE N'%<SystemHealth>%' ORDER BY r.timestamp DESC) AS b
+                   CROSS JOIN sys.dm_os_sys_info AS i ORDER BY b.timestamp`,
+        );
+        return rows.map(([at, percent]): Point => [Number(at), Number(percent)]);
+    },
+});
+
+// The catalog's own views, which every login may read.
+const sizes = catalogQuery(
+    "database schema name bytes indexBytes rows whole",
+    `SELECT TOP (500) '', s.name, t.name, SUM(a.total_pages) * CAST(8192 AS bigint), SUM(CASE WHEN p.index_id > 1 THEN a.total_pages ELSE 0 END) * CAST(8192 AS bigint),
+      SUM(CASE WHEN p.index_id < 2 AND a.type = 1 THEN p.rows ELSE 0 END),
+      (SELECT SUM(CAST(size AS bigint)) * 8192 FROM sys.database_files)
+    FROM sys.tables AS t JOIN sys.schemas AS s ON s.schema_id = t.schema_id JOIN sys.partitions AS p ON p.object_id = t.object_id
+    JOIN sys.allocation_units AS a ON a.container_id = CASE WHEN a.type = 2 THEN p.partition_id ELSE p.hobt_id END
+    GROUP BY s.name, t.name ORDER BY 4 DESC`,
+);
+
+const hash = "CONVERT(varchar(20), query_hash, 1)";
+/** Offsets are bytes of UTF-16 from the batch's start; -1 is its end. */
+const ownText = `SUBSTRING(t.text, q.statement_start_offset / 2 + 1,
+    (CASE WHEN q.statement_end_offset = -1 THEN DATALENGTH(t.text) ELSE q.statement_end_offset END - q.statement_start_offset) / 2 + 1)`;
+
+export const mssqlPerformance: PerformanceProvider = {
+    async learn(ask) {
+        // Whoever changes a table locks its place in the catalog.
+        await ask("SET LOCK_TIMEOUT 1000");
+        const [row = []] = await rowsOf(ask, facts);
+        const [edition, version = 0, clock = 0, uptime = 0, hasReplicas, serverState, performanceState, databaseState] = row.map(numberOf);
+        const [login = "", user = "", database = ""] = row.slice(8);
+        const isCloud = edition === 5;
+        const right = isCloud ? "VIEW DATABASE STATE" : version >= 16 ? "VIEW SERVER PERFORMANCE STATE" : "VIEW SERVER STATE";
+        const hasRight = [serverState, performanceState, isCloud && databaseState].includes(1);
+        const missingRight: Problem = {
+            text: "Your login may not see how the server is doing.",
+            mend: `GRANT ${right} TO [${(isCloud ? user : login).replaceAll("]", "]]")}];`,
+        };
+        const hidden: Topic[] = hasRight ? [] : ["processor", "sessions", "waits", "transfer", "memory", "statements", "log", "dearest"];
+        return {
+            server: { startedAt: clock - uptime * 1000 },
+            clock,
+            questions: hasRight ? { counters, activity, files, ...(hasReplicas === 1 && version >= 13 && { replica }) } : {},
+            ...(hasRight && {
+                past: past(isCloud),
+                statements: {
+                    since: clock - uptime * 1000,
+                    query: catalogQuery(
+                        "id runs ms rows",
+                        `SELECT TOP (5000) ${hash}, SUM(execution_count), SUM(total_elapsed_time) / 1000.0, SUM(total_rows) FROM sys.dm_exec_query_stats
+                        GROUP BY query_hash ORDER BY 3 DESC`,
+                    ),
+                    async texts(ask, ids) {
+                        const rows = await rowsOf(
+                            ask,
+                            `SELECT id, text, DB_NAME(dbid) FROM (SELECT ${hash} AS id, ${ownText} AS text, t.dbid,
+                              ROW_NUMBER() OVER (PARTITION BY q.query_hash ORDER BY q.total_elapsed_time DESC) AS place
+                              FROM sys.dm_exec_query_stats AS q CROSS APPLY sys.dm_exec_sql_text(q.sql_handle) AS t
+                              WHERE ${hash} IN (${ids.map((id) => `'${id.replace(/[^\dA-Fx]/g, "")}'`).join(", ")})) AS found WHERE place = 1`,
+                        );
+                        return new Map(rows.map(([id, text, database]) => [id!, { text: text!, ...(database && { database }) }]));
+                    },
+                },
+            }),
+            sizes,
+            database,
+            problems: Object.fromEntries(hidden.map((topic) => [topic, missingRight])),
+            problemOf: ({ message }) => ({ text: message }),
+        };
+    },
+    async keptPlan(ask, id) {
+        const text = `
+            SELECT TOP (1) p.query_plan FROM sys.dm_exec_query_stats AS q
+            CROSS APPLY sys.dm_exec_text_query_plan(q.plan_handle, q.statement_start_offset, q.statement_end_offset) AS p
+            WHERE q.query_hash = CONVERT(binary(8), @p1, 1) AND p.query_plan IS NOT NULL ORDER BY q.total_elapsed_time DESC`;
+        return (await rowsOf(ask, { text, parameters: [id] }))[0]?.[0];
+    },
+};

@@ -1,0 +1,144 @@
+import { catalogQuery } from "../../catalogQuery.ts";
+import type { StatementError } from "../../sessions/backendSession.ts";
+import {
+    namedRows,
+    numberOf,
+    percentOf,
+    rowsOf,
+    type PerformanceProvider,
+    type Question,
+    type StatementSource,
+} from "../performanceProvider.ts";
+import type { Problem, Topic } from "../requests.ts";
+
+const names = [
+    "Threads_connected",
+    "Threads_running",
+    "Questions",
+    "Innodb_row_lock_current_waits",
+    "Innodb_data_pending_reads",
+    "Innodb_data_pending_writes",
+    "Innodb_data_read",
+    "Innodb_data_written",
+    "Innodb_buffer_pool_read_requests",
+    "Innodb_buffer_pool_reads",
+    "Innodb_os_log_written",
+];
+
+const status: Question = {
+    figures: ["processor", "sessions", "waits", "transfer", "memory", "statements", "log"],
+    ask: namedRows(`show global status where variable_name in (${names.map((name) => `'${name}'`).join(", ")})`),
+    values({ now, rate }) {
+        const missed = rate("Innodb_buffer_pool_reads");
+        const wanted = rate("Innodb_buffer_pool_read_requests");
+        const own = (name: string): number => Math.max(0, (now(name) ?? Number.NaN) - 1);
+        return {
+            connections: own("Threads_connected"),
+            running: own("Threads_running"),
+            lockWaits: now("Innodb_row_lock_current_waits"),
+            diskWaits: (now("Innodb_data_pending_reads") ?? 0) + (now("Innodb_data_pending_writes") ?? 0),
+            statements: rate("Questions"),
+            bytesRead: rate("Innodb_data_read"),
+            bytesWritten: rate("Innodb_data_written"),
+            found: missed !== undefined && wanted !== undefined ? percentOf(Math.max(0, wanted - missed), missed) : undefined,
+            logBytes: rate("Innodb_os_log_written"),
+        };
+    },
+};
+
+/** The statement has had two names, and its column three. */
+const replica = (statement: string): Question => ({
+    figures: ["replica"],
+    async ask(ask) {
+        const [result] = (await ask(statement)).results;
+        const at = result?.columns.findIndex(({ name }) => /^seconds_behind_(?:source|master)$/i.test(name)) ?? -1;
+        if (!result || result.rows.length === 0) {
+            return {};
+        }
+        const delays = result.rows.map((row) => numberOf(row[at]));
+        if (delays.includes(undefined)) {
+            throw new Error("The replica has stopped: it takes over nothing from its source now.");
+        }
+        return { delay: Math.max(...(delays as number[])) };
+    },
+    values: ({ now }) => ({ replicaDelay: now("delay") }),
+});
+
+const sizes = catalogQuery(
+    "database schema name bytes indexBytes rows whole",
+    `select table_schema, '', table_name, ifnull(data_length, 0) + ifnull(index_length, 0), ifnull(index_length, 0), ifnull(table_rows, 0), ''
+    from information_schema.tables
+    where table_type = 'BASE TABLE' and table_schema not in ('mysql', 'sys', 'performance_schema', 'information_schema') order by 4 desc`,
+);
+
+/** `hasSamples`: MySQL itself keeps a real text beside the one without values. */
+const statementSource = (since: number, hasSamples: boolean): StatementSource => ({
+    since,
+    query: catalogQuery(
+        "id runs ms rows",
+        `select concat_ws('.', digest, schema_name), count_star, sum_timer_wait / 1e9, sum_rows_sent + sum_rows_affected
+        from performance_schema.events_statements_summary_by_digest order by sum_timer_wait desc limit 5000`,
+    ),
+    async texts(ask, ids) {
+        const text = `
+            select concat_ws('.', digest, schema_name), digest_text, ${hasSamples ? "query_sample_text" : "''"}, schema_name
+            from performance_schema.events_statements_summary_by_digest where concat_ws('.', digest, schema_name) in (${ids.map(() => "?").join(", ")})`;
+        const rows = await rowsOf(ask, { text, parameters: ids });
+        return new Map(
+            rows.map(([id = "", text = "", sample, database]) => [
+                id,
+                // What no longer fitted into the server's list is counted together.
+                { text: text || "All other statements", ...(sample && { sample }), ...(database && { database }) },
+            ]),
+        );
+    },
+});
+
+const isOff: Problem = {
+    text: "The server counts the time of statements only with its performance schema, which is off. Add this to its settings below [mysqld], and start it anew.",
+    mend: "performance_schema = ON",
+};
+
+export const mysqlPerformance: PerformanceProvider = {
+    async learn(ask, name) {
+        const isMariadb = name.startsWith("MariaDB");
+        const [, major = 0, minor = 0, patch = 0] = (/(\d+)\.(\d+)\.(\d+)/.exec(name) ?? []).map(Number);
+        const version = major * 10_000 + minor * 100 + patch;
+        const [row = []] = await rowsOf(
+            ask,
+            "select unix_timestamp(now(3)) * 1000, @@max_connections, @@performance_schema, current_user()",
+        );
+        const [clock = 0, mostSessions, hasSchema] = row.map(numberOf);
+        const user = String(row[3]).replace(/^(.*)@(.*?)$/s, (_, user: string, host: string) =>
+            [user, host].map((part) => `'${part.replaceAll("'", "''")}'`).join("@"),
+        );
+        const { Uptime: uptime = 0 } = await namedRows("show global status like 'Uptime'")(ask);
+        const startedAt = clock - uptime * 1000;
+        if (!isMariadb && version >= 80_000) {
+            // Else the sizes are those of yesterday. A session that only reads may refuse it.
+            await ask("set session information_schema_stats_expiry = 0").catch(() => {});
+        }
+        const isNewName = version >= (isMariadb ? 100_501 : 80_022);
+        const grant = (right: string, text: string): Problem => ({ text, mend: `GRANT ${right} TO ${user};` });
+        const refusals: Partial<Record<Topic, Problem>> = {
+            replica: grant(
+                isMariadb && isNewName ? "SLAVE MONITOR ON *.*" : "REPLICATION CLIENT ON *.*",
+                "Your login may not ask whether this server is a replica.",
+            ),
+            dearest: grant("SELECT ON performance_schema.*", "Your login may not see what the server has counted of its statements."),
+        };
+        return {
+            server: { startedAt, ...(mostSessions !== undefined && { mostSessions }) },
+            clock,
+            questions: { status, replica: replica(isNewName ? "show replica status" : "show slave status") },
+            ...(hasSchema === 1 && { statements: statementSource(startedAt, !isMariadb && version >= 80_000) }),
+            sizes,
+            problems: hasSchema === 1 ? {} : { dearest: isOff },
+            problemOf(error, topic) {
+                const { code, message } = error as StatementError;
+                const isRefused = code === "1142" || code === "1227" || code === "1044" || code === "1045";
+                return (isRefused && refusals[topic]) || { text: message };
+            },
+        };
+    },
+};

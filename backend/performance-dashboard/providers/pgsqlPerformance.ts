@@ -1,0 +1,151 @@
+import { catalogQuery } from "../../catalogQuery.ts";
+import { quoteIdentifier } from "../../identifierQuoting.ts";
+import type { StatementError } from "../../sessions/backendSession.ts";
+import { numberOf, oneRow, percentOf, rowsOf, type PerformanceProvider, type Question, type Questions } from "../performanceProvider.ts";
+import type { Problem, Topic } from "../requests.ts";
+
+const facts = `
+    select current_setting('server_version_num'), extract(epoch from clock_timestamp()) * 1000, extract(epoch from pg_postmaster_start_time()) * 1000,
+        current_setting('max_connections'), current_setting('block_size'), current_user, current_database(), pg_is_in_recovery()::int,
+        pg_has_role('pg_read_all_stats', 'usage')::int,
+        (select quote_ident(nspname) from pg_extension e join pg_namespace n on n.oid = extnamespace where extname = 'pg_stat_statements')`;
+
+// In a transaction the server would give the same figures for ever: each question must be one of its own.
+const counters = (block: number): Question => ({
+    figures: ["transfer", "memory", "statements"],
+    ask: oneRow(`
+        select extract(epoch from clock_timestamp()) as clock, sum(xact_commit + xact_rollback) as ended, sum(blks_hit) as hit, sum(blks_read) as missed
+        from pg_stat_database`),
+    values: ({ rate }) => ({
+        statements: rate("ended"),
+        found: percentOf(rate("hit"), rate("missed")),
+        bytesRead: (rate("missed") ?? Number.NaN) * block,
+    }),
+});
+
+const written = (version: number, block: number): Question => ({
+    figures: ["transfer"],
+    ask: oneRow(
+        version >= 180_000
+            ? "select sum(write_bytes) as written from pg_stat_io where object <> 'wal'"
+            : version >= 160_000
+              ? "select sum(writes * op_bytes) as written from pg_stat_io"
+              : `select (buffers_checkpoint + buffers_clean + buffers_backend) * ${block} as written from pg_stat_bgwriter`,
+    ),
+    values: ({ rate }) => ({ bytesWritten: rate("written") }),
+});
+
+const log = (isReplica: boolean): Question => ({
+    figures: ["log"],
+    ask: oneRow(`select pg_wal_lsn_diff(${isReplica ? "pg_last_wal_replay_lsn()" : "pg_current_wal_lsn()"}, '0/0') as written`),
+    values: ({ rate }) => ({ logBytes: rate("written") }),
+});
+
+/** A login that may not see what others do still sees that they are there. */
+const activity = (seesOthers: boolean): Question => ({
+    figures: ["processor", "sessions", "waits"],
+    ask: oneRow(`
+        select count(*) as connections, count(*) filter (where state = 'active') as running,
+            count(*) filter (where state = 'active' and wait_event_type is null) as processor,
+            count(*) filter (where wait_event_type = 'Lock') as locks, count(*) filter (where state = 'active' and wait_event_type = 'IO') as disk
+        from pg_stat_activity where datid is not null and pid <> pg_backend_pid() and coalesce(backend_type, 'client backend') = 'client backend'`),
+    values: ({ now }) => ({
+        connections: now("connections"),
+        ...(seesOthers && { running: now("running"), onProcessor: now("processor"), lockWaits: now("locks"), diskWaits: now("disk") }),
+    }),
+});
+
+/** An idle replica that has caught up tells no delay, which is none. */
+const replica = (isReplica: boolean): Question => ({
+    figures: ["replica"],
+    ask: oneRow(
+        isReplica
+            ? `select case when pg_last_wal_receive_lsn() = pg_last_wal_replay_lsn() then 0
+                   else extract(epoch from clock_timestamp() - pg_last_xact_replay_timestamp()) end as delay`
+            : "select max(coalesce(extract(epoch from replay_lag), 0)) as delay from pg_stat_replication where state = 'streaming'",
+    ),
+    values: ({ now }) => ({ replicaDelay: now("delay") }),
+});
+
+/** To measure a table the server wants a lock on it: who waits for an ALTER TABLE must not be joined by the dashboard. */
+const sizes = catalogQuery(
+    "database schema name bytes indexBytes rows whole",
+    `select '', n.nspname, c.relname, case when c.is_locked then c.relpages::bigint * current_setting('block_size')::int else pg_total_relation_size(c.oid) end,
+        case when c.is_locked then 0 else pg_indexes_size(c.oid) end,
+        case when c.reltuples < 0 then pg_stat_get_live_tuples(c.oid) else c.reltuples::bigint end, pg_database_size(current_database())
+    from (
+        select c.*, exists (select 1 from pg_locks l where l.relation = c.oid and l.mode = 'AccessExclusiveLock') as is_locked
+        from pg_class c left join pg_class t on t.oid = c.reltoastrelid where c.relkind in ('r', 'm')
+        order by c.relpages + coalesce(t.relpages, 0) desc limit 500
+    ) c join pg_namespace n on n.oid = c.relnamespace where n.nspname !~ '^pg_' and n.nspname <> 'information_schema' order by 4 desc`,
+);
+
+const missingExtension: Problem = {
+    text: "PostgreSQL counts the time of statements only with an extension, which this database doesn't have.",
+    mend: "CREATE EXTENSION pg_stat_statements;",
+};
+const missingLibrary: Problem = {
+    text: "PostgreSQL counts the time of statements only when it has loaded a library at its start. Set this, and start the server anew.",
+    mend: "ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';",
+};
+
+export const pgsqlPerformance: PerformanceProvider = {
+    async learn(ask) {
+        await ask("set lock_timeout = '1s'");
+        const [row = []] = await rowsOf(ask, facts);
+        const [version = 0, clock = 0, startedAt = 0, mostSessions, block = 8192] = row.slice(0, 5).map(numberOf);
+        const [user = "", database = "", inRecovery, hasRight, schema = ""] = row.slice(5);
+        const isReplica = inRecovery === "1";
+        const seesOthers = hasRight === "1";
+        const missingRight: Problem = {
+            text: "Your login may not see what other sessions do.",
+            mend: `GRANT pg_monitor TO ${quoteIdentifier(user)};`,
+        };
+        const hidden: Topic[] = seesOthers ? [] : ["processor", "waits", "replica", "dearest"];
+        const view = `${schema}.pg_stat_statements`;
+        const time = version >= 130_000 ? "total_exec_time" : "total_time";
+        const statements: Questions["statements"] = {
+            // Without the texts, which would be read from a file each time.
+            query: catalogQuery(
+                "id runs ms rows",
+                `select dbid || '.' || queryid, sum(calls), sum(${time}), sum(rows) from ${view}(false) group by dbid, queryid order by 3 desc limit 5000`,
+            ),
+            since: startedAt,
+            async texts(ask, ids) {
+                const text = `
+                    select s.dbid || '.' || s.queryid, min(s.query), min(d.datname) from ${view} s left join pg_database d on d.oid = s.dbid
+                    where s.dbid || '.' || s.queryid = any(string_to_array($1, ' ')) group by s.dbid, s.queryid`;
+                const rows = await rowsOf(ask, { text, parameters: [ids.join(" ")] });
+                return new Map(rows.map(([id, text, database]) => [id!, { text: text!, ...(database && { database }) }]));
+            },
+        };
+        if (schema !== "" && seesOthers && version >= 140_000) {
+            const reset = await rowsOf(ask, `select extract(epoch from stats_reset) * 1000 from ${schema}.pg_stat_statements_info`).catch(
+                () => [],
+            );
+            statements.since = numberOf(reset[0]?.[0]) ?? startedAt;
+        }
+        return {
+            server: { startedAt, ...(mostSessions !== undefined && { mostSessions }) },
+            clock,
+            questions: {
+                counters: counters(block),
+                written: written(version, block),
+                log: log(isReplica),
+                activity: activity(seesOthers),
+                ...((seesOthers || isReplica) && { replica: replica(isReplica) }),
+            },
+            ...(schema !== "" && seesOthers && { statements }),
+            sizes,
+            database,
+            problems: {
+                ...(schema === "" && { dearest: missingExtension }),
+                ...Object.fromEntries(hidden.map((topic) => [topic, missingRight])),
+            },
+            problemOf(error, topic) {
+                const { code, message } = error as StatementError;
+                return topic === "dearest" && code === "55000" ? missingLibrary : code === "42501" ? missingRight : { text: message };
+            },
+        };
+    },
+};

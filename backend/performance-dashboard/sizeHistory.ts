@@ -1,0 +1,52 @@
+import { join } from "node:path";
+import { createSavedItems } from "../savedItems.ts";
+import type { Sizes, TableSize } from "./requests.ts";
+
+/** Servers keep no former sizes, so the program does. */
+interface KeptSizes {
+    /** The connection's. */
+    id: string;
+    /** The oldest first, one for a day. */
+    readings: { at: number; all: number; tables: Record<string, number> }[];
+}
+
+const day = 86_400_000;
+const mostReadings = 30;
+const mostTables = 50;
+
+const keyOf = ({ database = "", schema, name }: TableSize): string => JSON.stringify([database, schema, name]);
+
+export interface SizeHistory {
+    /** Keeps the sizes, and says how much has grown since the oldest that are kept. */
+    compare(connection: string, sizes: Sizes): Promise<Sizes>;
+}
+
+export function createSizeHistory(userData: string): SizeHistory {
+    const items = createSavedItems<KeptSizes>(join(userData, "sizes.json"), "sizes of databases");
+    return {
+        async compare(connection, sizes) {
+            const readings = (await items.list()).find(({ id }) => id === connection)?.readings ?? [];
+            const [oldest] = readings;
+            const latest = readings.at(-1);
+            if (!latest || sizes.at - latest.at >= day) {
+                const tables = Object.fromEntries(sizes.tables.slice(0, mostTables).map((table) => [keyOf(table), table.bytes]));
+                await items.save({
+                    id: connection,
+                    readings: [...readings, { at: sizes.at, all: sizes.bytes, tables }].slice(-mostReadings),
+                });
+            }
+            if (!oldest) {
+                return sizes;
+            }
+            return {
+                ...sizes,
+                since: oldest.at,
+                grown: sizes.bytes - oldest.all,
+                tables: sizes.tables.map((table) => {
+                    const before = oldest.tables[keyOf(table)];
+                    return before === undefined ? table : { ...table, grown: table.bytes - before };
+                }),
+            };
+        },
+    };
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { createStatementTimes } from "./statementTimes.ts";
+
+test("sums that only grow tell what each statement took within the last hour", () => {
+    const times = createStatementTimes();
+    const minute = 60_000;
+    const add = (at: number, ...sums: [id: string, runs: number, ms: number][]): void =>
+        times.add(
+            at * minute,
+            sums.map(([id, runs, ms]) => ({ id, runs, ms, rows: runs })),
+        );
+    add(0, ["old", 100, 9000], ["new", 1, 100]);
+    expect(times.lately()).toBeUndefined();
+    add(1, ["old", 100, 9000], ["new", 3, 400]);
+    // The server has forgotten "new" meanwhile, and knows another one.
+    add(61, ["old", 101, 9010], ["new", 1, 50], ["late", 2, 40]);
+    expect(times.lately()).toEqual({
+        since: minute,
+        times: [
+            { id: "new", runs: 1, ms: 50, rows: 1, share: 0.5 },
+            { id: "late", runs: 2, ms: 40, rows: 2, share: 0.4 },
+            { id: "old", runs: 1, ms: 10, rows: 1, share: 0.1 },
+        ],
+    });
+    expect(times.everSince()[0]).toMatchObject({ id: "old", runs: 101, ms: 9010 });
+});

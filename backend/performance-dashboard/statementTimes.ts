@@ -1,0 +1,71 @@
+import type { DearStatement } from "./requests.ts";
+
+export interface StatementTime {
+    id: string;
+    runs: number;
+    /** In milliseconds. */
+    ms: number;
+    rows: number;
+}
+
+interface Stretch {
+    from: number;
+    to: number;
+    /** Of all statements in it. */
+    ms: number;
+    dearest: StatementTime[];
+}
+
+const hour = 3_600_000;
+/** Of each stretch only the dearest are kept: an hour has sixty of them. */
+const mostKept = 200;
+const mostShown = 12;
+
+export type ShownTimes = Omit<DearStatement, "text" | "sample" | "database">[];
+
+const dearest = (times: StatementTime[], all: number): ShownTimes =>
+    times
+        .filter(({ ms }) => ms > 0)
+        .toSorted((one, other) => other.ms - one.ms)
+        .slice(0, mostShown)
+        .map((time) => ({ ...time, share: time.ms / all }));
+
+const sumOf = (times: StatementTime[]): number => times.reduce((sum, { ms }) => sum + ms, 0);
+
+/** Makes of sums that only grow what each statement took within the last hour. */
+export function createStatementTimes() {
+    let before: { at: number; times: Map<string, StatementTime> } | undefined;
+    let stretches: Stretch[] = [];
+    return {
+        add(at: number, times: StatementTime[]): void {
+            if (before) {
+                const known = before.times;
+                const steps = times.map(({ id, runs, ms, rows }) => {
+                    const last = known.get(id);
+                    // Fewer runs than before: the server has forgotten it meanwhile and begun anew.
+                    return last && last.runs <= runs
+                        ? { id, runs: runs - last.runs, ms: ms - last.ms, rows: rows - last.rows }
+                        : { id, runs, ms, rows };
+                });
+                const own = steps.filter(({ runs }) => runs > 0).toSorted((one, other) => other.ms - one.ms);
+                stretches.push({ from: before.at, to: at, ms: sumOf(own), dearest: own.slice(0, mostKept) });
+                stretches = stretches.filter(({ from }) => from >= at - hour);
+            }
+            before = { at, times: new Map(times.map((time) => [time.id, time])) };
+        },
+        everSince: (): ShownTimes => {
+            const times = [...(before?.times.values() ?? [])];
+            return dearest(times, sumOf(times));
+        },
+        /** Nothing before two sums could be compared. */
+        lately(): { since: number; times: ShownTimes } | undefined {
+            const sums = new Map<string, StatementTime>();
+            for (const { id, runs, ms, rows } of stretches.flatMap((stretch) => stretch.dearest)) {
+                const sum = sums.get(id) ?? { id, runs: 0, ms: 0, rows: 0 };
+                sums.set(id, { id, runs: sum.runs + runs, ms: sum.ms + ms, rows: sum.rows + rows });
+            }
+            const all = stretches.reduce((sum, { ms }) => sum + ms, 0);
+            return stretches[0] && { since: stretches[0].from, times: dearest([...sums.values()], all) };
+        },
+    };
+}

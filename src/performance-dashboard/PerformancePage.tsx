@@ -1,0 +1,198 @@
+import { useEffect, useId, useState, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { figures, type Figure, type FigureId, type SeriesId } from "../../backend/performance-dashboard/figures.ts";
+import type { DearStatement } from "../../backend/performance-dashboard/requests.ts";
+import { useConnection } from "../connections/connectionStore.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { FigureChart } from "./FigureChart.tsx";
+import { findingOf } from "./findings.ts";
+import { followServer, useServer } from "./performanceStore.ts";
+import type { PerformanceState } from "./performanceTab.tsx";
+import { ProblemNotes } from "./ProblemNotes.tsx";
+import { SizeTable } from "./SizeTable.tsx";
+import { showPlan } from "./statementPlan.ts";
+import { StatementTable } from "./StatementTable.tsx";
+import { clock, spanText } from "./values.ts";
+import "./performance.css";
+
+/** The charts show no shorter time (ms). */
+const shortest = 300_000;
+
+/** A page that nobody sees asks nothing. */
+function useIsSeen(): boolean {
+    const [isSeen, setSeen] = useState(document.visibilityState === "visible");
+    useEffect(() => {
+        const look = (): void => setSeen(document.visibilityState === "visible");
+        look();
+        document.addEventListener("visibilitychange", look);
+        return () => document.removeEventListener("visibilitychange", look);
+    }, []);
+    return isSeen;
+}
+
+function ChosenStatement({
+    connection,
+    statement,
+    close,
+}: {
+    connection: SavedConnection;
+    statement: DearStatement;
+    close: () => void;
+}): ReactNode {
+    return (
+        <section className="panel" data-region="panel" aria-label="The chosen statement">
+            <div className="panel-head">
+                <h2>Statement</h2>
+                {statement.database !== undefined && <small>in {statement.database}</small>}
+                <span className="push" />
+                <IconButton icon="copy" label="Copy the statement" onClick={() => void navigator.clipboard.writeText(statement.text)} />
+                <button type="button" className="plain-button" onClick={() => void showPlan(connection, statement)}>
+                    Show its plan
+                </button>
+                <IconButton icon="close" label="Hide the statement" onClick={close} />
+            </div>
+            <pre className="sql-box">{statement.text}</pre>
+        </section>
+    );
+}
+
+function Content({ state, setState, connection }: TabProps<PerformanceState> & { connection: SavedConnection }): ReactNode {
+    const seen = useServer(connection.id);
+    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure } = seen;
+    const [pointed, setPointed] = useState<number>();
+    const [chosen, setChosen] = useState<string>();
+    const [attempt, setAttempt] = useState(0);
+    const isSeen = useIsSeen();
+    const isRead = isSeen && !state.isPaused;
+    useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, isRead, attempt]);
+
+    const all = Object.entries(figures[connection.engine] ?? {}) as [FigureId, Figure][];
+    const drawn = all.filter(([id, { series, isRare = false }]) => {
+        const hasPoints = Object.keys(series).some((line) => points[line as SeriesId]?.length);
+        return hasPoints || (!isRare && !problems[id]);
+    });
+    const finding = findingOf(seen);
+    const to = readAt ?? 0;
+    // What has been read for a short time only takes the whole width, too.
+    const oldest = Math.min(to - shortest, ...Object.values(points).map((line) => line[0]?.[0] ?? to));
+    const shown = { from: Math.max(oldest, to - state.minutes * 60_000), to };
+    const statement = dearest?.[state.period]?.statements.find(({ id }) => id === chosen);
+    return (
+        <>
+            <div className="scroll performance-content" data-region="content" tabIndex={0} data-focus>
+                {failure !== undefined && (
+                    <div className="notice" role="alert">
+                        <p className="failed">
+                            <Icon name="failed" /> {failure}
+                        </p>
+                        <button type="button" className="push-button" onClick={() => setAttempt(attempt + 1)}>
+                            Connect again
+                        </button>
+                    </div>
+                )}
+                {readAt === undefined ? (
+                    failure === undefined && (
+                        <p className="opening muted" role="status">
+                            {state.isPaused ? (
+                                "Nothing has been read yet. Tick “Read every 5 s” above."
+                            ) : (
+                                <>
+                                    <Ring /> Asking {connection.name} how it is
+                                </>
+                            )}
+                        </p>
+                    )
+                ) : (
+                    <>
+                        {finding && (
+                            <h1 className="sentence selectable">
+                                {finding.sentence}
+                                {finding.more !== undefined && <small className="muted">{finding.more}</small>}
+                            </h1>
+                        )}
+                        <ProblemNotes problems={problems} figures={figures[connection.engine]!} />
+                        <div className="performance-charts">
+                            {drawn.map(([id, figure]) => (
+                                <FigureChart key={id} figure={figure} points={points} shown={shown} pointed={pointed} point={setPointed} />
+                            ))}
+                        </div>
+                        {dearest && !problems.dearest && (
+                            <StatementTable
+                                dearest={dearest}
+                                period={state.period}
+                                setPeriod={(period) => setState({ ...state, period })}
+                                chosen={chosen}
+                                choose={setChosen}
+                                open={(statement) => void showPlan(connection, statement)}
+                            />
+                        )}
+                        {sizes && <SizeTable connection={connection} sizes={sizes} />}
+                    </>
+                )}
+            </div>
+            {statement && <ChosenStatement connection={connection} statement={statement} close={() => setChosen(undefined)} />}
+            <footer className="script-status">
+                {server && (
+                    <span>
+                        {server.name}, up for {spanText(to - server.startedAt)}
+                    </span>
+                )}
+                {readAt !== undefined && (
+                    <span className="status-position" data-hint="By the server's clock, in the time zone of this computer">
+                        Read at {clock(readAt, true)}, server's clock
+                    </span>
+                )}
+            </footer>
+        </>
+    );
+}
+
+export default function PerformancePage(props: TabProps<PerformanceState>): ReactNode {
+    const { state, setState } = props;
+    const connection = useConnection(state.connection);
+    const group = useId();
+    return (
+        <div className="performance-page">
+            <div className="bar" data-region="bar">
+                {connection && (
+                    <span className="connection">
+                        <EngineSign engine={connection.engine} />
+                        <span>{connection.name}</span>
+                    </span>
+                )}
+                {connection?.production && <Badge kind="error">Production</Badge>}
+                <span className="gap" />
+                <div className="segments" role="radiogroup" aria-label="How far back">
+                    {([5, 60] as const).map((minutes) => (
+                        <label key={minutes}>
+                            <input
+                                type="radio"
+                                name={group}
+                                checked={minutes === state.minutes}
+                                onChange={() => setState({ ...state, minutes })}
+                            />
+                            {minutes === 60 ? "1 hour" : `${minutes} min`}
+                        </label>
+                    ))}
+                </div>
+                <span className="push" />
+                <label className="check">
+                    <input type="checkbox" checked={!state.isPaused} onChange={() => setState({ ...state, isPaused: !state.isPaused })} />
+                    Read every 5 s
+                </label>
+            </div>
+            {connection ? (
+                <Content {...props} connection={connection} />
+            ) : (
+                <div className="notice" role="alert" data-region="content">
+                    <p className="failed">
+                        <Icon name="failed" /> This tab's connection is gone.
+                    </p>
+                </div>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,99 @@
+// What of a server's figures matters most now, in a sentence. It says what was read, and guesses nothing.
+import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
+import type { Point } from "../../backend/performance-dashboard/requests.ts";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import type { SeenServer } from "./performanceStore.ts";
+import { clock } from "./values.ts";
+
+export interface Finding {
+    sentence: string;
+    more?: string;
+}
+
+const minute = 60_000;
+/** With less to compare with, nothing has risen. */
+const shortestPast = 5 * minute;
+
+/** What may rise, with how it is called and the value below which a rise doesn't matter. */
+const risers: [series: SeriesId, name: string, floor: number][] = [
+    ["bytesRead", "Reads from the disk", 5 * 1024 ** 2],
+    ["bytesWritten", "Writes to the disk", 5 * 1024 ** 2],
+    ["processor", "The load of the processor", 30],
+    ["running", "Running statements", 4],
+    ["logBytes", "Writes into the log", 5 * 1024 ** 2],
+];
+
+const middle = (values: number[]): number => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
+
+/** How many times as much the last minute has as the usual before, and since when. */
+export function riseOf(line: readonly Point[], floor: number): { times: number; since: number } | undefined {
+    const end = line.at(-1)?.[0] ?? 0;
+    const now = middle(line.filter(([at]) => at > end - minute).map(([, value]) => value));
+    const usual = middle(line.map(([, value]) => value));
+    const times = now / Math.max(usual, floor / 4);
+    if (line.length === 0 || end - line[0]![0] < shortestPast || now < floor || times < 2) {
+        return undefined;
+    }
+    const isHigh = ([, value]: Point): boolean => value > (now + usual) / 2;
+    // A single low value in between doesn't end it.
+    let from = line.length - 1;
+    while (from > 0 && (isHigh(line[from - 1]!) || (from > 1 && isHigh(line[from - 2]!)))) {
+        from--;
+    }
+    return { times, since: line[from]![0] };
+}
+
+/** Since when a line is above zero without a break. */
+function aboveZeroSince(line: readonly Point[]): number {
+    const last = line.findLastIndex(([, value]) => value === 0);
+    return (line[last + 1] ?? line.at(-1)!)[0];
+}
+
+export function findingOf({ points = {}, server, dearest, problems = {} }: SeenServer): Finding | undefined {
+    const latest = (series: SeriesId): number => points[series]?.at(-1)?.[1] ?? 0;
+    const [top] = dearest?.lately?.statements ?? [];
+    const share =
+        top && top.share >= 0.3
+            ? `One statement took ${Math.round(top.share * 100)} % of the time of all within the last hour.`
+            : undefined;
+    const connections = latest("connections");
+    if (server?.mostSessions !== undefined && connections >= server.mostSessions * 0.9) {
+        return {
+            sentence: `${connections} of ${server.mostSessions} sessions are taken.`,
+            more: "When none is left, the server refuses whoever wants to connect.",
+        };
+    }
+    const waiting = latest("lockWaits");
+    if (waiting > 0) {
+        return {
+            sentence: `${counted(waiting, "session")} ${waiting === 1 ? "waits" : "wait"} for a lock.`,
+            more: `Somebody has waited at every reading since ${clock(aboveZeroSince(points.lockWaits!))}.`,
+        };
+    }
+    if (problems.replica && problems.replica.mend === undefined) {
+        return { sentence: problems.replica.text };
+    }
+    if (latest("replicaDelay") >= 60) {
+        return {
+            sentence: `The replica is ${shownDuration(latest("replicaDelay") * 1000)} behind.`,
+            more: "Queries there miss what has changed since.",
+        };
+    }
+    const risen = risers
+        .flatMap(([series, name, floor]) => {
+            const rise = riseOf(points[series] ?? [], floor);
+            return rise ? [{ ...rise, name }] : [];
+        })
+        .toSorted((one, other) => other.times - one.times)[0];
+    if (risen) {
+        return { sentence: `${risen.name}: ${Math.floor(risen.times)} times the usual since ${clock(risen.since)}.`, more: share };
+    }
+    if (!points.running?.length) {
+        return undefined;
+    }
+    const running = latest("running");
+    return {
+        sentence: `${running === 0 ? "No statement runs" : `${counted(running, "statement")} ${running === 1 ? "runs" : "run"}`}, and nobody waits for a lock.`,
+        more: share,
+    };
+}

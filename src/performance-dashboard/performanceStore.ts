@@ -1,0 +1,57 @@
+import { create } from "zustand";
+import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
+import {
+    PERFORMANCE_CHANNELS,
+    type PerformanceNews,
+    type PerformanceRequests,
+    type Point,
+} from "../../backend/performance-dashboard/requests.ts";
+import { backend } from "../backend/index.ts";
+
+export const performanceRequests = backend.client<PerformanceRequests>(PERFORMANCE_CHANNELS);
+
+export interface SeenServer extends PerformanceNews {
+    /** Why it isn't read any more. */
+    failure?: string;
+}
+
+/** What is known of each server, by its connection. It stays when its tab is left. */
+const useServers = create<{ servers: ReadonlyMap<string, SeenServer> }>(() => ({ servers: new Map() }));
+
+const nothing: SeenServer = {};
+const hour = 3_600_000;
+
+export const useServer = (connection: string): SeenServer => useServers(({ servers }) => servers.get(connection) ?? nothing);
+
+const change = (connection: string, next: (before: SeenServer) => SeenServer): void =>
+    useServers.setState(({ servers }) => ({ servers: new Map(servers).set(connection, next(servers.get(connection) ?? nothing)) }));
+
+function withPoints(before: PerformanceNews["points"] = {}, added: NonNullable<PerformanceNews["points"]>): PerformanceNews["points"] {
+    const points = { ...before };
+    for (const [series, line] of Object.entries(added) as [SeriesId, Point[]][]) {
+        const latest = line.at(-1)![0];
+        points[series] = [...(before[series] ?? []).filter(([at]) => at >= latest - hour), ...line];
+    }
+    return points;
+}
+
+/** Has the server read until the answer is called. */
+export function followServer(connection: string): () => void {
+    let isFirst = true;
+    let isOver = false;
+    change(connection, (before) => ({ ...before, failure: undefined }));
+    const watching = performanceRequests.watch(connection).onPart(({ points = {}, ...news }) => {
+        const isWhole = isFirst;
+        isFirst = false;
+        change(connection, (before) => ({ ...before, ...news, points: isWhole ? points : withPoints(before.points, points) }));
+    });
+    watching.catch((error: Error) => {
+        if (!isOver) {
+            change(connection, (before) => ({ ...before, failure: error.message }));
+        }
+    });
+    return () => {
+        isOver = true;
+        watching.cancel();
+    };
+}

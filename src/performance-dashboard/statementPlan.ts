@@ -1,0 +1,75 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { EXECUTION_PLAN_CHANNELS, type ExecutionPlanRequests } from "../../backend/execution-plan/requests.ts";
+import type { DearStatement } from "../../backend/performance-dashboard/requests.ts";
+import { backend } from "../backend/index.ts";
+import { tell, tellWork } from "../pieces/toasts.tsx";
+import type { WrittenPlan } from "../plan/planDocument.ts";
+import { openPlans } from "../plan/planStore.ts";
+import { createExplorerExecutionId, endExecution } from "../sessions/executeQueryV2.ts";
+import { connectSession, sessionOf } from "../sessions/sessionStore.ts";
+import { performanceRequests } from "./performanceStore.ts";
+
+const planRequests = backend.client<ExecutionPlanRequests>(EXECUTION_PLAN_CHANNELS);
+
+/** MariaDB keeps no real text of a statement: a number in place of each value gives a plan for just that one. */
+const withNumbers = (text: string): string => text.replace(/\(\s*\.\.\.\s*\)/g, "(1)").replace(/\?/g, "1");
+
+/** Asks in a session of its own, in the database that the statement ran in. */
+async function estimate(
+    { id, engine }: SavedConnection,
+    { text, sample, database }: DearStatement,
+    signal: AbortSignal,
+): Promise<WrittenPlan[]> {
+    const sql = sample ?? (engine === "mysql" ? withNumbers(text) : text);
+    const session = createExplorerExecutionId();
+    try {
+        if (!(await connectSession(session, id, database))) {
+            throw new Error(sessionOf(session).state.why ?? "The connection could not be opened.");
+        }
+        signal.throwIfAborted();
+        const asked = planRequests.estimate(session, sql);
+        signal.addEventListener("abort", () => asked.cancel());
+        const { plans, messages } = await asked;
+        const error = messages.find(({ severity }) => severity === "error");
+        if (plans.length === 0) {
+            throw new Error(`The server gives no plan of this statement${error ? `: ${error.text}` : "."}`);
+        }
+        return plans.map((raw) => ({ raw, sql }));
+    } finally {
+        void endExecution(session);
+    }
+}
+
+/** SQL Server keeps the plan that it follows; the others say how they would run the statement now. */
+export async function showPlan(connection: SavedConnection, statement: DearStatement): Promise<void> {
+    const stopped = new AbortController();
+    const work = tellWork("Waiting for the server's plan", () => stopped.abort());
+    try {
+        let plans: WrittenPlan[];
+        if (connection.engine === "mssql") {
+            const asked = performanceRequests.keptPlan(connection.id, statement.id);
+            stopped.signal.addEventListener("abort", () => asked.cancel());
+            const raw = await asked;
+            if (raw === undefined) {
+                throw new Error("The server has no plan of this statement any more.");
+            }
+            plans = [{ raw, sql: statement.text }];
+        } else {
+            plans = await estimate(connection, statement, stopped.signal);
+        }
+        if (!stopped.signal.aborted) {
+            openPlans(plans, {
+                source: statement.text.replace(/\s+/g, " ").slice(0, 60),
+                origin: "estimated",
+                connection: connection.id,
+                at: Date.now(),
+            });
+        }
+    } catch (error) {
+        if (!stopped.signal.aborted) {
+            tell((error as Error).message, { failed: true });
+        }
+    } finally {
+        work.end();
+    }
+}

@@ -1,0 +1,115 @@
+import { memo, useState, type PointerEvent, type ReactNode } from "react";
+import "./lineChart.css";
+
+/** How far from the left, from 0 to 1, and the value. */
+export type ChartPoint = readonly [place: number, value: number];
+
+export interface ChartLine {
+    name: string;
+    /** Between two of them is a gap. */
+    stretches: readonly (readonly ChartPoint[])[];
+}
+
+interface Props {
+    lines: readonly ChartLine[];
+    /** The values at the upper and the lower edge. */
+    top: number;
+    bottom?: number;
+    /** What stands at the upper edge. */
+    scale: string;
+    /** What stands below the left and the right end. */
+    ends: [left: string | undefined, right?: string];
+    /** What the chart says aloud in place of the picture. */
+    label: string;
+    /** What a place is, and its values in words. */
+    read: (place: number) => { at: string | undefined; values: string };
+    /** The nearest place that has values. */
+    nearest?: (place: number) => number;
+    /** For charts that point to the same place together. */
+    pointed?: number | undefined;
+    point?: (place: number | undefined) => void;
+    /** Stands above the chart. */
+    children?: ReactNode;
+}
+
+/** More names don't fit beside the scale. */
+const mostBesideScale = 2;
+
+/** The colours of the lines, the first of which is the theme's own. */
+export const colourOf = (line: number): string => `var(--series-${line + 1})`;
+
+const x = (place: number): string => (place * 100).toFixed(2);
+
+const Lines = memo(({ lines, top, bottom = 0 }: Pick<Props, "lines" | "top" | "bottom">): ReactNode => {
+    const y = (value: number): string => (((top - value) / (top - bottom || 1)) * 100).toFixed(2);
+    return lines.map(({ name, stretches }, index) =>
+        stretches.map((stretch, part) => {
+            const points = (stretch.length === 1 ? [stretch[0]!, stretch[0]!] : stretch)
+                .map(([place, value]) => `${x(place)},${y(value)}`)
+                .join(" ");
+            return (
+                <g key={`${name} ${part}`} style={{ color: colourOf(index) }} data-line={index}>
+                    {lines.length === 1 && <polygon points={`${x(stretch[0]![0])},${y(0)} ${points} ${x(stretch.at(-1)![0])},${y(0)}`} />}
+                    <polyline points={points} />
+                </g>
+            );
+        }),
+    );
+});
+
+const Legend = ({ lines }: Pick<Props, "lines">): ReactNode => (
+    <span className="legend">
+        {lines.map(({ name }, index) => (
+            <span key={name}>
+                <i style={{ color: colourOf(index) }} data-line={index} />
+                {name}
+            </span>
+        ))}
+    </span>
+);
+
+/** Lines over time or numbers. Under the pointer it tells the values of a place. */
+export function LineChart({
+    children,
+    lines,
+    top,
+    bottom,
+    scale,
+    ends,
+    label,
+    read,
+    nearest = (place) => place,
+    ...shared
+}: Props): ReactNode {
+    const [own, setOwn] = useState<number>();
+    const { pointed = own, point = setOwn } = shared;
+    const reading = pointed === undefined ? undefined : read(pointed);
+    const isLegendBelow = lines.length > mostBesideScale;
+    const move = ({ clientX, currentTarget }: PointerEvent): void => {
+        const { left, width } = currentTarget.getBoundingClientRect();
+        point(nearest(Math.max(0, Math.min(1, (clientX - left) / width))));
+    };
+    return (
+        <figure className="chart" role="img" aria-label={label}>
+            {children}
+            <small className="scale">
+                {scale}
+                {reading ? <span>{reading.values}</span> : lines.length > 1 && !isLegendBelow && <Legend lines={lines} />}
+            </small>
+            <svg viewBox="0 0 100 100" preserveAspectRatio="none" onPointerMove={move} onPointerLeave={() => point(undefined)}>
+                <Lines lines={lines} top={top} bottom={bottom} />
+                {pointed !== undefined && <line x1={pointed * 100} x2={pointed * 100} y1="0" y2="100" />}
+            </svg>
+            <small className="ends">
+                <span>{ends[0]}</span>
+                {reading && <b>{reading.at}</b>}
+                <span>{ends[1]}</span>
+            </small>
+            {isLegendBelow && (
+                <small>
+                    <Legend lines={lines} />
+                </small>
+            )}
+        </figure>
+    );
+}
