@@ -44,6 +44,7 @@ import { createSavedItems } from "./savedItems.ts";
 import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
 import { registerSchemaCompareIpcHandlers } from "./schema-compare/ipcHandlers.ts";
 import { createSchemaComparisons } from "./schema-compare/schemaComparisons.ts";
+import { registerSessionBrowserIpcHandlers } from "./session-browser/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
 import { registerTableDesignerIpcHandlers } from "./table-designer/ipcHandlers.ts";
 import { createTableDesigner } from "./table-designer/tableDesigner.ts";
@@ -107,6 +108,7 @@ async function main(): Promise<void> {
     registerExecutionPlanIpcHandlers(ipc, sessions);
     registerPerformanceDashboardIpcHandlers(ipc, { userData, open: sessions.open, targetOf });
     registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
+    registerSessionBrowserIpcHandlers(ipc, { open: sessions.open, targetOf });
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));

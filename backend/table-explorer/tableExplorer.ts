@@ -12,8 +12,9 @@ import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SchemaAnnotationStore } from "../schema-overview/schemaAnnotations.ts";
 import type { Relation } from "../schema-overview/schemaAnnotationTypes.ts";
-import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
+import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { changedTable, keyCondition } from "./changeGenerator/changeUtils.ts";
@@ -41,12 +42,6 @@ interface Surroundings {
     annotations: SchemaAnnotationStore;
 }
 
-interface Kept {
-    session: Promise<BackendSession>;
-    users: number;
-    idle?: NodeJS.Timeout;
-}
-
 /** What a table is, as far as its own questions need it. */
 interface KnownTable {
     engine: EngineId;
@@ -69,48 +64,16 @@ export function createTableExplorer({
     metaInfo,
     annotations,
 }: Surroundings): Handlers<TableExplorerRequests> {
-    const sessions = new Map<string, Kept>();
+    const sessions = createKeptSessions(open, idleTime);
     const tables = new Map<string, Promise<KnownTable>>();
 
-    async function close(key: string): Promise<void> {
-        const kept = sessions.get(key);
-        sessions.delete(key);
-        clearTimeout(kept?.idle);
-        await kept?.session.then(
-            (session) => session.close(),
-            () => {},
-        );
-    }
-
     /** Works with the tab's own session. Counting goes another way than reading, since neither shall wait for the other. */
-    async function within<Result>(
+    const within = <Result>(
         tab: string,
         { connection, database }: Pick<TablePlace, "connection" | "database">,
         way: "rows" | "counts",
         task: (session: BackendSession) => Promise<Result>,
-    ): Promise<Result> {
-        const key = keyOf(tab, way, connection, database);
-        const kept = sessions.get(key) ?? { session: open(connection, database), users: 0 };
-        sessions.set(key, kept);
-        clearTimeout(kept.idle);
-        kept.users++;
-        try {
-            return await task(await kept.session);
-        } catch (error) {
-            // What the server refuses it does in good order. After anything else the next question gets a new session.
-            const isLost =
-                !(error instanceof StatementError) && (error as Error).name !== "AbortError" && (error as Error).name !== "TimeoutError";
-            if (isLost && sessions.get(key) === kept) {
-                void close(key);
-            }
-            throw error;
-        } finally {
-            kept.users--;
-            if (kept.users === 0 && sessions.get(key) === kept) {
-                kept.idle = setTimeout(() => void close(key), idleTime).unref();
-            }
-        }
-    }
+    ): Promise<Result> => sessions.within(keyOf(tab, way, connection, database), connection, database, task);
 
     /** The database's whole structure, as soon as it is known; what an earlier start knew is good enough if it has the table. */
     function knownObjects({ connection, database, schema, name }: TablePlace, signal: AbortSignal): Promise<SchemaObject[]> {
@@ -319,7 +282,7 @@ export function createTableExplorer({
         async end(tab) {
             const own = (key: string): boolean => (JSON.parse(key) as unknown[])[0] === tab;
             [...tables.keys()].filter(own).forEach((key) => tables.delete(key));
-            await Promise.all([...sessions.keys()].filter(own).map(close));
+            await Promise.all(sessions.keys().filter(own).map(sessions.close));
         },
     };
 }

@@ -1,10 +1,9 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { rowByKey } from "../pieces/rowByKey.ts";
 import { Badge } from "../pieces/Signs.tsx";
 import { listed, type ListedDependency } from "./neighbourhood.ts";
-
-const keys: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1, PageUp: -15, PageDown: 15, Home: -Infinity, End: Infinity };
 
 interface Props {
     graph: DependencyGraph;
@@ -30,15 +29,10 @@ export function DependencyList({ graph, centre, steps, nameOf, chosen: choice, c
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
     }, [chosen]);
     const press = (event: KeyboardEvent): void => {
-        const step = keys[event.key];
-        if (event.ctrlKey || event.altKey || event.metaKey || all.length === 0) {
-            return;
-        }
-        if (step !== undefined) {
-            event.preventDefault();
-            const next = Math.max(0, Math.min(all.length - 1, chosen + step));
+        const next = rowByKey(event, chosen, all.length);
+        if (next !== undefined) {
             choose(all[next]!.object, next);
-        } else if (event.key === "Enter" && all[chosen]) {
+        } else if (event.key === "Enter" && !event.ctrlKey && !event.altKey && !event.metaKey && all[chosen]) {
             open(all[chosen].object);
         }
     };

@@ -3,6 +3,7 @@ import { hasPerformance } from "../../backend/performance-dashboard/figures.ts";
 import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
 import { openPerformance } from "../performance-dashboard/performanceTab.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
+import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
 import type { DatabaseNode } from "./databaseNodes.tsx";
 import { nodeIdOf } from "./nodeIds.ts";
 
@@ -13,6 +14,7 @@ const pages: {
     fits: (connection: SavedConnection) => boolean;
     open: (connection: SavedConnection) => void;
 }[] = [
+    { label: "Sessions", icon: "sessions", fits: hasSessions, open: openSessions },
     { label: "Performance", icon: "performance", fits: ({ engine }) => hasPerformance(engine), open: openPerformance },
     { label: "Jobs", icon: "job", fits: hasJobs, open: openJobs },
 ];

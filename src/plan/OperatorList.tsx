@@ -1,10 +1,9 @@
 import { useEffect, useRef, type KeyboardEvent, type ReactNode } from "react";
 import { Icon } from "../pieces/Icon.tsx";
+import { rowByKey } from "../pieces/rowByKey.ts";
 import { isMisjudged, shownCount, shownShare, shownTime } from "./findings.ts";
 import { titleOf } from "./operatorKinds.ts";
 import type { Operator, StatementPlan } from "./plan.ts";
-
-const steps: Partial<Record<string, number>> = { ArrowUp: -1, ArrowDown: 1, PageUp: -15, PageDown: 15, Home: -Infinity, End: Infinity };
 
 const whole = (count: number | undefined): string => (count === undefined ? "" : shownCount(count));
 
@@ -32,10 +31,9 @@ export function OperatorList({ plan, chosen, choose }: Props): ReactNode {
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
     }, [chosen]);
     const press = (event: KeyboardEvent): void => {
-        const step = steps[event.key];
-        if (step !== undefined && !event.ctrlKey && !event.altKey && !event.metaKey) {
-            event.preventDefault();
-            choose(Math.max(0, Math.min(operators.length - 1, chosen + step)));
+        const next = rowByKey(event, chosen, operators.length);
+        if (next !== undefined) {
+            choose(next);
         }
     };
     return (

@@ -9,6 +9,7 @@ import { jobsTab } from "../job-scheduler/jobsTab.tsx";
 import { performanceTab } from "../performance-dashboard/performanceTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
+import { sessionsTab } from "../session-browser/sessionsTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
@@ -29,6 +30,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     performance: performanceTab,
     import: importTab,
     jobs: jobsTab,
+    sessions: sessionsTab,
     clone: cloneTab,
     blueprint: blueprintTab,
     build: buildTab,

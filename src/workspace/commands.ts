@@ -8,6 +8,7 @@ import { buildFromBlueprint, newBlueprint } from "../database-blueprint/openBlue
 import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
 import { compareStructureOf } from "../schema-compare/openStructures.ts";
+import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -108,6 +109,11 @@ const windowCommands = {
     buildFromBlueprint: { label: "Make a database from a blueprint", run: () => void buildFromBlueprint() },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     compareStructure: { label: "Compare the structures of two databases", run: () => compareStructureOf(placeInFront()) },
+    sessions: {
+        label: "Sessions of the server",
+        applies: () => hasSessions(placeInFront()?.connection),
+        run: () => openSessions(placeInFront()!.connection, placeInFront()!.database),
+    },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

@@ -14,6 +14,7 @@ export function newTabEntries(): MenuEntries {
     );
     return [
         ...beginnings,
+        commandNow("sessions")!.applies && { label: "Sessions", icon: "sessions", run: () => commandNow("sessions")!.run() },
         { label: "Import a file…", icon: "import", run: () => commandNow("importFile")!.run() },
         ...(pins.length > 0
             ? [null, ...pins.map((pin) => ({ label: comparePinName(pin), icon: "pin" as const, run: () => openComparePin(pin) }))]

@@ -1,0 +1,76 @@
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { createKeptSessions } from "../sessions/keptSessions.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { mssqlSessionProvider } from "./providers/mssqlSessionProvider.ts";
+import { mysqlSessionProvider } from "./providers/mysqlSessionProvider.ts";
+import { pgsqlSessionProvider } from "./providers/pgsqlSessionProvider.ts";
+import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserRequests } from "./requests.ts";
+import type { SessionProvider } from "./sessionProvider.ts";
+import type { BrowsedEngine } from "./sessionTypes.ts";
+
+/** A hidden list asks nothing, and lets go of its session after this time (ms). */
+const idleTime = 60_000;
+/** A server that takes longer (ms) has worse troubles than a list. */
+const patience = 30_000;
+
+const providers = {
+    mssql: mssqlSessionProvider,
+    mysql: mysqlSessionProvider,
+    pgsql: pgsqlSessionProvider,
+} satisfies Record<BrowsedEngine, SessionProvider>;
+
+const keyOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+
+interface Surroundings {
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+}
+
+export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { open, targetOf }: Surroundings): void {
+    const sessions = createKeptSessions(open, idleTime);
+
+    async function ask<Answer>(
+        server: BrowsedServer,
+        question: (provider: SessionProvider, ask: AskRows) => Promise<Answer>,
+    ): Promise<Answer> {
+        const { connection } = await targetOf(server.connection);
+        const provider = (providers as Partial<Record<string, SessionProvider>>)[connection.engine];
+        if (!provider) {
+            throw new Error(`${connection.name} has no sessions that could be shown.`);
+        }
+        return sessions.within(keyOf(server), server.connection, server.database, async (session) => {
+            const signal = AbortSignal.timeout(patience);
+            try {
+                return await question(provider, (statement) => session.rows(statement, { signal }));
+            } catch (error) {
+                throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+            }
+        });
+    }
+
+    ipc.handle<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS, {
+        async read(server, isAnew) {
+            if (isAnew) {
+                await sessions.close(keyOf(server));
+            }
+            return ask(server, (provider, rows) => provider.list(rows));
+        },
+        details: (server, session) => ask(server, (provider, rows) => provider.details(rows, session)),
+        async plan(server, session) {
+            const plan = await ask(server, (provider, rows) => provider.plan?.(rows, session) ?? Promise.resolve(undefined));
+            if (plan === undefined) {
+                throw new Error(`Session ${session.id} runs nothing that has a plan.`);
+            }
+            return plan;
+        },
+        async end(server, session, what) {
+            const { name, readOnly } = (await targetOf(server.connection)).connection;
+            if (readOnly) {
+                throw new Error(`${name} only reads. Ending a session needs a connection that may change something.`);
+            }
+            return ask(server, (provider, rows) => provider.end(rows, session, what));
+        },
+    });
+}

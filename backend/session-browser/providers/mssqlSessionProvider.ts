@@ -1,0 +1,267 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import { valueSql } from "../../sqlValues.ts";
+import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
+import { buildLocksQuery } from "./mssqlLocksQuery.ts";
+
+/** The number behind which Azure SQL Database stands. It has rights of its own, since nobody sees the whole server. */
+const azureDatabase = "5";
+
+/** Of a batch the statement that runs. Offsets count the bytes of UTF-16; -1 is the batch's end. */
+const runningStatement = `SUBSTRING(t.text, COALESCE(r.statement_start_offset, 0) / 2 + 1, CASE WHEN COALESCE(r.statement_end_offset, -1) <= 0
+    THEN DATALENGTH(t.text) ELSE (r.statement_end_offset - r.statement_start_offset) / 2 + 1 END)`;
+
+const started = "CONVERT(nvarchar(30), s.login_time, 126)";
+
+const sessionColumns = "id started user program host database seconds isRunning waitType isReader transactionSeconds statement";
+const sessionValues = `s.session_id, ${started}, s.login_name, s.program_name, s.host_name, DB_NAME(s.database_id),
+    DATEDIFF_BIG(second, COALESCE(r.start_time, s.last_request_end_time, s.login_time), GETDATE()), CASE WHEN r.session_id IS NULL THEN 0 ELSE 1 END,
+    r.wait_type, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END`;
+
+const queries = {
+    about: catalogQuery(
+        "at login edition maySeeServer maySeePerformance maySeeDatabase",
+        `SELECT DATEDIFF_BIG(millisecond, '19700101', SYSUTCDATETIME()), SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
+            HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
+            HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE')`,
+    ),
+    sessions: catalogQuery(
+        sessionColumns,
+        `SELECT ${sessionValues},
+            (SELECT DATEDIFF_BIG(second, MIN(a.transaction_begin_time), GETDATE()) FROM sys.dm_tran_session_transactions AS st
+                JOIN sys.dm_tran_active_transactions AS a ON a.transaction_id = st.transaction_id WHERE st.session_id = s.session_id AND st.is_user_transaction = 1),
+            LEFT(${runningStatement}, ${shownStatement})
+        FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
+        LEFT JOIN sys.dm_exec_connections AS c ON c.session_id = s.session_id AND c.parent_connection_id IS NULL
+        OUTER APPLY sys.dm_exec_sql_text(COALESCE(r.sql_handle, c.most_recent_sql_handle)) AS t
+        WHERE s.is_user_process = 1 ORDER BY s.session_id`,
+    ),
+    /** All that a login sees that may see nothing but itself. */
+    ownSession: catalogQuery(
+        sessionColumns,
+        `SELECT ${sessionValues}, NULL, NULL FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
+        WHERE s.is_user_process = 1 ORDER BY s.session_id`,
+    ),
+    // The threads of a parallel plan wait for their own session.
+    waits: catalogQuery(
+        "waiting blocking milliseconds resource",
+        `SELECT w.session_id, w.blocking_session_id, MAX(w.wait_duration_ms), MIN(w.resource_description) FROM sys.dm_os_waiting_tasks AS w
+        WHERE w.blocking_session_id IS NOT NULL AND w.blocking_session_id <> w.session_id GROUP BY w.session_id, w.blocking_session_id`,
+    ),
+    /** The databases in which a session has locks, or any waits for one. */
+    lockedDatabases: (condition: string) =>
+        catalogQuery(
+            "name",
+            `SELECT DISTINCT DB_NAME(l.resource_database_id) FROM sys.dm_tran_locks AS l WHERE l.resource_type <> N'DATABASE' AND ${condition}`,
+        ),
+    statement: (id: number) =>
+        catalogQuery(
+            "text",
+            `SELECT ${runningStatement} FROM sys.dm_exec_connections AS c LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = c.session_id
+            CROSS APPLY sys.dm_exec_sql_text(COALESCE(r.sql_handle, c.most_recent_sql_handle)) AS t
+            WHERE c.session_id = ${id} AND c.parent_connection_id IS NULL`,
+        ),
+    plan: (id: number) =>
+        catalogQuery(
+            "plan",
+            `SELECT p.query_plan FROM sys.dm_exec_requests AS r
+            CROSS APPLY sys.dm_exec_text_query_plan(r.plan_handle, r.statement_start_offset, r.statement_end_offset) AS p WHERE r.session_id = ${id}`,
+        ),
+};
+
+const waitWords: [RegExp, string][] = [
+    [/^ASYNC_NETWORK_IO/, "its client, which takes the rows too slowly"],
+    [/^PAGEIOLATCH_|^IO_COMPLETION/, "the disk"],
+    [/^PAGELATCH_/, "a page in memory"],
+    [/^WRITELOG/, "the log"],
+    [/^CX/, "the other threads of its plan"],
+    [/^SOS_SCHEDULER_YIELD/, "the processor"],
+    [/^THREADPOOL/, "a free thread"],
+    [/^RESOURCE_SEMAPHORE/, "memory"],
+    [/^HADR_SYNC_COMMIT/, "a replica"],
+    [/^WAITFOR/, "the time that its script says"],
+];
+
+const waitOf = (type: string): string => {
+    const words = waitWords.find(([pattern]) => pattern.test(type))?.[1];
+    return words ? `${words} (${type})` : type;
+};
+
+/** Stand where no session has the number. */
+const noSessions: Record<string, string> = {
+    "-2": "distributed transaction without a session",
+    "-3": "transaction that is still being recovered",
+    "-4": "holder that the server doesn't know at the moment",
+    "-5": "task that belongs to no session",
+};
+
+const kindWords: Record<string, string> = { KEY: "row", RID: "row", PAGE: "page", HOBT: "part", OBJECT: "table" };
+
+const pathOf = ({ schema, object }: { schema: string; object: string }): string => (object === "" ? "" : `${schema}.${object}`);
+
+type Lock = Record<"session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count", string> & { database: string };
+
+/** Databases that the login may not enter are left out. */
+async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[] }> {
+    const condition = of === "waiting" ? "l.request_status NOT LIKE N'GRANT%'" : `l.request_session_id = ${of.session}`;
+    const locks: Lock[] = [];
+    const closed: string[] = [];
+    for (const { name } of await askCatalog(ask, queries.lockedDatabases(condition))) {
+        try {
+            const found = await askCatalog(ask, buildLocksQuery(name, of));
+            locks.push(...found.map((lock) => ({ ...lock, database: name })));
+        } catch (error) {
+            if (!(error instanceof StatementError)) {
+                throw error;
+            }
+            closed.push(name);
+        }
+    }
+    return { locks, closed };
+}
+
+interface About {
+    login: string;
+    edition: string;
+    maySeeServer: string;
+    maySeePerformance: string;
+    maySeeDatabase: string;
+}
+
+function lacks({ login, edition, maySeeServer, maySeePerformance, maySeeDatabase }: About): LackingRight | undefined {
+    const isAzure = edition === azureDatabase;
+    if (isAzure ? maySeeDatabase === "1" : maySeeServer === "1" || maySeePerformance === "1") {
+        return undefined;
+    }
+    // Older versions don't know the smaller right.
+    const right = isAzure ? "VIEW DATABASE STATE" : maySeePerformance === "" ? "VIEW SERVER STATE" : "VIEW SERVER PERFORMANCE STATE";
+    return {
+        text: `${login} sees only its own sessions.`,
+        grant: `${isAzure ? "" : "USE master;\n"}GRANT ${right} TO ${nameInSql("mssql", login)};`,
+    };
+}
+
+const modeWords: Record<string, string> = {
+    S: "shared",
+    U: "to be changed",
+    X: "exclusive",
+    IS: "reads rows",
+    IU: "will change rows",
+    IX: "changes rows",
+    "Sch-S": "keeps its definition",
+    "Sch-M": "changes its definition",
+};
+
+function heldBy({ kind, mode, count }: Lock): string {
+    const words = modeWords[mode] ? `${modeWords[mode]} (${mode})` : mode;
+    const what = kindWords[kind] ?? kind.toLowerCase();
+    return kind === "OBJECT" ? words : `${count} ${what}${count === "1" ? "" : "s"}, ${words}`;
+}
+
+const first = async <Column extends string>(ask: AskRows, query: CatalogQuery<Column>): Promise<Record<Column, string> | undefined> =>
+    (await askCatalog(ask, query))[0];
+
+/** The server's numbers for why it ends no session. */
+const refusals = { right: "6102", gone: "6106" };
+
+export const mssqlSessionProvider: SessionProvider = {
+    async list(ask) {
+        const about = (await first(ask, queries.about))!;
+        const lacking = lacks(about);
+        const rows = await askCatalog(ask, lacking ? queries.ownSession : queries.sessions);
+        const waitRows = lacking ? [] : await askCatalog(ask, queries.waits);
+        const { locks } = waitRows.length > 0 ? await locksOf(ask, "waiting") : { locks: [] };
+        const waits = waitRows.map(({ waiting, blocking, milliseconds, resource }): SessionWait => {
+            const lock = locks.find(({ session }) => session === waiting);
+            const object =
+                lock && `${kindWords[lock.kind] ?? lock.kind.toLowerCase()} ${lock.kind === "OBJECT" ? "" : "of "}${pathOf(lock)}`;
+            return {
+                waiting,
+                blocking,
+                object: lock && pathOf(lock) !== "" ? object! : resource.split(" ", 1)[0]!,
+                seconds: Number(milliseconds) / 1000,
+            };
+        });
+        const waiting = new Set(waits.map((wait) => wait.waiting));
+        // A session with several requests at once has a row for each.
+        const sessions = new Map<string, ServerSession>();
+        for (const { id, started, user, program, host, database, statement, ...row } of rows) {
+            const isWaiting = waiting.has(id);
+            if (!sessions.has(id)) {
+                sessions.set(id, {
+                    id,
+                    started,
+                    user,
+                    program,
+                    host,
+                    database,
+                    statement,
+                    does: isWaiting ? "waits" : row.isRunning === "1" ? "runs" : "sleeps",
+                    seconds: secondsIn(row.seconds),
+                    transactionSeconds: secondsIn(row.transactionSeconds),
+                    ...(!isWaiting && row.waitType !== "" && { waitsFor: waitOf(row.waitType) }),
+                    ...(row.isReader === "1" && { stays: "It reads this list." }),
+                });
+            }
+        }
+        for (const { blocking } of waits) {
+            const program = noSessions[blocking];
+            if (program && !sessions.has(blocking)) {
+                const nobody = { started: "", user: "", host: "", database: "", statement: "" };
+                sessions.set(blocking, {
+                    ...nobody,
+                    id: blocking,
+                    program,
+                    does: "sleeps",
+                    stays: "The server has no session of this number.",
+                });
+            }
+        }
+        return { sessions: [...sessions.values()], waits, at: Number(about.at), ...(lacking && { lacks: lacking }) };
+    },
+    async details(ask, { id }) {
+        const session = Number(id);
+        const about = (await first(ask, queries.about))!;
+        if (lacks(about)) {
+            return { statement: "", locks: [], locksNote: "This login may not see them." };
+        }
+        const statement = await first(ask, queries.statement(session));
+        const { locks, closed } = await locksOf(ask, { session });
+        return {
+            statement: statement?.text ?? "",
+            locks: locks.map((lock): SessionLock => ({
+                object: pathOf(lock) || lock.database,
+                held: heldBy(lock),
+                isWaiting: lock.isWaiting === "1",
+            })),
+            ...(closed.length > 0 && { locksNote: `It has locks in ${closed.join(", ")}, too, which this login may not enter.` }),
+        };
+    },
+    plan: async (ask, { id }) => (await first(ask, queries.plan(Number(id))))?.plan || undefined,
+    async end(ask, { id, started: since }) {
+        const number = Number(id);
+        try {
+            const [[wasThere] = []] = await ask({
+                text: `IF EXISTS (SELECT 1 FROM sys.dm_exec_sessions AS s WHERE s.session_id = ${number} AND ${started} = ${valueSql("mssql", { kind: "text" }, since)})
+BEGIN
+    KILL ${number};
+    SELECT 1;
+END
+ELSE SELECT 0;`,
+            });
+            return { is: wasThere === "1" ? "ended" : "gone" };
+        } catch (error) {
+            if (!(error instanceof StatementError) || (error.code !== refusals.right && error.code !== refusals.gone)) {
+                throw error;
+            }
+            if (error.code === refusals.gone) {
+                return { is: "gone" };
+            }
+            const { login, edition } = (await first(ask, queries.about))!;
+            const right = edition === azureDatabase ? "KILL DATABASE CONNECTION" : "ALTER ANY CONNECTION";
+            return { is: "refused", text: error.message, grant: `GRANT ${right} TO ${nameInSql("mssql", login)};` };
+        }
+    },
+};

@@ -1,0 +1,162 @@
+import { nameInSql } from "../../../language/sqlNames.ts";
+import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import type { ServerSession, SessionWait } from "../sessionTypes.ts";
+
+/** Columns that only newer versions have are taken out of the row's JSON, where a missing one is NULL. */
+const queries = {
+    about: catalogQuery(
+        "at login seesAll",
+        "select extract(epoch from clock_timestamp()), current_user, pg_has_role('pg_read_all_stats', 'usage')",
+    ),
+    sessions: catalogQuery(
+        "id started user program host database state seconds transactionSeconds waitType wait statement isReader",
+        `select a.pid, extract(epoch from a.backend_start)::text, a.usename, coalesce(nullif(a.application_name, ''), nullif(a.backend_type, 'client backend')), host(a.client_addr),
+            a.datname, a.state, extract(epoch from clock_timestamp() - case a.state when 'active' then a.query_start else a.state_change end),
+            extract(epoch from clock_timestamp() - a.xact_start), a.wait_event_type, a.wait_event, left(a.query, ${shownStatement}), a.pid = pg_backend_pid()
+        from pg_stat_activity a where (a.datid is not null or a.backend_type = 'walsender') and a.backend_type <> 'parallel worker' order by a.pid`,
+    ),
+    // A row's lock shows as a wait for the transaction that has it. Which row that is stands in a lock that the waiting session holds meanwhile.
+    waits: catalogQuery(
+        "waiting blocking seconds kind object row",
+        `select w.pid, b.pid, extract(epoch from clock_timestamp() - (to_jsonb(w) ->> 'waitstart')::timestamptz), w.locktype,
+            case when coalesce(t.database, w.database) in (0, d.oid) then coalesce(t.relation, w.relation)::regclass end,
+            coalesce(t.page, w.page) || ',' || coalesce(t.tuple, w.tuple)
+        from (select distinct on (pid) * from pg_locks where not granted) w join pg_database d on d.datname = current_database()
+        cross join lateral (select distinct unnest(pg_blocking_pids(w.pid)) as pid) b
+        left join pg_locks t on w.locktype = 'transactionid' and t.pid = w.pid and t.locktype = 'tuple' and t.granted`,
+    ),
+    prepared: catalogQuery(
+        "name owner database seconds",
+        "select gid, owner, database, extract(epoch from clock_timestamp() - prepared) from pg_prepared_xacts order by prepared",
+    ),
+    statement: catalogQuery("text", "select query from pg_stat_activity where pid = $1::int"),
+    locks: catalogQuery(
+        "object mode isGranted",
+        `select case when l.database in (0, d.oid) then l.relation::regclass::text else 'a table of ' || o.datname end, l.mode, l.granted
+        from pg_locks l join pg_database d on d.datname = current_database() left join pg_database o on o.oid = l.database
+        left join pg_class c on c.oid = l.relation and l.database in (0, d.oid)
+        where l.pid = $1::int and l.locktype = 'relation' and c.relkind is distinct from 'i' order by 1, l.granted, l.mode`,
+    ),
+};
+
+/** What the holder of a table's lock does, or keeps others from doing. */
+const lockWords: Record<string, string> = {
+    AccessShareLock: "reads",
+    RowShareLock: "locks rows",
+    RowExclusiveLock: "changes rows",
+    ShareUpdateExclusiveLock: "maintains it",
+    ShareLock: "lets nobody change rows",
+    ShareRowExclusiveLock: "lets nobody change rows",
+    ExclusiveLock: "lets others only read",
+    AccessExclusiveLock: "has it for itself alone",
+};
+
+/** Stands in place of a session's number where a transaction waits for its second half. */
+const preparedId = "0";
+
+const objectOf = ({ kind, object, row }: { kind: string; object: string; row: string }): string => {
+    if (kind === "transactionid" || kind === "tuple") {
+        return `row${row ? ` (${row})` : ""}${object ? ` of ${object}` : ""}`;
+    }
+    return kind === "relation" ? `table${object ? ` ${object}` : ""}` : kind;
+};
+
+async function preparedTransactions(ask: AskRows): Promise<ServerSession> {
+    const transactions = await askCatalog(ask, queries.prepared);
+    const names = transactions.map(({ name }) => `'${name.replaceAll("'", "''")}'`);
+    return {
+        id: preparedId,
+        started: "",
+        user: [...new Set(transactions.map(({ owner }) => owner))].join(", "),
+        program: "prepared transaction",
+        host: "",
+        database: [...new Set(transactions.map(({ database }) => database))].join(", "),
+        does: "sleeps",
+        seconds: secondsIn(transactions[0]?.seconds ?? ""),
+        transactionSeconds: secondsIn(transactions[0]?.seconds ?? ""),
+        statement: names.map((name) => `ROLLBACK PREPARED ${name};`).join("\n"),
+        stays: "It has no session any more. COMMIT PREPARED or ROLLBACK PREPARED ends it.",
+    };
+}
+
+export const pgsqlSessionProvider: SessionProvider = {
+    async list(ask) {
+        const [about] = await askCatalog(ask, queries.about);
+        const rows = await askCatalog(ask, queries.sessions);
+        const waits = (await askCatalog(ask, queries.waits)).map((row): SessionWait => ({
+            waiting: row.waiting,
+            blocking: row.blocking,
+            object: objectOf(row),
+            seconds: secondsIn(row.seconds),
+        }));
+        const waiting = new Set(waits.map((wait) => wait.waiting));
+        const sessions = rows.map((row): ServerSession => {
+            const { id, started, user, program, host, database, statement } = row;
+            // Of others' sessions a login without the right sees only that they are there.
+            const isIdle = row.state !== "active" && row.state !== "fastpath function call";
+            return {
+                id,
+                started,
+                user,
+                program,
+                host,
+                database,
+                statement,
+                does: waiting.has(id) ? "waits" : isIdle ? "sleeps" : "runs",
+                seconds: secondsIn(row.seconds),
+                transactionSeconds: secondsIn(row.transactionSeconds),
+                ...(!isIdle && !waiting.has(id) && row.wait !== "" && { waitsFor: `${row.waitType}, ${row.wait}` }),
+                ...(row.isReader === "true" && { stays: "It reads this list." }),
+            };
+        });
+        if (waits.some(({ blocking }) => blocking === preparedId)) {
+            sessions.push(await preparedTransactions(ask));
+        }
+        return {
+            sessions,
+            waits,
+            at: Number(about!.at) * 1000,
+            ...(about!.seesAll !== "true" && {
+                lacks: {
+                    text: `${about!.login} may not see what other users' sessions do.`,
+                    grant: `GRANT pg_monitor TO ${nameInSql("pgsql", about!.login)};`,
+                },
+            }),
+        };
+    },
+    async details(ask, { id }) {
+        const [statement] = await askCatalog(ask, queries.statement, [id]);
+        const locks = await askCatalog(ask, queries.locks, [id]);
+        return {
+            statement: statement?.text ?? "",
+            locks: locks.map(({ object, mode, isGranted }) => ({
+                object,
+                held: `${lockWords[mode] ?? mode} (${mode})`,
+                isWaiting: isGranted !== "true",
+            })),
+        };
+    },
+    async end(ask, { id, started }, what) {
+        const act = what === "session" ? "pg_terminate_backend" : "pg_cancel_backend";
+        try {
+            const rows = await ask({
+                text: `select ${act}(pid) from pg_stat_activity where pid = $1::int and coalesce(extract(epoch from backend_start)::text, '') = $2`,
+                parameters: [id, started],
+            });
+            return { is: rows[0]?.[0] === "true" ? "ended" : "gone" };
+        } catch (error) {
+            if (!(error instanceof StatementError) || error.code !== "42501") {
+                throw error;
+            }
+            const [[login, mayEndOthers] = []] = await ask({ text: "select current_user, pg_has_role('pg_signal_backend', 'usage')" });
+            return {
+                is: "refused",
+                text: [error.message, error.detail].filter(Boolean).join(" "),
+                // Only a superuser may end a superuser's.
+                ...(mayEndOthers !== "true" && { grant: `GRANT pg_signal_backend TO ${nameInSql("pgsql", String(login))};` }),
+            };
+        }
+    },
+};

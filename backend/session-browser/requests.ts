@@ -1,0 +1,24 @@
+import type { Channels } from "../../desktop/requests.ts";
+import type { Ended, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
+
+export interface BrowsedServer {
+    connection: string;
+    /** PostgreSQL names the objects of the database that is asked. */
+    database?: string;
+}
+
+export interface SessionBrowserRequests {
+    /** `isAnew` asks over a new session, which has the rights that were granted since. */
+    read: (server: BrowsedServer, isAnew: boolean) => SessionList;
+    details: (server: BrowsedServer, session: SessionName) => SessionDetails;
+    /** The plan of what it runs, as the server writes it. */
+    plan: (server: BrowsedServer, session: SessionName) => string;
+    end: (server: BrowsedServer, session: SessionName, what: "session" | "statement") => Ended;
+}
+
+export const SESSION_BROWSER_CHANNELS = {
+    read: "sessionBrowser:read",
+    details: "sessionBrowser:details",
+    plan: "sessionBrowser:plan",
+    end: "sessionBrowser:end",
+} as const satisfies Channels<SessionBrowserRequests>;

@@ -1,0 +1,100 @@
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { Icon } from "../pieces/Icon.tsx";
+import { rowByKey } from "../pieces/rowByKey.ts";
+import { Badge } from "../pieces/Signs.tsx";
+import { SqlText } from "../tables/SqlText.tsx";
+import type { SessionRow } from "./blockingRows.ts";
+import { shownSeconds, whoIs } from "./sessionWords.ts";
+
+const stateWords = { runs: "Runs", waits: "Waits", sleeps: "Sleeps" };
+
+/** Deeper ones stand as far in as this. */
+const deepest = 8;
+
+interface Props {
+    rows: readonly SessionRow[];
+    /** Its place among them; -1 for none. */
+    chosen: number;
+    choose: (row: SessionRow) => void;
+    /** The numbers of this window's own sessions. */
+    ownIds: ReadonlySet<string>;
+    end: (row: SessionRow) => void;
+    offer: (event: MouseEvent, row: SessionRow) => void;
+}
+
+/** Each session stands below the one that it waits for. */
+export function SessionTable({ rows, chosen, choose, ownIds, end, offer }: Props): ReactNode {
+    const region = useRef<HTMLDivElement>(null);
+    const chosenId = rows[chosen]?.session.id;
+    useEffect(() => {
+        // Only a new choice moves the view, never a new list.
+        region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
+    }, [chosenId]);
+    const press = (event: KeyboardEvent): void => {
+        const next = rowByKey(event, chosen, rows.length);
+        if (next !== undefined) {
+            choose(rows[next]!);
+        } else if (event.key === "Delete" && rows[chosen]) {
+            end(rows[chosen]);
+        }
+    };
+    return (
+        <div className="session-list" ref={region} tabIndex={0} data-focus onKeyDown={press}>
+            <table role="grid" aria-label="Sessions, each below the one that it waits for">
+                <thead>
+                    <tr>
+                        <th>Session</th>
+                        <th className="session-who">Who</th>
+                        <th>State</th>
+                        <th>Waits for</th>
+                        <th data-number>Since</th>
+                        <th>Statement</th>
+                    </tr>
+                </thead>
+                <tbody>
+                    {rows.map((row, at) => {
+                        const { session, level, wait } = row;
+                        const { id, does, transactionSeconds, waitsFor, statement, stays } = session;
+                        return (
+                            <tr
+                                key={`${id} ${session.started}`}
+                                aria-selected={at === chosen}
+                                onClick={() => choose(row)}
+                                onContextMenu={(event) => {
+                                    choose(row);
+                                    offer(event, row);
+                                }}
+                            >
+                                <td style={{ paddingLeft: 12 + 20 * Math.min(level, deepest) }}>
+                                    {level > 0 && <Icon name="below" />}
+                                    {Number(id) > 0 ? id : "–"}
+                                    {stays !== undefined && Number(id) > 0 ? (
+                                        <Badge>This list</Badge>
+                                    ) : (
+                                        ownIds.has(id) && <Badge>This window</Badge>
+                                    )}
+                                </td>
+                                <td className="session-who">{whoIs(session)}</td>
+                                <td>
+                                    {stateWords[does]}
+                                    {does === "sleeps" && transactionSeconds !== undefined && (
+                                        <Badge kind="pending">Open transaction</Badge>
+                                    )}
+                                </td>
+                                <td>
+                                    {wait ? [Number(wait.blocking) > 0 && wait.blocking, wait.object].filter(Boolean).join(", ") : waitsFor}
+                                </td>
+                                <td data-number>{shownSeconds(wait?.seconds ?? session.seconds)}</td>
+                                <td>
+                                    <code>
+                                        <SqlText text={statement.replaceAll(/\s+/g, " ")} />
+                                    </code>
+                                </td>
+                            </tr>
+                        );
+                    })}
+                </tbody>
+            </table>
+        </div>
+    );
+}

@@ -1,0 +1,81 @@
+import type { ReactNode } from "react";
+import type { BrowsedServer } from "../../backend/session-browser/requests.ts";
+import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { SqlText } from "../tables/SqlText.tsx";
+import type { SessionRow } from "./blockingRows.ts";
+import { readSessions, serverOf, sessionBrowser } from "./sessionLists.ts";
+import { nameOf, shownSeconds, whoIs } from "./sessionWords.ts";
+
+function WhatIsLost({ row: { session, blocks }, server }: { row: SessionRow; server: string }): ReactNode {
+    const { transactionSeconds, changedRows, statement, does } = session;
+    return (
+        <div className="what-is-lost">
+            <p>
+                It belongs to {whoIs(session)}, on {server}.
+                {transactionSeconds !== undefined
+                    && ` Its transaction, open for ${shownSeconds(transactionSeconds)}, is rolled back${changedRows ? `: ${counted(changedRows, "changed row")}` : ""}.`}
+            </p>
+            {blocks > 0 && (
+                <p>
+                    {counted(blocks, "session")} {blocks === 1 ? "waits" : "wait"} behind it.
+                </p>
+            )}
+            {statement !== "" && (
+                <>
+                    <p>{does === "sleeps" ? "It ran last:" : "It is running:"}</p>
+                    <pre className="sql-box">
+                        <SqlText text={statement} />
+                    </pre>
+                </>
+            )}
+        </div>
+    );
+}
+
+/** Asks first, since nothing brings back what the session was doing. */
+export async function endSession(server: BrowsedServer, serverName: string, row: SessionRow, what: "session" | "statement"): Promise<void> {
+    const name = nameOf(row.session);
+    const isWhole = what === "session";
+    const choice = await ask({
+        title: isWhole ? `End ${name.toLowerCase()}?` : `Cancel the statement of ${name.toLowerCase()}?`,
+        text: isWhole ? (
+            <WhatIsLost row={row} server={serverName} />
+        ) : (
+            <>
+                <p>
+                    It belongs to {whoIs(row.session)}, on {serverName}. The session itself stays, and so does a transaction that was open
+                    before.
+                </p>
+                <pre className="sql-box">
+                    <SqlText text={row.session.statement} />
+                </pre>
+            </>
+        ),
+        stay: isWhole ? "Keep it" : "Let it run",
+        choices: [{ id: "end", label: isWhole ? `End ${name.toLowerCase()}` : "Cancel the statement", kind: "danger" }],
+    });
+    if (!choice) {
+        return;
+    }
+    const { id, started } = row.session;
+    try {
+        const ended = await sessionBrowser.end(serverOf(server), { id, started }, what);
+        if (ended.is === "refused") {
+            const { text, grant } = ended;
+            tell(`${name} goes on. ${text}`, {
+                failed: true,
+                ...(grant && {
+                    action: { label: "Copy the statement that grants it", run: () => void navigator.clipboard.writeText(grant) },
+                }),
+            });
+        } else {
+            const done = isWhole ? `${name} is ended.` : `The statement of ${name.toLowerCase()} is cancelled.`;
+            tell(ended.is === "gone" ? `${name} was gone already.` : done);
+        }
+    } catch (error) {
+        tell(`${name} could not be ended: ${(error as Error).message}`, { failed: true });
+    }
+    await readSessions(server, false);
+}

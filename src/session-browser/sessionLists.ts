@@ -1,0 +1,108 @@
+// What the servers told of their sessions last. A list is read only while it is seen, and never twice at once.
+import { useEffect, useRef, useState } from "react";
+import { create } from "zustand";
+import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserRequests } from "../../backend/session-browser/requests.ts";
+import type { ServerSession, SessionDetails, SessionList } from "../../backend/session-browser/sessionTypes.ts";
+import { backend } from "../backend/index.ts";
+
+export const sessionBrowser = backend.client<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS);
+
+interface Reading {
+    /** Stays when a later reading fails. */
+    list?: SessionList;
+    failure?: string;
+    isReading: boolean;
+    /** When the last one ended, in milliseconds since 1970. */
+    at: number;
+}
+
+/** From the end of one reading to the next (ms). */
+export const pace = 5000;
+/** How often somebody looks whether a reading is due (ms). */
+const beat = 500;
+
+const useLists = create<{ lists: ReadonlyMap<string, Reading> }>(() => ({ lists: new Map() }));
+
+const keyOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+export const serverOf = ({ connection, database }: BrowsedServer): BrowsedServer => ({
+    connection,
+    ...(database !== undefined && { database }),
+});
+const unread: Reading = { isReading: false, at: 0 };
+const readingOf = (server: BrowsedServer): Reading => useLists.getState().lists.get(keyOf(server)) ?? unread;
+const put = (server: BrowsedServer, reading: Reading): void =>
+    useLists.setState(({ lists }) => ({ lists: new Map(lists).set(keyOf(server), reading) }));
+
+export const useSessionList = (server: BrowsedServer): Reading => useLists(({ lists }) => lists.get(keyOf(server)) ?? unread);
+
+/** `isAsked` says that the user wants it. */
+export async function readSessions(server: BrowsedServer, isAsked: boolean): Promise<void> {
+    const { list, failure, isReading } = readingOf(server);
+    if (isReading) {
+        return;
+    }
+    put(server, { list, failure, isReading: true, at: 0 });
+    try {
+        // What was refused may have been granted since, which only a new session knows.
+        const read = await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined));
+        put(server, { list: read, isReading: false, at: Date.now() });
+    } catch (error) {
+        put(server, { list, failure: (error as Error).message, isReading: false, at: Date.now() });
+    }
+}
+
+/**
+ * Reads the list while the component is shown: at once if there is none, then again and again if that is wanted. After a
+ * failure only the user reads again, since a server may lock a login out that keeps trying.
+ */
+export function useSessionsRead(server: BrowsedServer, isAutomatic: boolean, isThere: boolean): void {
+    const { connection, database } = server;
+    useEffect(() => {
+        const look = (): void => {
+            const { list, failure, isReading, at } = readingOf({ connection, database });
+            const isDue = list ? isAutomatic && Date.now() - at >= pace : true;
+            if (isDue && !isReading && failure === undefined && document.visibilityState === "visible") {
+                void readSessions({ connection, database }, false);
+            }
+        };
+        if (!isThere) {
+            return undefined;
+        }
+        look();
+        const timer = setInterval(look, beat);
+        return () => clearInterval(timer);
+    }, [connection, database, isAutomatic, isThere]);
+}
+
+interface KnownDetails {
+    details?: SessionDetails;
+    failure?: string;
+}
+
+/** Reads them again with each list: `at` is when that was read. */
+export function useDetails(server: BrowsedServer, { id, started }: ServerSession, at: number): KnownDetails {
+    const { connection, database } = server;
+    const key = JSON.stringify([connection, database, id, started]);
+    const [known, setKnown] = useState<KnownDetails & { key: string }>();
+    const asked = useRef<string>(undefined);
+    useEffect(() => {
+        if (asked.current === key) {
+            return;
+        }
+        asked.current = key;
+        const read = async (): Promise<void> => {
+            let answer: KnownDetails;
+            try {
+                answer = { details: await sessionBrowser.details(serverOf({ connection, database }), { id, started }) };
+            } catch (error) {
+                answer = { failure: (error as Error).message };
+            }
+            if (asked.current === key) {
+                asked.current = undefined;
+                setKnown({ ...answer, key });
+            }
+        };
+        void read();
+    }, [key, connection, database, id, started, at]);
+    return known?.key === key ? known : {};
+}

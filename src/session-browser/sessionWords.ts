@@ -1,0 +1,57 @@
+import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+import type { SessionRow } from "./blockingRows.ts";
+
+/** Numbers up to zero stand for holders of locks that have no session. */
+export const nameOf = ({ id, program }: ServerSession): string =>
+    Number(id) > 0 ? `Session ${id}` : `${program[0]?.toUpperCase()}${program.slice(1)}`;
+
+export const whoIs = ({ user, program, host }: ServerSession): string => [user, program, host].filter(Boolean).join(", ");
+
+export const shownSeconds = (seconds: number | undefined): string =>
+    seconds === undefined ? "" : seconds < 1 ? "0 s" : shownDuration(Math.floor(seconds) * 1000);
+
+const longest = (seconds: (number | undefined)[]): string => shownSeconds(Math.max(0, ...seconds.map((each) => each ?? 0)));
+
+function blocking({ session, blocks, isInRing }: SessionRow): string {
+    if (isInRing) {
+        return `${nameOf(session)} and ${counted(blocks, "other")} wait for each other.`;
+    }
+    const since =
+        session.does === "runs"
+            ? ` It has been running its statement for ${shownSeconds(session.seconds)}.`
+            : session.transactionSeconds === undefined
+              ? ""
+              : ` It sleeps, and its transaction has been open for ${shownSeconds(session.transactionSeconds)}.`;
+    return `${nameOf(session)} blocks ${counted(blocks, "other")}.${since}`;
+}
+
+/** The one thing that matters now, and what comes next. */
+export function whatMatters(rows: readonly SessionRow[]): { first: string; more: string } {
+    const chains = rows.filter(({ blocks }) => blocks > 0);
+    const waiting = rows.filter(({ session }) => session.does === "waits");
+    if (chains[0]) {
+        const others = chains.reduce((sum, { blocks }) => sum + blocks, 0);
+        return {
+            first:
+                chains.length === 1
+                    ? blocking(chains[0])
+                    : `${counted(chains.length, "session")} block ${counted(others, "other")}. ${nameOf(chains[0].session)} blocks the most, ${chains[0].blocks}.`,
+            more: `The longest wait is ${longest(waiting.map(({ wait, session }) => wait?.seconds ?? session.seconds))}.`,
+        };
+    }
+    if (waiting.length > 0) {
+        return {
+            first: `${counted(waiting.length, "session")} ${waiting.length === 1 ? "waits" : "wait"} for a lock.`,
+            more: "The server doesn't tell who has it.",
+        };
+    }
+    const running = rows.filter(({ session }) => session.does === "runs" && session.stays === undefined);
+    return {
+        first: "No session waits for another.",
+        more:
+            running.length === 0
+                ? "None runs a statement."
+                : `${counted(running.length, "session")} ${running.length === 1 ? "runs" : "run"} a statement, the longest for ${longest(running.map(({ session }) => session.seconds))}.`,
+    };
+}
