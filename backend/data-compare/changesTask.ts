@@ -40,6 +40,8 @@ export interface TableChanges {
 
 export interface ChangesOrder {
     target: Target;
+    /** Whose values are wanted. */
+    source: EngineId;
     tables: TableChanges[];
     /** Shows the first changes, gives the whole script as a text, writes it into a file, or makes the changes. */
     does: { show: number } | "text" | { write: string } | "run";
@@ -63,6 +65,8 @@ function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): Order
     });
 }
 
+const keepsNoTransaction = /^(?:myisam|aria|memory|csv|archive|merge|mrg_myisam)$/i;
+
 const viewOf = ({ schema, name }: { schema: string; name: string }): Table => ({
     kind: "table",
     schema,
@@ -81,7 +85,7 @@ class Changes {
     public readonly filled: ChangedTable[];
     private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
 
-    public constructor(engine: EngineId, tables: readonly TableChanges[], known: readonly (Table | undefined)[]) {
+    public constructor(engine: EngineId, source: EngineId, tables: readonly TableChanges[], known: readonly (Table | undefined)[]) {
         this.tables = tables.map(({ table, columns, file, counts, taken }, at) => {
             const differences = openDifferences(file, columns.length);
             const count = counts.changed + counts.missing + counts.extra;
@@ -97,7 +101,7 @@ class Changes {
                 }
             };
             return {
-                written: changedTable(engine, table, columns, known[at]),
+                written: changedTable(engine, source, table, columns, known[at]),
                 ordered: {
                     table: known[at] ?? viewOf(table),
                     columns: columns.map(({ target }) => target.name),
@@ -141,7 +145,7 @@ class Changes {
 
 export default job(
     async (
-        { target, tables, does }: ChangesOrder,
+        { target, source, tables, does }: ChangesOrder,
         send: (done: number) => Promise<void>,
         signal,
     ): Promise<ShownScript | string | number> => {
@@ -155,10 +159,16 @@ export default job(
             if (takenCount(taken.extra, counts.extra) > 0) {
                 notes.push(...(await followingRows(engine, askSession(reader), table)));
             }
-            known.push(await readTable(engine, askSession(reader), table));
+            const found = await readTable(engine, askSession(reader), table);
+            if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {
+                notes.push(
+                    `${table.name} is a table of ${found!.options.engine}, which knows no transactions: what is done stays if a later statement fails.`,
+                );
+            }
+            known.push(found);
         }
         await reader.close();
-        const changes = new Changes(engine, tables, known);
+        const changes = new Changes(engine, source, tables, known);
         const frame = scriptFrame(engine, changes.filled);
 
         function* script(): Generator<string> {

@@ -1,6 +1,7 @@
 import { engineTypes } from "../cross-engine/engineTypes.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { decodeShape, shapeWkt } from "../exportTransforms/index.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import { createResultWriter } from "../result-cache/tempSqliteCore.ts";
 import { removeDatabaseFile } from "../result-cache/removeDatabaseFile.ts";
@@ -41,6 +42,20 @@ async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, nam
     };
 }
 
+const shapeText = (engine: EngineId, { type }: ResultColumn, value: NonNullable<Cell>): string =>
+    shapeWkt(decodeShape(engine, type, value));
+
+/** Each engine has its own bytes for the same shape. */
+const sameShape =
+    (engines: Record<SideName, EngineId>, { target, source }: Record<SideName, ResultColumn>) =>
+    (one: Cell, other: Cell): boolean => {
+        try {
+            return one !== null && other !== null && shapeText(engines.target, target, one) === shapeText(engines.source, source, other);
+        } catch {
+            return false;
+        }
+    };
+
 const isFilledUp = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
 /** Reads both sides whole and leaves the rows that differ in a file. */
@@ -67,8 +82,13 @@ export async function comparePair(
         const [one, other] = [known.target.types[at]!, known.source.types[at]!];
         const form = commonForm(one, other);
         const trims = isFilledUp(one) || isFilledUp(other);
+        const engines = { target: sides.target.engine, source: sides.source.engine };
+        const isShape = known.target.columns[at]!.kind === "spatial" && known.source.columns[at]!.kind === "spatial";
         return {
-            same: sameValue(one, other, options),
+            same:
+                isShape && engines.target !== engines.source
+                    ? sameShape(engines, { target: known.target.columns[at]!, source: known.source.columns[at]! })
+                    : sameValue(one, other, options),
             ...(isKey && { order: keyOrder(form, trims), keyText: keyTextOf(form, trims), form }),
         };
     });

@@ -261,6 +261,21 @@ test("keys meet in one order, however the servers sort, and what has no key is c
     }
 });
 
+test.runIf(mariadb)("shapes of two engines are the same where their texts are, and none is written in foreign bytes", async () => {
+    const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
+    await run("mysql", "create or replace table places (id int primary key, place point)");
+    await run("mysql", "insert into places values (1, point(1, 2)), (2, point(2, 2)), (3, null)");
+    await run("sqlite", "drop table if exists places", "create table places (id integer primary key, place point)");
+    await run(
+        "sqlite",
+        `insert into places values ${listed(["f03f", "f03f"].map((x, at) => `${at + 1}, x'4750000100000000${point(x)}'`))}, (3, null)`,
+    );
+    const pairs = [pairOf("mysql", "sqlite", "places", ["id", "place"])];
+    const [found] = await compare("mysql", "sqlite", pairs);
+    expect([found!.equal, found!.changed]).toEqual([2, 1]);
+    await expect(comparisons.run.lasting(call, "tab", all(pairs, "changed"))).rejects.toThrow("place has shapes of another engine");
+});
+
 describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", (target) => {
     const source = `${target} other`;
 
@@ -296,7 +311,7 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         ]);
         const taken = all(pairs, "changed", "missing", "extra");
         const { notes } = await comparisons.script.lasting(call, "tab", taken);
-        expect(notes).toEqual(["Rows of notes that refer to deleted rows of people go with them."]);
+        expect(notes).toEqual(["Loses data: rows of notes that refer to deleted rows of people go with them."]);
         await comparisons.run.lasting(call, "tab", taken);
         const after = await compare(target, source, pairs);
         expect(after.map(({ equal, changed, missing, extra }) => [equal, changed + missing + extra])).toEqual([

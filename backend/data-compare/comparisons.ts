@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import type { EngineId } from "../../language/engines.ts";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
@@ -25,6 +26,8 @@ const mostShown = 300;
 
 interface Comparison {
     target: ComparePlace;
+    /** Of the source. */
+    engine?: EngineId;
     pairs: ComparedPair[];
     /** By the pairs' numbers, as far as they have been compared. */
     outcomes: Map<number, ComparedRows>;
@@ -81,7 +84,14 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             const counts = { changed, missing, extra };
             return "query" in table ? [] : [{ table, columns, file, counts, taken: taken[pair]! }];
         });
-        return (await doJob(processes, "dataChanges", { target, tables, does }, signal, onPart, longestUndo)) as Answer;
+        return (await doJob(
+            processes,
+            "dataChanges",
+            { target, source: comparison.engine!, tables, does },
+            signal,
+            onPart,
+            longestUndo,
+        )) as Answer;
     }
 
     return {
@@ -116,6 +126,7 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
                 comparisons.set(tab, comparison);
                 const targets = { target: await placed(target), source: await placed(source) };
                 const { engine } = targets.source.connection;
+                comparison.engine = engine;
                 number += 1;
                 const files = pairs.map((_, at) => results.fileOf(`compared-${number}-${at}`));
                 const order = { targets, pairs: pairs.map((pair, at) => ({ pair, file: files[at]! })), options };

@@ -39,7 +39,7 @@ export async function followingRows(engine: EngineId, ask: AskRows, table: Named
     const found = await ask(questions[engine](table));
     return found.map(([other, rule]) =>
         String(rule).startsWith("CASCADE")
-            ? `Rows of ${String(other)} that refer to deleted rows of ${table.name} go with them.`
-            : `Rows of ${String(other)} that refer to deleted rows of ${table.name} lose that value.`,
+            ? `Loses data: rows of ${String(other)} that refer to deleted rows of ${table.name} go with them.`
+            : `Loses data: rows of ${String(other)} that refer to deleted rows of ${table.name} lose that value.`,
     );
 }

@@ -17,6 +17,8 @@ interface WrittenColumn extends ComparedColumn {
     name: string;
     type: CanonicalType;
     isComputed: boolean;
+    /** Whether the wanted values are shapes in the bytes of another engine. */
+    hasForeignShapes: boolean;
     /** Whether the database gives its numbers and wants to be told when somebody else does. */
     isGiven: boolean;
     isNullable: boolean;
@@ -34,6 +36,7 @@ export interface ChangedTable {
 /** `table` is how the catalog has it now; nothing for a view. */
 export function changedTable(
     engine: EngineId,
+    source: EngineId,
     { schema, name }: { schema: string; name: string },
     columns: readonly ComparedColumn[],
     table: Table | undefined,
@@ -49,6 +52,7 @@ export function changedTable(
                 name: nameOf(column.target.name),
                 type: engineTypes[engine].toCanonical(column.target.type),
                 isComputed: value?.from === "expression" || column.target.type === "rowversion",
+                hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
                 isNumbered: value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval(")),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
@@ -116,7 +120,10 @@ export function writtenChange(
 ): WrittenChange | undefined {
     const { kind, own } = difference;
     const wanted = difference.wanted.map((value, at) => {
-        const { isNullable, type } = table.columns[at]!;
+        const { isNullable, type, hasForeignShapes, target } = table.columns[at]!;
+        if (hasForeignShapes && value !== null && (kind === "missing" || difference.differing.includes(at))) {
+            throw new Error(`${target.name} has shapes of another engine, which can't be written here. Compare without that column.`);
+        }
         return without.has(at) ? (isNullable ? null : (placeholder(type, difference.number) ?? value)) : value;
     });
     switch (kind) {

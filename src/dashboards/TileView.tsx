@@ -9,13 +9,12 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { shownClock } from "../results/shownTimes.ts";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { Chart } from "./Chart.tsx";
 import { chartData } from "./chartData.ts";
 import { setDraft, setTiles } from "./dashboardStore.ts";
 import { readTile, useReading, type TileReading, type TileRows } from "./tileReadings.ts";
-
-const clock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });
 
 function openQuery({ title, connection, database, sql }: QueryTile): void {
     const on = connectionOf(connection);
@@ -97,7 +96,7 @@ function Reading({ tile, reading }: { tile: QueryTile; reading: TileReading | un
                 </p>
                 <small>
                     {engine && `${engines[engine].name}. `}
-                    {rows && `Last read at ${clock(rows.at)}.`}
+                    {rows && `Last read at ${shownClock(rows.at)}.`}
                 </small>
                 <p>
                     <button type="button" className="plain-button" onClick={() => openQuery(tile)}>
@@ -172,7 +171,9 @@ export function TileView({ tab, dashboard, tile, isFirst, isLast }: Props): Reac
             <div className="tile-head">
                 {engine ? <EngineSign engine={engine} /> : <Icon name={query ? "lost" : "note"} />}
                 <h2>{title}</h2>
-                <small>{stop && rows ? <Ring label="Reading" /> : failure ? `failed ${clock(failure.at)}` : rows && clock(rows.at)}</small>
+                <small>
+                    {stop && rows ? <Ring label="Reading" /> : failure ? `failed ${shownClock(failure.at)}` : rows && shownClock(rows.at)}
+                </small>
                 <MenuButton entries={menu} align="end">
                     <IconButton icon="more" label={`${title}: query, pace, size…`} />
                 </MenuButton>

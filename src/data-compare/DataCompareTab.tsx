@@ -5,7 +5,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownClock, shownDuration } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { CompareBar } from "./CompareBar.tsx";
 import { CompareChoices } from "./CompareChoices.tsx";
@@ -44,7 +44,7 @@ function Status({ comparison, options }: { comparison: Comparison; options: Comp
             {equal.length > 0 && <span data-rare>{equal.join(", ")}</span>}
             {phase === "compared" && ms !== undefined && compared && (
                 <span className="status-position">
-                    Compared at {new Date(began).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })} in {shownDuration(ms)}
+                    Compared at {shownClock(began)} in {shownDuration(ms)}
                 </span>
             )}
         </footer>

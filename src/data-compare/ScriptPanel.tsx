@@ -8,7 +8,7 @@ import { ask } from "../pieces/questions.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted, shownClock } from "../results/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { compareRequests, wasCancelled } from "./compareRequests.ts";
@@ -97,7 +97,7 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
                     <p>
                         {does.join(", ").replace(/^./, (letter) => letter.toUpperCase())}
                         {database !== undefined && ` in ${database}`}. If one of the statements doesn't change exactly one row, nothing
-                        changes.
+                        changes. What others have changed in these rows since {shownClock(comparison.began)} is overwritten.
                     </p>
                     {notes.map((note) => (
                         <p key={note}>{note}</p>
@@ -207,7 +207,7 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
             {notes.map((note) => (
                 <p key={note} className="warning">
                     <Icon name="warning" />
-                    <span>Loses data: {note}</span>
+                    <span>{note}</span>
                 </p>
             ))}
             {script && "failure" in script && (

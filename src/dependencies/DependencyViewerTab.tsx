@@ -10,7 +10,7 @@ import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { shortText } from "../pieces/shortText.ts";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted, shownClock } from "../results/shownTimes.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { shownKeys } from "../workspace/keys.ts";
@@ -192,9 +192,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
                         : counted(shown.total, "object")}{" "}
                     within {counted(steps, "step")}
                 </span>
-                <span className="status-position">
-                    Read at {new Date(graph.at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })}
-                </span>
+                <span className="status-position">Read at {shownClock(graph.at)}</span>
             </footer>
         </>
     );

@@ -12,3 +12,6 @@ export function shownDuration(ms: number): string {
 }
 
 export const counted = (count: number, what = "row"): string => `${count.toLocaleString("en")} ${what}${count === 1 ? "" : "s"}`;
+
+/** The hour and minute of a moment (in milliseconds since 1970), in the user's own zone. */
+export const shownClock = (at: number): string => new Date(at).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });

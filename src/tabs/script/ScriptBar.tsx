@@ -8,7 +8,7 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { Badge, EngineSign } from "../../pieces/Signs.tsx";
 import { PlanButtons } from "../../plan/PlanButtons.tsx";
-import { counted } from "../../results/shownTimes.ts";
+import { counted, shownClock } from "../../results/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import type { TabProps } from "../tabKind.ts";
 import type { ScriptState } from "./scriptTab.tsx";
@@ -63,8 +63,6 @@ function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
     );
 }
 
-const clock = (time: number): string => new Date(time).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" });
-
 /** A transaction that only the user can end, or what became of the session. */
 function Standing({ id }: { id: string }): ReactNode {
     const { transaction, pendingRows, phase, why, lostAt, server } = useSession(id, (session) => session.state);
@@ -79,7 +77,7 @@ function Standing({ id }: { id: string }): ReactNode {
         return (
             <div className="transaction" role="alert">
                 <Icon name="lost" />
-                <span data-hint={why}>{server === undefined ? why : `Session lost at ${clock(lostAt ?? Date.now())}`}</span>
+                <span data-hint={why}>{server === undefined ? why : `Session lost at ${shownClock(lostAt ?? Date.now())}`}</span>
                 <CommandButton command="connectAgain" icon="refresh" kind="plain">
                     Connect again
                 </CommandButton>
