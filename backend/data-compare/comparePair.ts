@@ -6,13 +6,21 @@ import { askSession } from "../metaInfo/askSession.ts";
 import { createResultWriter } from "../result-cache/tempSqliteCore.ts";
 import { removeDatabaseFile } from "../result-cache/removeDatabaseFile.ts";
 import type { Cell, EngineSession, ResultColumn } from "../sessions/engineSession.ts";
-import { FIRST_VALUE, type ComparedPair, type ComparedRows, type CompareOptions, type RowSet } from "./compareTypes.ts";
-import { mergeRows, UnsortedRows, type SideName } from "./mergeRows.ts";
+import {
+    FIRST_VALUE,
+    type ComparedColumn,
+    type ComparedPair,
+    type ComparedRows,
+    type CompareCounts,
+    type CompareOptions,
+    type RowSet,
+} from "./compareTypes.ts";
+import { mergeRows, UnsortedRows, type MergedColumn, type SideName, type WriteDifference } from "./mergeRows.ts";
 import { describingQuery, neverNull, rowsQuery, type KeyColumn } from "./rowsQuery.ts";
 import { openRowStream, type RowSource } from "./rowStream.ts";
 import { sameValue } from "./sameValue.ts";
 import { sortedRows } from "./sortedRows.ts";
-import { commonForm, keyOrder, keyTextOf } from "./valueForm.ts";
+import { commonForm, keyOrder, keyTextOf, type ValueForm } from "./valueForm.ts";
 
 /** A session and what speaks through it. */
 export interface ComparedSide {
@@ -23,7 +31,6 @@ export interface ComparedSide {
 interface SideColumns {
     names: string[];
     columns: readonly ResultColumn[];
-    types: CanonicalType[];
     mayBeNull: boolean[];
 }
 
@@ -37,7 +44,6 @@ async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, nam
     return {
         names,
         columns: asked.columns,
-        types: asked.columns.map(({ type }) => engineTypes[engine].toCanonical(type)),
         mayBeNull: names.map((name) => !filled.has(name)),
     };
 }
@@ -58,6 +64,91 @@ const sameShape =
 
 const isFilledUp = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
+interface PairColumn extends MergedColumn {
+    /** Of a column of the key. */
+    key?: { form: ValueForm; textOf: (value: NonNullable<Cell>) => string };
+}
+
+/** How the values of two columns are compared. */
+function pairColumn(
+    engines: Record<SideName, EngineId>,
+    columns: Record<SideName, ResultColumn>,
+    isKey: boolean,
+    options: CompareOptions,
+): PairColumn {
+    const one = engineTypes[engines.target].toCanonical(columns.target.type);
+    const other = engineTypes[engines.source].toCanonical(columns.source.type);
+    const isForeignShape = engines.target !== engines.source && columns.target.kind === "spatial" && columns.source.kind === "spatial";
+    const form = commonForm(one, other);
+    const trims = isFilledUp(one) || isFilledUp(other);
+    return {
+        same: isForeignShape ? sameShape(engines, columns) : sameValue(one, other, options),
+        ...(isKey && { order: keyOrder(form, trims), key: { form, textOf: keyTextOf(form, trims) } }),
+    };
+}
+
+/** All rows of a side in the order of their key, by the server or sorted here. */
+async function openSide(
+    { engine, session }: ComparedSide,
+    rowSet: RowSet,
+    { names, columns, mayBeNull }: SideColumns,
+    paired: readonly PairColumn[],
+    sortsHere: boolean,
+): Promise<RowSource> {
+    const key = paired.flatMap(({ key: part }, at): KeyColumn[] =>
+        part
+            ? [{ name: names[at]!, type: engineTypes[engine].toCanonical(columns[at]!.type), form: part.form, mayBeNull: mayBeNull[at]! }]
+            : [],
+    );
+    const { text, isSorted } = rowsQuery(engine, rowSet, names, sortsHere ? [] : key);
+    const rows = await openRowStream(session, text);
+    const keyOf = (row: readonly Cell[]): (string | null)[] =>
+        paired.flatMap(({ key: part }, at) => (part ? [row[at] === null ? null : part.textOf(row[at]!)] : []));
+    return isSorted && !sortsHere ? rows : sortedRows(rows, keyOf);
+}
+
+/** Merges the rows and keeps those that differ in a file. Both sides are at rest when it settles. */
+async function keepDifferences(
+    sides: readonly Promise<RowSource>[],
+    columns: readonly PairColumn[],
+    file: string,
+    met: (rows: Record<SideName, number>) => Promise<void>,
+): Promise<CompareCounts> {
+    let failure: Error | undefined;
+    const writer = createResultWriter(file, FIRST_VALUE + 2 * columns.length, {
+        firstLook: 0,
+        committed() {},
+        failed(error) {
+            failure = error;
+        },
+    });
+    let number = 0;
+    const write: WriteDifference = (kind, differing, wanted, own) => {
+        const written: Cell[] = wanted.map((value, at) => (own[at] === value ? null : (own[at] ?? null)));
+        writer.add([kind, String((number += 1)), differing.join(), ...wanted, ...written]);
+    };
+    let counts: CompareCounts;
+    try {
+        const [target, source] = await Promise.all(sides);
+        counts = await mergeRows(target!, source!, columns, write, async (rows) => {
+            if (failure) {
+                throw failure;
+            }
+            await met(rows);
+        });
+    } finally {
+        for (const side of await Promise.allSettled(sides)) {
+            await (side.status === "fulfilled" && side.value.stop());
+        }
+        writer.close();
+    }
+    // The last rows are written when it closes.
+    if (failure) {
+        throw failure;
+    }
+    return counts;
+}
+
 /** Reads both sides whole and leaves the rows that differ in a file. */
 export async function comparePair(
     sides: Record<SideName, ComparedSide>,
@@ -67,112 +158,38 @@ export async function comparePair(
     met: (rows: Record<SideName, number>) => Promise<void>,
 ): Promise<ComparedRows> {
     const since = performance.now();
-    const rowSets = { target, source };
-    const [ofTarget, ofSource] = await Promise.all(
-        (["target", "source"] as const).map((side) =>
-            learnColumns(
-                sides[side],
-                rowSets[side],
-                matched.map((column) => column[side]),
-            ),
+    const [own, theirs] = await Promise.all([
+        learnColumns(
+            sides.target,
+            target,
+            matched.map((column) => column.target),
         ),
-    );
-    const known: Record<SideName, SideColumns> = { target: ofTarget!, source: ofSource! };
-    const columns = matched.map(({ isKey }, at) => {
-        const [one, other] = [known.target.types[at]!, known.source.types[at]!];
-        const form = commonForm(one, other);
-        const trims = isFilledUp(one) || isFilledUp(other);
-        const engines = { target: sides.target.engine, source: sides.source.engine };
-        const isShape = known.target.columns[at]!.kind === "spatial" && known.source.columns[at]!.kind === "spatial";
-        return {
-            same:
-                isShape && engines.target !== engines.source
-                    ? sameShape(engines, { target: known.target.columns[at]!, source: known.source.columns[at]! })
-                    : sameValue(one, other, options),
-            ...(isKey && { order: keyOrder(form, trims), keyText: keyTextOf(form, trims), form }),
-        };
-    });
+        learnColumns(
+            sides.source,
+            source,
+            matched.map((column) => column.source),
+        ),
+    ]);
+    const compared = matched.map(({ isKey }, at): ComparedColumn => ({ target: own.columns[at]!, source: theirs.columns[at]!, isKey }));
+    const engines = { target: sides.target.engine, source: sides.source.engine };
+    const columns = compared.map((column) => pairColumn(engines, column, column.isKey, options));
 
-    async function open(side: SideName, sortsHere: boolean): Promise<RowSource> {
-        const { names, types, mayBeNull } = known[side];
-        const key = columns.flatMap(({ form }, at): KeyColumn[] =>
-            form ? [{ name: names[at]!, type: types[at]!, form, mayBeNull: mayBeNull[at]! }] : [],
-        );
-        const { text, isSorted } = rowsQuery(sides[side].engine, rowSets[side], names, sortsHere ? [] : key);
-        const rows = await openRowStream(sides[side].session, text);
-        return isSorted && !sortsHere
-            ? rows
-            : sortedRows(rows, (row) =>
-                  columns.flatMap(({ keyText }, at) => (keyText ? [row[at] === null ? null : keyText(row[at]!)] : [])),
-              );
-    }
-
-    let file = resultFile;
-
-    /** `sortsHere` has the sides whose servers sort in an order of their own. */
-    async function merge(sortsHere: ReadonlySet<SideName>): Promise<ComparedRows> {
-        let failure: Error | undefined;
-        const writer = createResultWriter(file, FIRST_VALUE + 2 * columns.length, {
-            firstLook: 0,
-            committed() {},
-            failed(error) {
-                failure = error;
-            },
-        });
-        const opening = await Promise.allSettled([open("target", sortsHere.has("target")), open("source", sortsHere.has("source"))]);
-        const opened = opening.flatMap((rows) => (rows.status === "fulfilled" ? rows.value : []));
-        try {
-            const problem = opening.find((rows) => rows.status === "rejected");
-            if (problem) {
-                throw problem.reason;
-            }
-            let number = 0;
-            const counts = await mergeRows(
-                opened[0]!,
-                opened[1]!,
-                columns,
-                (kind, differing, wanted, own) => {
-                    const written: Cell[] = wanted.map((value, at) => (own[at] === value ? null : (own[at] ?? null)));
-                    writer.add([kind, String((number += 1)), differing.join(), ...wanted, ...written]);
-                },
-                async (rows) => {
-                    if (failure) {
-                        throw failure;
-                    }
-                    await met(rows);
-                },
-            );
-            return {
-                ...counts,
-                columns: matched.map(({ isKey }, at) => ({
-                    target: known.target.columns[at]!,
-                    source: known.source.columns[at]!,
-                    isKey,
-                })),
-                file,
-                ms: performance.now() - since,
-            };
-        } finally {
-            await Promise.all(opened.map((rows) => rows.stop()));
-            writer.close();
-            if (failure) {
-                // oxlint-disable-next-line no-unsafe-finally -- a full disk explains whatever else went wrong
-                throw failure;
-            }
-        }
-    }
-
+    /** The sides whose servers have an order of their own. */
     const sortsHere = new Set<SideName>();
-    for (;;) {
+    for (let file = resultFile; ; file += "-sorted") {
+        const opening = [
+            openSide(sides.target, target, own, columns, sortsHere.has("target")),
+            openSide(sides.source, source, theirs, columns, sortsHere.has("source")),
+        ];
         try {
-            return await merge(sortsHere);
+            const counts = await keepDifferences(opening, columns, file, met);
+            return { ...counts, columns: compared, file, ms: performance.now() - since };
         } catch (error) {
             if (!(error instanceof UnsortedRows) || sortsHere.has(error.side)) {
                 throw error;
             }
             sortsHere.add(error.side);
             await removeDatabaseFile(file);
-            file += "-sorted";
         }
     }
 }

@@ -261,8 +261,10 @@ test("keys meet in one order, however the servers sort, and what has no key is c
     }
 });
 
+/** The bytes of a point whose second number is 2. */
+const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
+
 test.runIf(mariadb)("shapes of two engines are the same where their texts are, and none is written in foreign bytes", async () => {
-    const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
     await run("mysql", "create or replace table places (id int primary key, place point)");
     await run("mysql", "insert into places values (1, point(1, 2)), (2, point(2, 2)), (3, null)");
     await run("sqlite", "drop table if exists places", "create table places (id integer primary key, place point)");

@@ -69,8 +69,8 @@ class Side {
     }
 }
 
-/** How many rows differ, and the rows read, until now. */
-export type Merged = CompareCounts & { rows: Record<SideName, number> };
+/** Gets a row that differs: the numbers of the columns in which it does, and the values of both sides as far as there are any. */
+export type WriteDifference = (kind: DifferenceKind, differing: number[], wanted: Cell[], own: (Cell | undefined)[]) => void;
 
 /**
  * Goes through both sides, which come in the order of their key, and writes what differs. `met` is called again and again
@@ -80,7 +80,7 @@ export async function mergeRows(
     targetRows: RowSource,
     sourceRows: RowSource,
     columns: readonly MergedColumn[],
-    write: (kind: DifferenceKind, differing: number[], wanted: Cell[], own: (Cell | undefined)[]) => void,
+    write: WriteDifference,
     met: (rows: Record<SideName, number>) => Promise<void>,
 ): Promise<CompareCounts> {
     const key = columns.flatMap(({ order }, at) => (order ? { at, order } : []));

@@ -67,7 +67,7 @@ export const wholeQuery = (engine: EngineId, rows: RowSet): string =>
 /** Gives no rows, only what their columns are. */
 export const describingQuery = (engine: EngineId, query: string): string => `SELECT * FROM ${asSource(engine, query)} WHERE 1 = 0`;
 
-export interface RowsQuery {
+interface RowsQuery {
     text: string;
     isSorted: boolean;
 }

@@ -35,7 +35,7 @@ const digitsOf = (type: CanonicalType): number =>
     type.kind === "date" ? 0 : type.kind === "time" || type.kind === "timestamp" ? (type.digits ?? 9) : 9;
 
 /** How many digits a column's times have behind the second. */
-export const commonDigits = (one: CanonicalType, other: CanonicalType): number => Math.min(digitsOf(one), digitsOf(other));
+const commonDigits = (one: CanonicalType, other: CanonicalType): number => Math.min(digitsOf(one), digitsOf(other));
 
 /** A server that has no room for more digits cuts them off or rounds, so both count as equal. */
 function sameTime(digits: number): Same {

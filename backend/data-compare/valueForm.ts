@@ -54,7 +54,7 @@ export const keyTextOf = (form: ValueForm, isFilledUp: boolean): ((cell: NonNull
 };
 
 /** The order of their bytes in UTF-8. JavaScript has the characters that take two units before others that take one. */
-export function compareBytes(one: string, other: string): number {
+function compareBytes(one: string, other: string): number {
     const end = Math.min(one.length, other.length);
     for (let at = 0; at < end; at++) {
         let first = one.charCodeAt(at);

@@ -38,7 +38,7 @@ function open(state: DataCompareState, subject: string): string {
 }
 
 /** Asks what a table shall be compared with. */
-export function compareRowsOf(place: Place, { schema, name }: Named): void {
+function compareRowsOf(place: Place, { schema, name }: Named): void {
     open({ target: placeOf(place), pairs: [{ target: { schema, name }, source: NO_ROWS }], options: usualOptions }, name);
 }
 
