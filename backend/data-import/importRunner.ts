@@ -48,7 +48,7 @@ function lengthOfRow(rows: readonly Row[]): number {
 const turn = 5;
 
 /** So many batches may wait for the server, so that neither it nor the reader rests while the other one is slow. */
-const batchesAhead = 2;
+const batchesAhead = 3;
 
 const placeOf = ({ line, column }: LeftOutRow): string => `Line ${line.toLocaleString("en")}${column === undefined ? "" : `, ${column}`}`;
 

@@ -92,6 +92,8 @@ export async function bench(): Promise<Measure[]> {
     const file = join(folder, "rows.csv");
     writeRows(file);
     const processes = createProcesses(processProgram);
+    // As in the app.
+    processes.keepSpare();
     const measures: Measure[] = [];
     const form = { kind: "delimited", encoding: "utf-8", delimiter: ",", hasNames: true, width: columns.length } as const;
     const plan = { file, form, decimalComma: false, columns };
