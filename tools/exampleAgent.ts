@@ -151,7 +151,8 @@ export const exampleAgent: AgentScript["tables"] = {
     allSchedules: schedules,
     history: (id) => (id === "A5" ? monthEndHistory : []),
     job: jobRow,
-    idOf: (name) => exampleJobs.filter((job) => job["name"] === name),
+    // A new job is shown as one that is there.
+    idOf: () => exampleJobs.slice(0, 1),
     steps: (id) =>
         id === "A5"
             ? monthEndSteps

@@ -28,15 +28,18 @@ export interface SavedJob {
     job: JobDefinition;
 }
 
+export type JobSave =
+    | ({ is: "saved" } & SavedJob)
+    /** It is saved, but can't be shown as it is now. */
+    | { is: "unread"; why: string }
+    /** Somebody else has changed it since it was read, so nothing was saved. */
+    | { is: "changed"; job: JobDefinition | undefined };
+
 export interface JobCrudRequests {
     read: (connection: string, job: string) => JobDefinition;
     offers: (connection: string) => JobOffers;
-    /** Makes a job, or changes the one that was read; all or nothing. `changed` when somebody else has changed it since, and nothing was saved. */
-    save: (
-        connection: string,
-        known: SavedJob | undefined,
-        calls: AgentCall[],
-    ) => ({ is: "saved" } & SavedJob) | { is: "changed"; job: JobDefinition | undefined };
+    /** Makes a job, or changes the one that was read; all or nothing. */
+    save: (connection: string, known: SavedJob | undefined, calls: AgentCall[]) => JobSave;
     /** Calls that need no job to have been read, such as to switch one on. */
     change: (connection: string, calls: AgentCall[]) => void;
 }

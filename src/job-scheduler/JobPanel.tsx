@@ -6,6 +6,7 @@ import { tell } from "../pieces/toasts.tsx";
 import { agentRequests, useHistory } from "./agentStore.ts";
 import { startJob, stopJob, switchJob } from "./jobActions.tsx";
 import { whenWords } from "./scheduleWords.ts";
+import { openJob, openNewJob } from "./openJob.ts";
 import { JobHistory } from "./JobHistory.tsx";
 
 interface Props {
@@ -46,9 +47,21 @@ export function JobPanel({ connection, job, now }: Props): ReactNode {
                     className="plain-button"
                     disabled={why !== undefined}
                     data-hint={why}
+                    onClick={() => openNewJob(connection.id, job)}
+                >
+                    Copy…
+                </button>
+                <button
+                    type="button"
+                    className="plain-button"
+                    disabled={why !== undefined}
+                    data-hint={why}
                     onClick={() => void switchJob(connection.id, job, !job.enabled)}
                 >
                     {job.enabled ? "Switch off" : "Switch on"}
+                </button>
+                <button type="button" className="plain-button" onClick={() => openJob(connection.id, job)}>
+                    {why === undefined ? "Edit" : "Show it whole"}
                 </button>
                 {job.running ? (
                     <button

@@ -18,6 +18,7 @@ import { JobPanel } from "./JobPanel.tsx";
 import { runsOf } from "./jobRuns.ts";
 import type { JobsState } from "./jobsTab.tsx";
 import { lastFailed, whatMatters } from "./jobWords.ts";
+import { openJob, openNewJob } from "./openJob.ts";
 import { OutcomeSign } from "./OutcomeSign.tsx";
 import { whenWords } from "./scheduleWords.ts";
 import "./jobs.css";
@@ -101,8 +102,12 @@ function Jobs({ state, setState, connection, list }: TabProps<JobsState> & { con
                     rows={jobs}
                     chosen={jobs.findIndex((job) => job === chosen)}
                     choose={choose}
+                    open={(job) => openJob(connection.id, job)}
                     offer={(event, job) =>
                         openMenu(event, [
+                            { label: "Edit", icon: "edit", keys: "Enter", run: () => openJob(connection.id, job) },
+                            { label: "Copy…", icon: "copy", run: () => openNewJob(connection.id, job) },
+                            null,
                             {
                                 label: job.enabled ? "Switch it off" : "Switch it on",
                                 ...(connection.readOnly && { why: "only reads" }),
@@ -173,6 +178,9 @@ export default function JobsPage(props: TabProps<JobsState>): ReactNode {
                     choose={({ connection: id }) => setState({ connection: id })}
                 />
                 <span className="push" />
+                <CommandButton command="newJob" icon="add">
+                    New job…
+                </CommandButton>
                 <CommandButton command="readJobs" icon="refresh" />
             </div>
             {connection ? (

@@ -1,8 +1,9 @@
 import { lazy } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
-import { useConnection } from "../connections/connectionStore.ts";
+import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
+import { openNewJob } from "./openJob.ts";
 import { readJobs } from "./agentStore.ts";
 
 export interface JobsState {
@@ -41,6 +42,11 @@ export const jobsTab: TabKind<JobsState> = {
         return { engine: on?.engine, place: on?.name ?? "its connection is gone" };
     },
     commands: {
+        newJob: {
+            label: "New job",
+            applies: (_, { connection }) => connectionOf(connection)?.readOnly !== true,
+            run: (_, { connection }) => openNewJob(connection),
+        },
         readJobs: { label: "Read the jobs again", keys: ["F5"], run: (_, { connection }) => void readJobs(connection, true) },
     },
     render: (props) => <JobsPage {...props} />,

@@ -5,6 +5,7 @@ import { cloneTab } from "../database-clone/cloneTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
+import { jobTab } from "../job-scheduler/jobTab.tsx";
 import { jobsTab } from "../job-scheduler/jobsTab.tsx";
 import { performanceTab } from "../performance-dashboard/performanceTab.tsx";
 import { planTab } from "../plan/planTab.tsx";
@@ -31,6 +32,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     import: importTab,
     jobs: jobsTab,
     sessions: sessionsTab,
+    job: jobTab,
     clone: cloneTab,
     blueprint: blueprintTab,
     build: buildTab,

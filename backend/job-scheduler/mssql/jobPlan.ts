@@ -104,8 +104,25 @@ export const isOnServer = ({ key }: Schedule): boolean => /^\d+$/.test(key);
 // Steps have keys here, and numbers on the server.
 const { startStep: _, ...ownFields } = jobFields;
 
+/** A step that ran as a proxy can't be given back to the Agent's own account: one like it takes its place. */
+function withRenewed(before: JobDefinition, after: JobDefinition): JobDefinition {
+    const renewed = after.steps.filter(({ key, proxy }) => proxy === 0 && (before.steps.find((was) => was.key === key)?.proxy ?? 0) > 0);
+    const keyOf = (key: string): string => (renewed.some((step) => step.key === key) ? `${key} anew` : key);
+    return {
+        ...after,
+        startStep: keyOf(after.startStep),
+        steps: after.steps.map((step) => ({
+            ...step,
+            key: keyOf(step.key),
+            onSuccessStep: keyOf(step.onSuccessStep),
+            onFailureStep: keyOf(step.onFailureStep),
+        })),
+    };
+}
+
 /** The calls that make a job, or turn the one that was read into another. None when nothing has changed. */
-export function planJob(before: JobDefinition | undefined, after: JobDefinition): AgentCall[] {
+export function planJob(before: JobDefinition | undefined, wanted: JobDefinition): AgentCall[] {
+    const after = before ? withRenewed(before, wanted) : wanted;
     const job = { job_name: before?.name ?? after.name };
     const start = after.steps.findIndex(({ key }) => key === after.startStep) + 1;
     if (!before) {

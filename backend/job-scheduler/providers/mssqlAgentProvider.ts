@@ -6,7 +6,7 @@ import { readAgentDuration, readAgentMoment } from "../mssql/agentJobsDateUtils.
 import { agentQueries } from "../mssql/agentQueries.ts";
 import { isRefusedRight, momentIn, numberIn, type AskAgent } from "../mssql/agentRows.ts";
 import { OUTCOME } from "../mssql/constants.ts";
-import type { SavedJob } from "../requests.ts";
+import type { JobSave, SavedJob } from "../requests.ts";
 import type { JobOffers } from "../types/agentPropertyTypes.ts";
 import type { Alert } from "../types/alertTypes.ts";
 import type { JobHistory } from "../types/historyTypes.ts";
@@ -211,7 +211,7 @@ export const mssqlAgentProvider = {
         known: SavedJob | undefined,
         calls: readonly AgentCall[],
         signal: AbortSignal,
-    ): Promise<({ is: "saved" } & SavedJob) | { is: "changed"; job: JobDefinition | undefined }> {
+    ): Promise<JobSave> {
         if (known) {
             const job = await readJob(ask, known.id);
             if (!job || !isDeepStrictEqual(withoutRuns(job), withoutRuns(known.job))) {
@@ -219,8 +219,13 @@ export const mssqlAgentProvider = {
             }
         }
         await callAll(session, calls, signal);
-        const id = known?.id ?? (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]!["job_id"]!;
-        return { is: "saved", id, job: await mssqlAgentProvider.read(ask, id) };
+        // From here on it is saved, whatever else fails.
+        try {
+            const id = known?.id ?? (await ask(agentQueries.idOf, String(calls[0]!.values["job_name"])))[0]?.["job_id"] ?? "";
+            return { is: "saved", id, job: await mssqlAgentProvider.read(ask, id) };
+        } catch (error) {
+            return { is: "unread", why: (error as Error).message };
+        }
     },
 
     call: callAll,

@@ -1,0 +1,99 @@
+// How the Agent's numbers stand in fields. Each text that is shown, written back, gives the same number.
+import { readAgentDate, writeAgentDate, writeAgentTime } from "../../backend/job-scheduler/mssql/agentJobsDateUtils.ts";
+import { FREQUENCY, NO_END_DATE, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
+import type { ScheduleTimes } from "../../backend/job-scheduler/types/scheduleTypes.ts";
+import { clockText } from "./scheduleWords.ts";
+
+export interface FieldForm {
+    show: (value: number) => string;
+    /** Nothing for a text that the field can't have. */
+    read: (text: string) => number | undefined;
+    /** What it can have. */
+    wants: string;
+}
+
+export const timeForm: FieldForm = { show: clockText, read: writeAgentTime, wants: "A time of the day, such as 23:30." };
+
+export const dateForm: FieldForm = {
+    show: (value) => readAgentDate(value) ?? "",
+    read: writeAgentDate,
+    wants: "A day, such as 2027-01-31.",
+};
+
+/** An empty one means that there is no end. Both 0 and the last date of all do, so the number that was there stays. */
+export const endDateForm = (before: number): FieldForm => {
+    const none = before === 0 ? 0 : NO_END_DATE;
+    return {
+        show: (value) => (value === none ? "" : dateForm.show(value)),
+        read: (text) => (text.trim() === "" ? none : writeAgentDate(text)),
+        wants: "A day, such as 2027-01-31, or nothing for no end.",
+    };
+};
+
+export const countForm = (least: number, most = 2_147_483_647): FieldForm => ({
+    show: String,
+    read: (text) => {
+        const value = /^\s*\d+\s*$/.test(text) ? Number(text) : -1;
+        return value >= least && value <= most ? value : undefined;
+    },
+    wants: `A whole number from ${least}${most < 2_147_483_647 ? ` to ${most}` : ""}.`,
+});
+
+/** How often a schedule comes back, as people say it. */
+export const paces = {
+    once: "Once",
+    days: "Every day",
+    fewDays: "Every few days",
+    weeks: "Every week",
+    fewWeeks: "Every few weeks",
+    months: "Every month",
+    fewMonths: "Every few months",
+    agentStarts: "When the Agent starts",
+    idle: "When the computer is idle",
+};
+export type Pace = keyof typeof paces;
+
+export function paceOf({ type, interval, recurrence }: ScheduleTimes): Pace {
+    switch (type) {
+        case FREQUENCY.once:
+            return "once";
+        case FREQUENCY.daily:
+            return interval > 1 ? "fewDays" : "days";
+        case FREQUENCY.weekly:
+            return recurrence > 1 ? "fewWeeks" : "weeks";
+        case FREQUENCY.agentStarts:
+            return "agentStarts";
+        case FREQUENCY.idle:
+            return "idle";
+        default:
+            return recurrence > 1 ? "fewMonths" : "months";
+    }
+}
+
+const monday = 2;
+
+/** What another pace changes. The one that it has changes nothing. */
+export function paceChanges(times: ScheduleTimes, pace: Pace): Partial<ScheduleTimes> {
+    const { type, interval } = times;
+    const isMonthly = type === FREQUENCY.monthly || type === FREQUENCY.monthlyRelative;
+    const wasDaily = type === FREQUENCY.daily;
+    // What has no times within its days begins at one time.
+    const plain = { interval: 0, relativeInterval: 0, recurrence: 0, subdayType: WITHIN_DAY.atTime, subdayInterval: 0 };
+    const weekly = { type: FREQUENCY.weekly, relativeInterval: 0, interval: type === FREQUENCY.weekly ? interval : monday };
+    const monthly = isMonthly ? {} : { type: FREQUENCY.monthly, interval: 1, relativeInterval: 0 };
+    const changes: Record<Pace, Partial<ScheduleTimes>> = {
+        once: { ...plain, type: FREQUENCY.once },
+        days: { type: FREQUENCY.daily, interval: 1, relativeInterval: 0, recurrence: 0 },
+        fewDays: { type: FREQUENCY.daily, interval: wasDaily ? Math.max(2, interval) : 2, relativeInterval: 0, recurrence: 0 },
+        weeks: { ...weekly, recurrence: 1 },
+        fewWeeks: { ...weekly, recurrence: 2 },
+        months: { ...monthly, recurrence: 1 },
+        fewMonths: { ...monthly, recurrence: 2 },
+        agentStarts: { ...plain, type: FREQUENCY.agentStarts },
+        idle: { ...plain, type: FREQUENCY.idle },
+    };
+    return pace === paceOf(times) ? {} : changes[pace];
+}
+
+/** Whether it runs at one time of its days; else again and again. */
+export const isAtTime = ({ subdayType }: ScheduleTimes): boolean => subdayType === 0 || subdayType === WITHIN_DAY.atTime;

@@ -1,0 +1,194 @@
+// What people do to a job before it is saved. Nothing here changes what they didn't touch.
+import { jobFields, scheduleFields, stepFields, tooLong } from "../../backend/job-scheduler/mssql/agentFields.ts";
+import { AFTER, FREQUENCY, LAST_SECOND, NO_END_DATE, THEN, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
+import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
+import type { Schedule } from "../../backend/job-scheduler/types/scheduleTypes.ts";
+import { scheduleWords } from "./scheduleWords.ts";
+
+const newKey = (): string => `new ${crypto.randomUUID()}`;
+
+const newStep = (database: string): JobStep => ({
+    key: newKey(),
+    name: "",
+    subsystem: "TSQL",
+    command: "",
+    database,
+    databaseUser: "",
+    onSuccess: THEN.succeed,
+    onSuccessStep: "0",
+    onFailure: THEN.fail,
+    onFailureStep: "0",
+    retries: 0,
+    retryInterval: 0,
+    successCode: 0,
+    outputFile: "",
+    flags: 0,
+    proxy: 0,
+});
+
+export function newJob(database: string): JobDefinition {
+    const step = newStep(database);
+    return {
+        name: "",
+        enabled: true,
+        description: "",
+        category: "",
+        owner: "",
+        startStep: step.key,
+        deleteLevel: AFTER.never,
+        eventLogLevel: AFTER.never,
+        emailLevel: AFTER.never,
+        emailOperator: "",
+        pageLevel: AFTER.never,
+        pageOperator: "",
+        netSendLevel: AFTER.never,
+        netSendOperator: "",
+        steps: [step],
+        schedules: [],
+    };
+}
+
+/** A job like another one. It is switched off, since both would do the same at the same time. */
+export function copyOf(job: JobDefinition): JobDefinition {
+    const keys = new Map(job.steps.map(({ key }) => [key, newKey()]));
+    const keyFor = (key: string): string => keys.get(key) ?? key;
+    return {
+        ...job,
+        name: `Copy of ${job.name}`,
+        enabled: false,
+        // It belongs to whoever makes it.
+        owner: "",
+        startStep: keyFor(job.startStep),
+        steps: job.steps.map((step) => ({
+            ...step,
+            key: keyFor(step.key),
+            onSuccessStep: keyFor(step.onSuccessStep),
+            onFailureStep: keyFor(step.onFailureStep),
+        })),
+        schedules: job.schedules.map((schedule) => ({ ...schedule, key: newKey(), jobs: 0, next: undefined })),
+    };
+}
+
+export const setStep = (job: JobDefinition, key: string, changes: Partial<JobStep>): JobDefinition => ({
+    ...job,
+    steps: job.steps.map((step) => (step.key === key ? { ...step, ...changes } : step)),
+});
+
+/** Adds a step behind another one, or at the end. What was last goes on to it instead of ending the job. */
+export function addStep(job: JobDefinition, behind: string | undefined, database: string): { job: JobDefinition; key: string } {
+    const at = job.steps.findIndex(({ key }) => key === behind);
+    const place = at < 0 ? job.steps.length : at + 1;
+    const step = newStep(database);
+    const before = job.steps[place - 1];
+    const isLast = place === job.steps.length;
+    const steps = job.steps.map((other) =>
+        isLast && other === before && other.onSuccess === THEN.succeed ? { ...other, onSuccess: THEN.next } : other,
+    );
+    const added = isLast ? step : { ...step, onSuccess: THEN.next };
+    return { job: { ...job, steps: steps.toSpliced(place, 0, added), ...(steps.length === 0 && { startStep: step.key }) }, key: step.key };
+}
+
+/** Takes a step out. Those that led to it go on to the next one, and what is last then ends the job. */
+export function dropStep(job: JobDefinition, key: string): JobDefinition {
+    const left = job.steps.filter((step) => step.key !== key);
+    const steps = left.map((step, at) => {
+        const follow = (then: number, to: string, end: number): number => {
+            const next = then === THEN.goTo && to === key ? THEN.next : then;
+            return next === THEN.next && at === left.length - 1 ? end : next;
+        };
+        const [onSuccess, onFailure] = [
+            follow(step.onSuccess, step.onSuccessStep, THEN.succeed),
+            follow(step.onFailure, step.onFailureStep, THEN.fail),
+        ];
+        return {
+            ...step,
+            onSuccess,
+            onFailure,
+            ...(step.onSuccessStep === key && { onSuccessStep: "0" }),
+            ...(step.onFailureStep === key && { onFailureStep: "0" }),
+        };
+    });
+    return { ...job, steps, startStep: job.startStep === key ? (left[0]?.key ?? "1") : job.startStep };
+}
+
+/** `today` is the Agent's number for the day. */
+export function addSchedule(job: JobDefinition, today: number): JobDefinition {
+    const times = {
+        type: FREQUENCY.daily,
+        interval: 1,
+        subdayType: WITHIN_DAY.atTime,
+        subdayInterval: 0,
+        relativeInterval: 0,
+        recurrence: 0,
+        startDate: today,
+        endDate: NO_END_DATE,
+        startTime: 60_000,
+        endTime: LAST_SECOND,
+    };
+    return { ...job, schedules: [...job.schedules, { key: newKey(), name: scheduleWords(times), enabled: true, jobs: 0, ...times }] };
+}
+
+/** A schedule that is named after its times keeps being so. */
+export function setSchedule(job: JobDefinition, key: string, changes: Partial<Schedule>): JobDefinition {
+    const change = (schedule: Schedule): Schedule => {
+        const next = { ...schedule, ...changes };
+        const longest = scheduleFields.name.longest!;
+        return schedule.name === scheduleWords(schedule).slice(0, longest)
+            ? { ...next, name: scheduleWords(next).slice(0, longest) }
+            : next;
+    };
+    return { ...job, schedules: job.schedules.map((schedule) => (schedule.key === key ? change(schedule) : schedule)) };
+}
+
+/** Why the job can't be saved yet. */
+export function whyUnfinished(job: JobDefinition): string | undefined {
+    const names = job.steps.map(({ name }) => name.trim().toLowerCase());
+    const twice = job.steps.find((_, at) => names.indexOf(names[at]!) < at);
+    const told = [
+        [job.emailLevel, job.emailOperator, "the e-mail"],
+        [job.pageLevel, job.pageOperator, "the page"],
+        [job.netSendLevel, job.netSendOperator, "the message"],
+    ] as const;
+    const nobody = told.find(([level, operator]) => level !== AFTER.never && operator === "");
+    return (
+        (job.name.trim() === "" && "The job has no name yet.")
+        || (job.steps.length === 0 && "The job has no step, so it would do nothing.")
+        || (names.includes("") && `Step ${names.indexOf("") + 1} has no name yet.`)
+        || (twice && `Two steps are called ${twice.name}.`)
+        || (nobody && `Nobody is chosen who gets ${nobody[2]}.`)
+        || (job.schedules.some(({ type, interval }) => type === FREQUENCY.weekly && interval === 0) && "A schedule has no day of the week.")
+        || tooLong(jobFields, job)
+        || job.steps.map((step) => tooLong(stepFields, step)).find(Boolean)
+        || undefined
+    );
+}
+
+const same = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other);
+
+function mergeParts<Part extends { key: string; name: string }>(before: Part[], mine: Part[], theirs: Part[]): Part[] {
+    if (same(before, mine) || same(before, theirs)) {
+        return same(before, mine) ? theirs : mine;
+    }
+    // Numbers of steps say nothing any more when others have come or gone.
+    const isInOrder = same(
+        before.map(({ key, name }) => [key, name]),
+        theirs.map(({ key, name }) => [key, name]),
+    );
+    return isInOrder
+        ? mine.map((part) => {
+              const at = before.findIndex(({ key }) => key === part.key);
+              return at >= 0 && same(before[at], part) ? theirs[at]! : part;
+          })
+        : mine;
+}
+
+/** Puts what was changed here upon the job as others have changed it meanwhile. */
+export function rebaseJob(before: JobDefinition, mine: JobDefinition, theirs: JobDefinition): JobDefinition {
+    const own = (Object.keys(jobFields) as (keyof typeof jobFields)[]).filter((name) => mine[name] !== before[name]);
+    return {
+        ...theirs,
+        ...Object.fromEntries(own.map((name) => [name, mine[name]])),
+        steps: mergeParts(before.steps, mine.steps, theirs.steps),
+        schedules: mergeParts(before.schedules, mine.schedules, theirs.schedules),
+    };
+}

@@ -1,0 +1,250 @@
+import { expect, test } from "vitest";
+import type { AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
+import {
+    jobFields,
+    readFields,
+    scheduleFields,
+    stepFields,
+    valuesOf,
+    type AgentRow,
+} from "../../backend/job-scheduler/mssql/agentFields.ts";
+import { THEN } from "../../backend/job-scheduler/mssql/constants.ts";
+import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
+import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
+import { addStep, copyOf, dropStep, rebaseJob, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
+import { countForm, dateForm, endDateForm, paceChanges, paceOf, timeForm, type FieldForm } from "./fieldTexts.ts";
+import { scheduleWords, whenWords } from "./scheduleWords.ts";
+
+/** The same numbers at each start. */
+function createDice(seed: number): <Value>(...values: Value[]) => Value {
+    let state = seed;
+    return (...values) => {
+        state = (Math.imul(state, 1_103_515_245) + 12_345) & 0x7f_ff_ff_ff;
+        return values[(state >> 8) % values.length]!;
+    };
+}
+
+const asRow = (values: Record<string, string | number | null>): AgentRow =>
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, String(value ?? "")]));
+
+/** A job in rows as the server's documentation describes them. */
+function anyJob(seed: number): JobDefinition {
+    const dice = createDice(seed);
+    const clock = (): number => dice(0, 5, 12, 23) * 10_000 + dice(0, 30, 59) * 100 + dice(0, 0, 15, 59);
+    const count = dice(1, 2, 3, 5);
+    const steps = Array.from({ length: count }, (_, at) =>
+        asRow({
+            step_id: at + 1,
+            step_name: `Step ${at + 1}`,
+            subsystem: dice("TSQL", "CmdExec", "PowerShell", "LogReader"),
+            command: dice("EXEC dbo.x;\r\nGO", "", "x'y", null),
+            database_name: dice("Shop", null),
+            database_user_name: dice("dbo", null),
+            on_success_action: dice(1, 3, 4),
+            on_success_step_id: dice(0, 1, count),
+            on_fail_action: dice(2, 3, 4),
+            on_fail_step_id: dice(0, 1, count),
+            retry_attempts: dice(0, 3),
+            retry_interval: dice(0, 10),
+            cmdexec_success_code: dice(0, 1),
+            output_file_name: dice(null, "D:\\log.txt", " "),
+            flags: dice(0, 2, 4, 8, 16, 32, 64),
+            proxy_id: dice(null, 3),
+        }),
+    );
+    const schedules = Array.from({ length: dice(0, 1, 2) }, (_, at) => {
+        const type = dice(1, 4, 8, 16, 32, 64, 128);
+        const isUnused = type === 1 || type > 32;
+        return asRow({
+            schedule_id: at + 7,
+            schedule_name: dice("Nightly", "x".repeat(128)),
+            enabled: dice(0, 1),
+            freq_type: type,
+            freq_interval: isUnused ? dice(0, 1) : type === 8 ? dice(1, 62, 127) : type === 16 ? dice(1, 31) : dice(1, 6, 10),
+            freq_subday_type: isUnused ? dice(0, 1) : dice(0, 1, 2, 4, 8),
+            freq_subday_interval: dice(0, 15, 90),
+            freq_relative_interval: type === 32 ? dice(1, 2, 4, 8, 16) : 0,
+            freq_recurrence_factor: type > 4 && type < 64 ? dice(1, 3) : 0,
+            active_start_date: dice(20250101, 20280229),
+            active_end_date: dice(99991231, 20301231, 0),
+            active_start_time: clock(),
+            active_end_time: dice(235959, clock()),
+        });
+    });
+    const own = asRow({
+        name: dice("Month end", "Anna's", "日次"),
+        enabled: dice(0, 1),
+        description: dice("", null, "No description available."),
+        category: dice("[Uncategorized (Local)]", null),
+        owner: dice("anna", "SHOP\\anna", null),
+        start_step_id: dice(1, count),
+        delete_level: dice(0, 0, 1, 3),
+        notify_level_eventlog: dice(0, 1, 2, 3),
+        notify_level_email: dice(0, 2),
+        notify_email_operator: dice("Office", null),
+        notify_level_page: dice(0, 3),
+        notify_page_operator: dice("Night watch", null),
+        notify_level_netsend: 0,
+        notify_netsend_operator: null,
+    });
+    return {
+        ...readFields(jobFields, own),
+        steps: steps.map((row) => ({ key: row["step_id"]!, ...readFields(stepFields, row) })),
+        schedules: schedules.map((row) => ({ key: row["schedule_id"]!, ...readFields(scheduleFields, row), jobs: 1 })),
+    };
+}
+
+const seeds = Array.from({ length: 400 }, (_, at) => at + 1);
+
+const again = (form: FieldForm, value: number): number | undefined => form.read(form.show(value));
+
+test("a job that is read and saved untouched isn't changed, nor is one whose fields get their own texts again", () => {
+    for (const seed of seeds) {
+        const job = anyJob(seed);
+        expect(planJob(job, job)).toEqual([]);
+        let typed = job;
+        for (const { key, ...schedule } of job.schedules) {
+            typed = setSchedule(typed, key, {
+                ...paceChanges(schedule, paceOf(schedule)),
+                startDate: again(dateForm, schedule.startDate)!,
+                endDate: again(endDateForm(schedule.endDate), schedule.endDate)!,
+                startTime: again(timeForm, schedule.startTime)!,
+                endTime: again(timeForm, schedule.endTime)!,
+                subdayInterval: again(countForm(0), schedule.subdayInterval)!,
+            });
+            expect(scheduleWords(schedule)).not.toMatch(/undefined|Invalid|\?|NaN/);
+        }
+        for (const { key, retries, retryInterval, successCode } of job.steps) {
+            typed = setStep(typed, key, {
+                retries: again(countForm(0), retries)!,
+                retryInterval: again(countForm(0), retryInterval)!,
+                successCode: again(countForm(0), successCode)!,
+            });
+        }
+        expect(planJob(job, typed), `seed ${seed}`).toEqual([]);
+        expect(rebaseJob(job, job, typed)).toEqual(job);
+    }
+});
+
+type Row = Record<string, string | number>;
+
+/** A job's steps as the procedures leave them. Whether they mend where others lead to isn't told, so both are tried. */
+function afterCalls(before: JobDefinition | undefined, calls: readonly AgentCall[], mends: boolean): { start: number; steps: Row[] } {
+    const steps: Row[] = (before?.steps ?? []).map((step) => {
+        const { on_success_step_id, on_fail_step_id, ...values } = valuesOf(stepFields, step);
+        return { ...values, on_success_step_id: Number(on_success_step_id), on_fail_step_id: Number(on_fail_step_id) };
+    });
+    let start = Number(before?.startStep ?? 1);
+    const shift = (from: number, by: number): void => {
+        for (const step of mends ? steps : []) {
+            for (const name of ["on_success_step_id", "on_fail_step_id"]) {
+                step[name] = Number(step[name]) >= from ? Number(step[name]) + by : step[name]!;
+            }
+        }
+        start += mends && start >= from ? by : 0;
+    };
+    for (const { procedure, values } of calls) {
+        const { job_name: _, step_id, ...given } = values;
+        const at = Number(step_id) - 1;
+        if (procedure === "sp_delete_jobstep") {
+            expect(steps[at]).toBeDefined();
+            steps.splice(at, 1);
+            shift(at + 1, -1);
+        } else if (procedure === "sp_add_jobstep") {
+            expect(at).toBeLessThanOrEqual(steps.length);
+            // Behind the last one nobody gets another number.
+            shift(at + 1, at < steps.length ? 1 : 0);
+            const usual = { on_success_action: 1, on_success_step_id: 0, on_fail_action: 2, on_fail_step_id: 0 };
+            steps.splice(at, 0, { ...usual, ...given });
+        } else if (procedure === "sp_update_jobstep") {
+            // There is no proxy 0.
+            expect(given["proxy_id"]).not.toBe(0);
+            Object.assign(steps[at]!, given);
+        } else if (procedure === "sp_update_job" && given["start_step_id"] !== undefined) {
+            start = Number(given["start_step_id"]);
+        }
+    }
+    return { start, steps };
+}
+
+test("whatever is done to a job's steps, the calls lead to that very job, with every way to the step that was meant", () => {
+    for (const seed of seeds) {
+        const dice = createDice(seed * 7);
+        const before = dice(true, true, true, false) ? anyJob(seed) : undefined;
+        let job = before ?? copyOf(anyJob(seed));
+        for (let change = dice(1, 2, 3, 5); change > 0; change--) {
+            const { key } = dice(...job.steps);
+            const target = dice(...job.steps).key;
+            const what = dice("add", "add", "drop", "go", "start");
+            if (what === "add") {
+                const added = addStep(job, dice(key, undefined), "Shop");
+                job = setStep(added.job, added.key, { name: `New ${change}`, ...dice({}, { onFailure: THEN.goTo, onFailureStep: key }) });
+            } else if (what === "drop" && job.steps.length > 1) {
+                job = dropStep(job, key);
+            } else if (what === "go") {
+                job = setStep(job, key, { onSuccess: THEN.goTo, onSuccessStep: target, retries: 9, ...dice({}, { proxy: 0 }) });
+            } else {
+                job = { ...job, startStep: target };
+            }
+        }
+        const numberOf = (key: string): number => job.steps.findIndex((step) => step.key === key) + 1;
+        for (const mends of [true, false]) {
+            const { start, steps } = afterCalls(before, planJob(before, job), mends);
+            expect(steps.map(({ step_name }) => step_name)).toEqual(job.steps.map(({ name }) => name));
+            expect(start, `start of ${seed}`).toBe(numberOf(job.startStep));
+            for (const [at, step] of job.steps.entries()) {
+                const given = steps[at]!;
+                expect([given["on_success_action"], given["on_fail_action"]], `seed ${seed}`).toEqual([step.onSuccess, step.onFailure]);
+                expect([given["retry_attempts"] ?? 0, given["proxy_id"] ?? 0]).toEqual([step.retries, step.proxy]);
+                if (step.onSuccess === THEN.goTo && numberOf(step.onSuccessStep) > 0) {
+                    expect(given["on_success_step_id"], `seed ${seed}`).toBe(numberOf(step.onSuccessStep));
+                }
+                if (step.onFailure === THEN.goTo && numberOf(step.onFailureStep) > 0) {
+                    expect(given["on_fail_step_id"], `seed ${seed}`).toBe(numberOf(step.onFailureStep));
+                }
+            }
+        }
+    }
+});
+
+const times = {
+    type: 4,
+    interval: 1,
+    subdayType: 1,
+    subdayInterval: 0,
+    relativeInterval: 0,
+    recurrence: 0,
+    startDate: 20270102,
+    endDate: 99991231,
+    startTime: 60_000,
+    endTime: 235_959,
+};
+
+test.each([
+    ["Every day at 06:00", {}],
+    ["Every 3 days at 06:00", { interval: 3 }],
+    ["Every 15 minutes", { subdayType: 4, subdayInterval: 15, startTime: 0 }],
+    ["Every 2 hours from 07:30 to 19:30", { subdayType: 8, subdayInterval: 2, startTime: 73_000, endTime: 193_000 }],
+    ["Every weekday at 06:00", { type: 8, interval: 62, recurrence: 1 }],
+    [
+        "Every Monday, Wednesday and Sunday, every hour",
+        { type: 8, interval: 11, recurrence: 1, subdayType: 8, subdayInterval: 1, startTime: 0 },
+    ],
+    ["Every 2 weeks on Friday at 00:05:30", { type: 8, interval: 32, recurrence: 2, startTime: 530 }],
+    ["Every 3 months on day 15 at 06:00", { type: 16, interval: 15, recurrence: 3 }],
+    ["Every month on the last weekday at 23:30", { type: 32, interval: 9, relativeInterval: 16, recurrence: 1, startTime: 233_000 }],
+    ["Once, on 2 January 2027 at 06:00", { type: 1, interval: 0 }],
+    ["When the Agent starts", { type: 64 }],
+    ["Every day at 06:00, until 31 December 2027", { endDate: 20271231 }],
+])("%s", (words, changes) => {
+    expect(scheduleWords({ ...times, ...changes })).toBe(words);
+});
+
+test("a job that can't be saved says why; a schedule that isn't in force says so", () => {
+    const job = { ...anyJob(1), emailLevel: 0, pageLevel: 0, schedules: [] };
+    expect(whyUnfinished(job)).toBeUndefined();
+    expect(whyUnfinished({ ...job, name: " " })).toContain("no name");
+    expect(whyUnfinished({ ...job, emailLevel: 2, emailOperator: "" })).toContain("e-mail");
+    expect(whyUnfinished({ ...job, description: "x".repeat(513) })).toContain("513 characters, but description has room for 512");
+    expect(whenWords([{ key: "1", name: "", jobs: 1, enabled: false, ...times }])).toBe("Switched off: Every day at 06:00");
+});

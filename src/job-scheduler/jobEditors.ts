@@ -1,0 +1,179 @@
+// The jobs that are being edited, by their tabs. What isn't saved lies in the tab's text.
+import { create } from "zustand";
+import { planJob } from "../../backend/job-scheduler/mssql/jobPlan.ts";
+import type { AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
+import type { JobOffers } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
+import type { JobDefinition } from "../../backend/job-scheduler/types/jobTypes.ts";
+import type { Failure } from "../../desktop/requests.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { onTabClosed, readTabText, setTabState, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { agentRequests, readJobs } from "./agentStore.ts";
+import { copyOf, newJob, rebaseJob, whyUnfinished } from "./jobDraft.ts";
+
+export interface JobState {
+    connection: string;
+    /** Missing until a new one is saved. */
+    job?: string;
+    /** The job that a new one begins as a copy of. */
+    copied?: string;
+}
+
+export interface JobEditor {
+    /** As the server has it; missing for a new one. */
+    before?: JobDefinition;
+    job: JobDefinition;
+    offers: JobOffers;
+    /** The key of the step whose details are shown. */
+    step?: string;
+    isSaving?: boolean;
+    /** What happened behind the user's back, or why the server refused. */
+    news?: string;
+}
+
+type Open = { is: "opening" } | { is: "failed"; why: string } | { is: "open"; editor: JobEditor };
+
+export const useJobEditors = create<{ tabs: ReadonlyMap<string, Open> }>(() => ({ tabs: new Map() }));
+
+const put = (tab: string, open: Open): void => useJobEditors.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, open) }));
+
+export function editorIn(tab: string): JobEditor | undefined {
+    const open = useJobEditors.getState().tabs.get(tab);
+    return open?.is === "open" ? open.editor : undefined;
+}
+
+export function changeEditor(tab: string, changes: Partial<JobEditor>): void {
+    const editor = editorIn(tab);
+    if (editor) {
+        put(tab, { is: "open", editor: { ...editor, ...changes } });
+    }
+}
+
+const stateOf = (tab: string): JobState => useWorkspaceStore.getState().getTab(tab)!.state as JobState;
+
+/** What would run now. A new job waits until it has been given a name. */
+export const callsOf = ({ before, job }: JobEditor): AgentCall[] => planJob(before, job);
+
+const isTouched = (editor: JobEditor): boolean =>
+    editor.before
+        ? callsOf(editor).length > 0
+        : editor.job.name !== "" || editor.job.steps.some(({ name, command }) => name !== "" || command !== "");
+
+export const isUnsaved = (tab: string): boolean => {
+    const editor = editorIn(tab);
+    return editor !== undefined && isTouched(editor);
+};
+
+function keep(tab: string): void {
+    const { before, job } = editorIn(tab)!;
+    writeTabText(tab, () => JSON.stringify(isUnsaved(tab) ? { before, job } : {}));
+    setTabSubject(tab, job.name || "New job");
+}
+
+/** Puts another job in the place of this one. */
+export function editJob(tab: string, change: (job: JobDefinition) => JobDefinition): void {
+    const editor = editorIn(tab);
+    if (editor && !editor.isSaving) {
+        changeEditor(tab, { job: change(editor.job), news: undefined });
+        keep(tab);
+    }
+}
+
+const changedMeanwhile = "Somebody else has changed this job meanwhile. What you changed now starts from the job as it is.";
+
+/** Reads the job, and finds what was left to be saved. */
+export async function openEditor(tab: string): Promise<void> {
+    const { connection, job: id, copied } = stateOf(tab);
+    put(tab, { is: "opening" });
+    try {
+        const [text, offers] = await Promise.all([readTabText(tab), agentRequests.offers(connection)]);
+        const before = id === undefined ? undefined : await agentRequests.read(connection, id);
+        const kept = (text === "" ? {} : JSON.parse(text)) as { before?: JobDefinition; job?: JobDefinition };
+        const begin = async (): Promise<JobDefinition> =>
+            copied === undefined
+                ? newJob(connectionOf(connection)?.database ?? "master")
+                : copyOf(await agentRequests.read(connection, copied));
+        const job = kept.job ? (kept.before && before ? rebaseJob(kept.before, kept.job, before) : kept.job) : (before ?? (await begin()));
+        const isOther = kept.before && before && planJob(kept.before, before).length > 0;
+        if (useJobEditors.getState().tabs.get(tab)?.is === "opening") {
+            const editor: JobEditor = { job, offers, ...(before && { before }), ...(isOther && { news: changedMeanwhile }) };
+            put(tab, { is: "open", editor: { ...editor, ...(job.steps[0] && { step: job.steps[0].key }) } });
+            keep(tab);
+        }
+    } catch (error) {
+        put(tab, { is: "failed", why: (error as Error).message });
+    }
+}
+
+/** A field whose text is none that it can have. */
+const wrongField = (tab: string): HTMLInputElement | null => document.querySelector(`[data-job="${tab}"] input:invalid`);
+
+/** Runs the calls that are shown, or none. Answers whether the job is saved then. */
+export async function saveJob(tab: string): Promise<boolean> {
+    const editor = editorIn(tab)!;
+    const { before, job } = editor;
+    const { connection, job: id } = stateOf(tab);
+    const wrong = wrongField(tab);
+    const why = wrong?.validationMessage ?? whyUnfinished(job);
+    if (editor.isSaving || why !== undefined) {
+        wrong?.focus();
+        tell(why ?? "It is being saved already.", { failed: true });
+        return false;
+    }
+    changeEditor(tab, { isSaving: true, news: undefined });
+    try {
+        const saved = await agentRequests.save(connection, before && { id: id!, job: before }, callsOf(editor));
+        if (saved.is === "changed") {
+            changeEditor(
+                tab,
+                saved.job
+                    ? {
+                          isSaving: false,
+                          before: saved.job,
+                          job: rebaseJob(before!, job, saved.job),
+                          news: `${changedMeanwhile} Nothing was saved.`,
+                      }
+                    : { isSaving: false, before: undefined, news: "Somebody else has deleted this job. Saving makes it anew." },
+            );
+            if (!saved.job) {
+                setTabState(tab, { connection } satisfies JobState);
+            }
+            return false;
+        }
+        if (saved.is === "unread") {
+            changeEditor(tab, { isSaving: false, before: job, news: `It is saved, but could not be read again: ${saved.why}` });
+            return true;
+        }
+        const at = job.steps.findIndex(({ key }) => key === editor.step);
+        setTabState(tab, { connection, job: saved.id } satisfies JobState);
+        changeEditor(tab, { isSaving: false, before: saved.job, job: saved.job, step: saved.job.steps[at]?.key });
+        tell(`${saved.job.name} is saved.`);
+        return true;
+    } catch (error) {
+        const { message, kind } = error as Failure;
+        // Only a refusal takes all back for sure.
+        const rest = kind === "StatementError" ? "Nothing was changed." : "Read the job anew (F5) to see how it stands.";
+        changeEditor(tab, { isSaving: false, news: `${message.replace(/\.?$/, ".")} ${rest}` });
+        return false;
+    } finally {
+        if (editorIn(tab)) {
+            keep(tab);
+        }
+        void readJobs(connection, false);
+    }
+}
+
+/** Back to what the server has. */
+export function undoAll(tab: string): void {
+    const { before, job } = editorIn(tab)!;
+    const back = before ?? newJob(connectionOf(stateOf(tab).connection)?.database ?? "master");
+    editJob(tab, () => back);
+    changeEditor(tab, { step: back.steps[0]?.key });
+    tell("Your changes are undone.", { action: { label: "Bring them back", run: () => editJob(tab, () => job) } });
+}
+
+onTabClosed(({ id, kind }) => {
+    if (kind === "job") {
+        useJobEditors.setState(({ tabs }) => ({ tabs: new Map([...tabs].filter(([tab]) => tab !== id)) }));
+    }
+});
