@@ -40,14 +40,19 @@ export function comparePinName({ title, state }: ComparePinDefinition): string {
     return sides.length === 0 ? title : `${title}: ${[...new Set(sides)].join(" like ")}`;
 }
 
+/** The same for the same choices, in whatever order they were made. */
+const written = (state: unknown): string =>
+    JSON.stringify(state, (_, value: unknown) =>
+        typeof value === "object" && value !== null && !Array.isArray(value)
+            ? Object.fromEntries(Object.entries(value).toSorted(([one], [other]) => (one < other ? -1 : 1)))
+            : value,
+    );
+
 /** The one that opens the very same comparison. */
-export function samePin(
+export const samePin = (
     pins: readonly ComparePin[],
     { kind, state }: Pick<ComparePinDefinition, "kind" | "state">,
-): ComparePin | undefined {
-    const choices = JSON.stringify(state);
-    return pins.find((pin) => pin.kind === kind && JSON.stringify(pin.state) === choices);
-}
+): ComparePin | undefined => pins.find((pin) => pin.kind === kind && written(pin.state) === written(state));
 
 export function pinInFront(): ComparePin | undefined {
     const captured = capturedPin(useWorkspaceStore.getState().activeId);

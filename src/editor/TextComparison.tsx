@@ -41,10 +41,13 @@ export default function TextComparison({ before, after, language, label, wideFro
         });
         const original = makeShownText(before, language);
         const modified = makeShownText(after, language);
-        comparison.setModel({ original, modified });
+        // Its own one would go on comparing texts that are gone.
+        const view = comparison.createViewModel({ original, modified });
+        comparison.setModel(view);
         return () => {
             // First, for it needs its texts to the end.
             comparison.dispose();
+            view.dispose();
             original.dispose();
             modified.dispose();
         };

@@ -40,7 +40,11 @@ function Status({ comparison }: { comparison: StructureComparison }): ReactNode 
     const { found, began, ms } = comparison;
     const differing = found?.objects.filter(canBeTaken).length ?? 0;
     const equal = found?.objects.filter(({ state }) => state === "equal").length ?? 0;
-    const [target, source] = found ? [found.timings.target, found.timings.source].map(formatCompareTimings) : [];
+    const { target = {}, source = {} } = found?.timings ?? {};
+    const read = [
+        ["here", formatCompareTimings(target)],
+        ["there", formatCompareTimings(source)],
+    ].flatMap(([where, times]) => (times ? `${where}: ${times}` : []));
     return (
         <footer className="script-status">
             {found && (
@@ -49,8 +53,11 @@ function Status({ comparison }: { comparison: StructureComparison }): ReactNode 
                     {equal === 1 ? "is" : "are"} equal
                 </span>
             )}
-            {target && <span data-rare>Read here: {target}</span>}
-            {source && <span data-rare>there: {source}</span>}
+            {read.length > 0 && (
+                <span className="structure-times" data-rare data-hint={read.join("; ")}>
+                    Read {read.join("; ")}
+                </span>
+            )}
             {ms !== undefined && (
                 <span className="status-position">
                     Compared at {new Date(began).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })} in {shownDuration(ms)}
@@ -94,7 +101,7 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
                 </p>
             ))}
             {comparison?.phase === "comparing" && (
-                <div className="nothing opening" role="status" data-region="content">
+                <div className="nothing opening structure-reading" role="status" data-region="content">
                     <p>
                         <Ring /> {names.target}: {reads(comparison.progress.target)}
                     </p>
