@@ -1,23 +1,21 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
-import { switchedOff } from "../ddl/mssqlTableDdl.ts";
 import { isInCircle, orderByNeeds } from "../ddl/orderByNeeds.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
-import { tableDdl } from "../ddl/tableDdls.ts";
-import { objectKey, type DatabaseSchema, type ForeignKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { objectKey, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import { planDesignerSave } from "../table-designer/designerSavePlan.ts";
-import type { DesignStep, TableDesign } from "../table-designer/designTypes.ts";
+import type { DesignStep } from "../table-designer/designTypes.ts";
 import { rowsText, type PlanServer } from "../table-designer/planServer.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { rowsAgainst } from "../table-designer/rowsAgainst.ts";
-import { mentions, tableChanges } from "../table-designer/tableChanges.ts";
+import { tableChanges } from "../table-designer/tableChanges.ts";
+import { changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
 import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
-import type { ObjectChange, ObjectWords } from "./objectWords.ts";
+import { addForeignKey, dropForeignKey, foreignKeyMoves } from "./foreignKeyMoves.ts";
+import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
-import type { Sameness } from "./sameness.ts";
-import { tableTowards } from "./tableTowards.ts";
 
 const objectWords = {
     mssql: mssqlObjectWords,
@@ -27,16 +25,7 @@ const objectWords = {
     sqlite: sqliteObjectWords,
 } as const satisfies Record<EngineId, ObjectWords>;
 
-export interface ComparedPair {
-    target: DatabaseSchema;
-    source: DatabaseSchema;
-    sameness: Sameness;
-}
-
-type Other = Exclude<SchemaObject, Table>;
-const isTable = (object: SchemaObject | undefined): object is Table => object?.kind === "table";
-
-/** What PostgreSQL and others drop and make behind everything that it may need. */
+/** They are made behind everything that they may need. */
 const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
     "view",
     "materialized view",
@@ -47,437 +36,215 @@ const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
     "event",
 ]);
 
-const belongsTo = (object: SchemaObject, table: Table): boolean =>
-    (object.kind === "trigger" || object.kind === "rule" || object.kind === "policy")
-    && object.schema === table.schema
-    && object.signature === table.name;
-
-const nameInText = /'(?:[^']|'')*'|"((?:[^"]|"")+)"|`((?:[^`]|``)+)`|\[([^\]]+)\]|([\p{L}_][\p{L}\p{N}_$]*)/gu;
-
-/** SQLite doesn't tell which views and tables a view or a trigger names. */
-function needsByName(schemas: readonly DatabaseSchema[], { keyOf, nameOf }: Sameness): Map<SchemaObject, string[]> {
-    const needs = new Map<SchemaObject, string[]>();
-    for (const { objects } of schemas) {
-        const relations = new Map(objects.filter((object) => "columns" in object).map((object) => [nameOf(object.name), object]));
-        for (const object of objects) {
-            if ("definition" in object) {
-                const names = [...object.definition.matchAll(nameInText)].map((found) => found.slice(1).find(Boolean) ?? "");
-                const found = new Set(names.flatMap((name) => relations.get(nameOf(name)) ?? []));
-                found.delete(object as never);
-                needs.set(object, [...found].map(keyOf));
-            }
+/** Whether an object can only be made, or changed, when the tables are as they shall be. */
+function lateness({ created, altered, needsOf }: ChangeScope, keyOf: (object: SchemaObject) => string): (object: SchemaObject) => boolean {
+    const byKey = new Map(created.map((object) => [keyOf(object), object]));
+    const known = new Map<SchemaObject, boolean>();
+    const needsLate = (need: string): boolean => altered.has(need) || (byKey.has(need) && isLate(byKey.get(need)!));
+    function isLate(object: SchemaObject): boolean {
+        if (!known.has(object)) {
+            // Functions may call one another.
+            known.set(object, false);
+            const isRoutine = "parameters" in object || object.kind === "package" || object.kind === "synonym";
+            known.set(object, lateKinds.has(object.kind) || (isRoutine && needsOf(object).some(needsLate)));
         }
+        return known.get(object)!;
     }
-    return needs;
+    return isLate;
 }
 
-/** The columns whose values or types change so much that what uses them is in the way. */
-function movedColumns(from: Table, to: TableDesign): string[] {
-    const kept = new Map(to.columns.map((column) => [column.was, column]));
-    return from.columns
-        .filter((column) => {
-            const wanted = kept.get(column.name);
-            return (
-                !wanted
-                || wanted.type !== column.type
-                || wanted.options.collate !== column.options.collate
-                || (wanted.value.from === "expression") !== (column.value.from === "expression")
-            );
-        })
-        .map(({ name }) => name);
+/** Who would miss something afterwards. */
+function lackingNeeds(scope: ChangeScope, taken: ReadonlySet<string>, keyOf: (object: SchemaObject) => string): ChangePlan["lacking"] {
+    const { have, want, gone, withTables, needsOf } = scope;
+    const result = new Map([...have].filter(([key]) => !gone.has(key) && !withTables.has(key)));
+    [...taken].forEach((key) => want.has(key) && result.set(key, want.get(key)!));
+    return [...result].flatMap(([key, object]) => {
+        const schema = objectKey({ kind: "schema", schema: "", name: object.schema, signature: "" });
+        const targets = isTable(object)
+            ? object.foreignKeys.map((other) => keyOf({ ...object, schema: other.targetSchema, name: other.targetTable }))
+            : [];
+        return [...new Set([...needsOf(object), schema, ...targets])]
+            .filter((need) => !result.has(need) && (taken.has(key) ? want.has(need) : gone.has(need)))
+            .map((need) => ({ key, need }));
+    });
 }
 
-function dropForeignKey(engine: EngineId, { schema, name }: Table, key: ForeignKey): string {
-    return `ALTER TABLE ${pathInSql(engine, schema, name)} DROP ${engine === "mysql" ? "FOREIGN KEY" : "CONSTRAINT"} ${pathInSql(engine, key.name)}`;
+/** Functions that a table's defaults and checks call may need the table in turn: then neither could go first. */
+function openCircle({ schema, name, checks, columns }: Table): string[] {
+    const clauses = [
+        ...checks.map((check) => `DROP CONSTRAINT ${pathInSql("pgsql", check.name)}`),
+        ...columns.flatMap((column) =>
+            column.value.from === "default" ? [`ALTER COLUMN ${pathInSql("pgsql", column.name)} DROP DEFAULT`] : [],
+        ),
+    ];
+    return clauses.length > 0 ? [`ALTER TABLE ${pathInSql("pgsql", schema, name)} ${clauses.join(", ")}`] : [];
 }
 
-function addForeignKey(engine: EngineId, table: Table, key: ForeignKey): string[] {
-    const unchecked = "not trusted" in key.options ? "WITH NOCHECK " : "";
+async function dropTable(engine: EngineId, { schema, name, options }: Table, server: PlanServer): Promise<[string[], Partial<DesignStep>]> {
+    const path = pathInSql(engine, schema, name);
+    const isElsewhere = "foreign" in options || "definition" in options;
+    const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
+    const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
+    const loses = rows === undefined ? `${name} goes with all its rows.` : `${name} has ${rowsText(rows)}.`;
     return [
-        `ALTER TABLE ${pathInSql(engine, table.schema, table.name)} ${engine === "mssql" ? unchecked : ""}ADD ${tableDdl[engine].foreignKey(key)}`,
-        ...(engine === "mssql" ? switchedOff(table, key) : []),
+        [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
+        rows === 0 ? {} : { loses },
     ];
 }
 
-interface AlteredTable {
-    key: string;
-    from: Table;
-    to: TableDesign;
-    moved: string[];
+/** A setting that several statements ask for stands once before them all. */
+function withSettings(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
+    const sql = "SET check_function_bodies = off";
+    const rest = steps.filter((step) => step.sql !== sql);
+    const makesRoutines = engine === "pgsql" && rest.some((step) => /^create or replace (?:function|procedure)/i.test(step.sql));
+    return makesRoutines ? [{ sql, does: "change", about: "", key: "" }, ...rest] : rest;
 }
 
 /** The statements that make the objects of the target that are taken like those of the source, and nothing else, in an order that runs. */
 export async function planChanges(
     engine: EngineId,
-    { target, source, sameness }: ComparedPair,
+    pair: ComparedPair,
     taken: ReadonlySet<string>,
     server: PlanServer,
 ): Promise<ChangePlan> {
+    const { target, source, sameness } = pair;
     const { keyOf } = sameness;
     const words: ObjectWords = objectWords[engine];
-    const have = new Map(target.objects.map((object) => [keyOf(object), object]));
-    const want = new Map(source.objects.map((object) => [keyOf(object), object]));
-    const keys = new Map([...source.objects, ...target.objects].map((object) => [objectKey(object), keyOf(object)]));
-    const neededNames = engine === "sqlite" ? needsByName([target, source], sameness) : new Map<SchemaObject, string[]>();
-    const needsOf = (object: SchemaObject): string[] => neededNames.get(object) ?? object.needs.map((need) => keys.get(need) ?? need);
-    const tables = target.objects.filter(isTable);
+    const scope = changeScope(engine, pair, taken, words);
+    const { have, want, needsOf, gone, withTables, altered, changes, away, comesBack, created } = scope;
+    const isLate = lateness(scope, keyOf);
+    // SQLite has them in the text of their table, and looks at them only when rows change.
+    const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
 
-    const gone = new Set([...taken].filter((key) => have.has(key) && !want.has(key)));
-    const staying = tables.filter((table) => !gone.has(keyOf(table)));
-    const goneTables = [...gone].map((key) => have.get(key)).filter(isTable);
-    const both = [...taken].filter((key) => have.has(key) && want.has(key));
-
-    // Whose texts say the same is only described otherwise.
-    const undescribed = (object: SchemaObject): SchemaObject =>
-        ({
-            ...object,
-            comment: "",
-            ...("columns" in object && !isTable(object) && { columns: object.columns.map((column) => ({ ...column, comment: "" })) }),
-        }) as SchemaObject;
-    const changes = new Map<string, ObjectChange | undefined>();
-    for (const key of both) {
-        const [from, to] = [have.get(key)!, want.get(key)!];
-        if (!isTable(from)) {
-            const isOnlyDescribed = sameness.isSame(undescribed(from), undescribed(to));
-            const change = isOnlyDescribed
-                ? { statements: [] }
-                : words.change(from, to, { sameness, version: target.version, tables: staying });
-            changes.set(key, change);
-        }
-    }
-
-    const relations = new Set(
-        target.objects.flatMap((object) => [object.name, ...("indexes" in object ? object.indexes.map(({ name }) => name) : [])]),
-    );
-    const altered = both.flatMap((key): AlteredTable[] => {
-        const [from, to] = [have.get(key)!, want.get(key)!];
-        if (!isTable(from) || !isTable(to)) {
-            return [];
-        }
-        const design = tableTowards(engine, from, to, sameness, (name) => engine === "pgsql" && relations.has(name));
-        return [{ key, from, to: design, moved: movedColumns(from, design) }];
-    });
-    for (const [key, change] of changes) {
-        if (change?.movesColumns) {
-            const type = have.get(key)!;
-            const path = pathInSql(engine, type.schema, type.name);
-            for (const table of staying) {
-                const moved = table.columns.filter((column) => column.type.replace(/\[\]$/, "") === path).map(({ name }) => name);
-                const known = altered.find(({ from }) => from === table);
-                if (known) {
-                    known.moved.push(...moved);
-                } else if (moved.length > 0) {
-                    altered.push({ key: keyOf(table), from: table, to: designOf(table), moved });
-                }
-            }
-        }
-    }
-
-    // What must give way: for good, to be made like the other side's, or to come back as it is.
-    const away = new Set<string>([...gone].filter((key) => !isTable(have.get(key))));
-    changes.forEach((change, key) => change ?? away.add(key));
-    const movedTypes = new Set([...changes].filter(([, change]) => change?.movesColumns).map(([key]) => key));
-    const withTables = new Set(target.objects.filter((object) => goneTables.some((table) => belongsTo(object, table))).map(keyOf));
-    const isHindering = (object: Other): boolean =>
-        words.isInTheWay(object)
-        && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need))
-            || altered.some(
-                ({ key, from, moved }) =>
-                    (needsOf(object).includes(key) || belongsTo(object, from))
-                    && "definition" in object
-                    && moved.some((column) => mentions(object.definition, column)),
-            ));
-    for (let before = -1; before < away.size;) {
-        before = away.size;
-        for (const [key, object] of have) {
-            if (!isTable(object) && !away.has(key) && !withTables.has(key) && isHindering(object)) {
-                away.add(key);
-            }
-        }
-    }
-
-    const comesBack = [...away].filter((key) => !gone.has(key));
-    const asItWas = comesBack.filter((key) => !changes.has(key)).map((key) => have.get(key)!);
-    const unseen = asItWas.find((object) => "definition" in object && object.definition === "");
-    if (unseen) {
-        throw new Error(
-            `The ${unseen.kind} ${unseen.name} is in the way. Your login may not read its text, so it could not be made again.`,
-        );
-    }
-    const places = new Map([...target.objects, ...source.objects].map((object, at) => [object, at]));
-    const created = [...[...taken].filter((key) => !have.has(key) && want.has(key)), ...comesBack]
-        .map((key) => (taken.has(key) ? want.get(key)! : have.get(key)!))
-        .toSorted((a, b) => places.get(a)! - places.get(b)!);
-
-    const late = new Map<string, boolean>();
-    const byKey = new Map(created.map((object) => [keyOf(object), object]));
-    const isLate = (object: SchemaObject): boolean => {
-        const key = keyOf(object);
-        const known = late.get(key);
-        if (known !== undefined) {
-            return known;
-        }
-        late.set(key, lateKinds.has(object.kind));
-        const isRoutine = "parameters" in object || object.kind === "package" || object.kind === "synonym";
-        const needs = isRoutine ? needsOf(object) : [];
-        const found =
-            lateKinds.has(object.kind)
-            || needs.some((need) => altered.some(({ key: table }) => table === need) || (byKey.has(need) && isLate(byKey.get(need)!)));
-        late.set(key, found);
-        return found;
-    };
-
-    const plan: ChangePlan = { ahead: [], steps: [], left: [], lacking: lackingNeeds() };
+    const plan: ChangePlan = { ahead: [], steps: [], left: [], lacking: lackingNeeds(scope, taken, keyOf) };
     const add = (key: string, statements: readonly string[], does: DesignStep["does"], told: Partial<DesignStep> = {}): void => {
         const about = (have.get(key) ?? want.get(key))?.name ?? "";
         // What is told of a change belongs to its last statement.
         plan.steps.push(...statements.map((sql, at): ChangeStep => ({ sql, does, about, key, ...(at === statements.length - 1 && told) })));
     };
 
-    /** Who would miss something afterwards. */
-    function lackingNeeds(): ChangePlan["lacking"] {
-        const result = new Map([...have].filter(([key]) => !gone.has(key) && !withTables.has(key)));
-        [...taken].forEach((key) => want.has(key) && result.set(key, want.get(key)!));
-        return [...result].flatMap(([key, object]) => {
-            const schema = objectKey({ kind: "schema", schema: "", name: object.schema, signature: "" });
-            const targets = isTable(object)
-                ? object.foreignKeys.map((other) => keyOf({ ...object, schema: other.targetSchema, name: other.targetTable }))
-                : [];
-            return [...new Set([...needsOf(object), schema, ...targets])]
-                .filter((need) => !result.has(need) && (taken.has(key) ? want.has(need) : gone.has(need)))
-                .map((need) => ({ key, need }));
-        });
-    }
-
-    // Foreign keys go first and come last, with all that speak of what changes.
-    const movedOf = new Map(altered.map(({ from, moved }) => [from, moved]));
-    const targetOf = (key: ForeignKey): Table | undefined =>
-        tables.find(
-            ({ schema, name }) =>
-                sameness.nameOf(name) === sameness.nameOf(key.targetTable) && (schema === key.targetSchema || key.targetSchema === ""),
-        );
-    const designs = new Map(altered.map(({ from, to }) => [from, to]));
-    const isMoved = (table: Table, key: ForeignKey): boolean => {
-        const other = targetOf(key);
-        const served = other && designs.get(other);
-        const isServedNoMore =
-            served !== undefined
-            && other!.indexes.some(
-                (index) =>
-                    !served.indexes.includes(index)
-                    && index.parts
-                        .map(({ column }) => column)
-                        .toSorted()
-                        .join() === key.targetColumns.toSorted().join(),
+    const tableSteps = new Map<Table, ChangeStep[]>();
+    const impossible = new Map<string, string>();
+    for (const [key, { from, to }] of [...altered].filter(([other]) => taken.has(other))) {
+        const { before = from.foreignKeys, after = to.foreignKeys } = moves.find(({ table }) => table === from) ?? {};
+        try {
+            const steps = await planDesignerSave(
+                engine,
+                designOf({ ...from, foreignKeys: before }),
+                { ...to, needs: [], foreignKeys: after },
+                { ...server, viewsAreAway: true },
             );
-        return (
-            isServedNoMore
-            || key.columns.some((column) => movedOf.get(table)?.includes(column))
-            || key.targetColumns.some((column) => other && movedOf.get(other)?.includes(column))
-        );
-    };
-    const keptKeys = new Map<Table, { before: ForeignKey[]; after: ForeignKey[] }>();
-    const newKeys: { key: string; table: Table; foreignKey: ForeignKey }[] = [];
-    if (engine !== "sqlite") {
-        for (const table of tables) {
-            const key = keyOf(table);
-            if (gone.has(key)) {
-                // Tables that go together may point to one another.
-                const among = table.foreignKeys.filter((other) =>
-                    goneTables.some((partner) => partner !== table && partner === targetOf(other)),
-                );
-                add(
-                    key,
-                    among.map((other) => dropForeignKey(engine, table, other)),
-                    "drop",
-                );
-                continue;
-            }
-            const after = designs.get(table)?.foreignKeys ?? table.foreignKeys;
-            const isStaying = (foreignKey: ForeignKey): boolean => table.foreignKeys.includes(foreignKey) && !isMoved(table, foreignKey);
-            const kept = after.filter(isStaying);
-            const others = table.foreignKeys.filter((foreignKey) => !kept.includes(foreignKey));
-            const added = after.filter((foreignKey) => !kept.includes(foreignKey));
-            // The planner renames what differs in nothing else.
-            const renamed = others.flatMap((from) => {
-                const to = added.find((other) => sameness.pairParts([{ ...from, named: false }], [other]).same.length > 0);
-                return to && !isMoved(table, from) ? [{ from, to }] : [];
-            });
-            keptKeys.set(table, {
-                before: [...kept, ...renamed.map(({ from }) => from)],
-                after: [...kept, ...renamed.map(({ to }) => to)],
-            });
-            const dropped = others.filter((foreignKey) => !renamed.some(({ from }) => from === foreignKey));
-            add(
-                key,
-                dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey)),
-                "drop",
+            tableSteps.set(
+                from,
+                steps.map((step) => ({ ...step, key })),
             );
-            newKeys.push(
-                ...added
-                    .filter((foreignKey) => !renamed.some(({ to }) => to === foreignKey))
-                    .map((foreignKey) => ({ key, table, foreignKey })),
-            );
+        } catch (error) {
+            impossible.set(key, (error as Error).message);
         }
     }
-
-    const byRawKey = new Map(target.objects.map((object) => [objectKey(object), object]));
-    for (const table of goneTables) {
-        // Functions that its defaults and checks call may need the table in turn.
-        const clauses =
-            engine === "pgsql" && isInCircle(table, byRawKey)
-                ? [
-                      ...table.checks.map((check) => `DROP CONSTRAINT ${pathInSql(engine, check.name)}`),
-                      ...table.columns.flatMap(({ name, value }) =>
-                          value.from === "default" ? [`ALTER COLUMN ${pathInSql(engine, name)} DROP DEFAULT`] : [],
-                      ),
-                  ]
-                : [];
-        if (clauses.length > 0) {
-            add(keyOf(table), [`ALTER TABLE ${pathInSql(engine, table.schema, table.name)} ${clauses.join(", ")}`], "drop");
-        }
+    if (impossible.size > 0) {
+        // All that would be made ready for them would be in vain.
+        const others = await planChanges(engine, pair, new Set([...taken].filter((key) => !impossible.has(key))), server);
+        return { ...others, left: [...[...impossible].map(([key, why]) => ({ key, why })), ...others.left] };
     }
-
     const grants =
         engine === "pgsql"
             ? await pgsqlGrants(
                   server.ask,
-                  comesBack.map((key) => have.get(key)!),
+                  comesBack.flatMap((key) => have.get(key) ?? []),
               )
             : [];
-    const outermostFirst = orderByNeeds(target.objects).toReversed();
-    const isDroppedFirst = (key: string): boolean => {
-        const object = have.get(key)!;
-        const hinders = needsOf(object).some((need) => away.has(need) || gone.has(need));
-        return (
-            away.has(key) && !withTables.has(key) && (!gone.has(key) || lateKinds.has(object.kind) || ("parameters" in object && hinders))
-        );
-    };
-    for (const key of outermostFirst.map(keyOf)) {
-        if (isDroppedFirst(key)) {
-            add(key, [words.drop(have.get(key)!)], "drop");
-        }
+
+    // What is in the way goes, from the outside in.
+    for (const { table, dropped } of moves) {
+        const statements = dropped.map((foreignKey) => dropForeignKey(engine, table, foreignKey));
+        add(keyOf(table), statements, "drop");
     }
-    for (const table of outermostFirst.filter((object): object is Table => gone.has(keyOf(object)) && isTable(object))) {
-        const path = pathInSql(engine, table.schema, table.name);
-        const rows =
-            table.options.definition || table.options.foreign
-                ? 0
-                : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
-        const loses = rows === undefined ? `${table.name} goes with all its rows.` : `${table.name} has ${rowsText(rows)}.`;
-        const versions = engine === "mssql" && "system_versioning history_table" in table.options;
-        const texts = [...(versions ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`];
-        add(keyOf(table), texts, "drop", rows === 0 ? {} : { loses });
+    const outermostFirst = orderByNeeds(target.objects).toReversed();
+    const byRawKey = new Map(target.objects.map((object) => [objectKey(object), object]));
+    const goneTables = outermostFirst.filter(isTable).filter((table) => gone.has(keyOf(table)));
+    for (const table of goneTables) {
+        add(keyOf(table), engine === "pgsql" && isInCircle(table, byRawKey) ? openCircle(table) : [], "drop");
+    }
+    const dropped = outermostFirst.filter((object) => away.has(keyOf(object)) && !withTables.has(keyOf(object)));
+    /** Tables may need the others until they have been altered. */
+    const goesFirst = (object: SchemaObject): boolean =>
+        !gone.has(keyOf(object))
+        || lateKinds.has(object.kind)
+        || ("parameters" in object && needsOf(object).some((need) => away.has(need) || gone.has(need)));
+    for (const object of dropped.filter(goesFirst)) {
+        add(keyOf(object), [words.drop(object)], "drop");
+    }
+    for (const table of goneTables) {
+        const [statements, told] = await dropTable(engine, table, server);
+        add(keyOf(table), statements, "drop", told);
     }
 
-    const bare = (object: SchemaObject): SchemaObject => {
-        if (isTable(object) && engine !== "sqlite") {
-            return { ...object, foreignKeys: [] };
-        }
-        const { "owned by": _owner, ...options } = object.options;
-        return object.kind === "sequence" ? { ...object, options } : object;
-    };
+    // Then all is built from the inside out.
     const create = (objects: readonly SchemaObject[]): void => {
-        const { statements, missing } = schemaDdl(engine, objects.map(bare));
+        const bare = objects.map((object): SchemaObject => {
+            if (isTable(object) && engine !== "sqlite") {
+                return { ...object, foreignKeys: [] };
+            }
+            const { "owned by": _owner, ...options } = object.options;
+            return object.kind === "sequence" ? { ...object, options } : object;
+        });
+        const { statements, missing } = schemaDdl(engine, bare);
         add("", statements, "add");
         plan.left.push(...missing.map((why) => ({ key: "", why })));
     };
     create(created.filter((object) => !isLate(object)));
-
-    for (const key of orderByNeeds(source.objects)
-        .map(keyOf)
-        .filter((other) => changes.has(other))) {
-        const change = changes.get(key);
-        if (change) {
-            const { statements, ahead = [], ...told } = change;
-            plan.ahead.push(...ahead.map((sql): ChangeStep => ({ sql, does: "add", about: have.get(key)!.name, key })));
-            if (!isLate(have.get(key)!)) {
-                add(key, statements, "change", told);
-            }
+    const changed = orderByNeeds(source.objects).flatMap((to) => {
+        const change = changes.get(keyOf(to));
+        return change ? [{ key: keyOf(to), from: have.get(keyOf(to))!, to, change }] : [];
+    });
+    for (const { key, from, change } of changed) {
+        const { statements, ahead = [], movesColumns: _moves, ...told } = change;
+        plan.ahead.push(...ahead.map((sql): ChangeStep => ({ sql, does: "add", about: from.name, key })));
+        if (!isLate(from)) {
+            add(key, statements, "change", told);
         }
     }
-
-    const droppedTexts = new Set(
-        [...away].map((key) => have.get(key)!).flatMap((object) => (object.kind === "trigger" ? object.definition : [])),
-    );
-    for (const table of orderByNeeds(tables)) {
-        const entry = altered.find(({ from }) => from === table);
-        if (!entry || !taken.has(entry.key)) {
-            continue;
-        }
-        const { before = table.foreignKeys, after = entry.to.foreignKeys } = keptKeys.get(table) ?? {};
-        try {
-            const steps = await planDesignerSave(
-                engine,
-                designOf({ ...table, foreignKeys: before }),
-                { ...entry.to, needs: [], foreignKeys: after },
-                { ...server, viewsAreAway: true },
-            );
-            // A SQLite table that is made anew gets its triggers back, even those that have just been dropped.
-            plan.steps.push(...steps.filter(({ sql }) => !droppedTexts.has(sql)).map((step) => ({ ...step, key: entry.key })));
-        } catch (error) {
-            // All that was made ready for it would be in vain.
-            const others = await planChanges(
-                engine,
-                { target, source, sameness },
-                new Set([...taken].filter((key) => key !== entry.key)),
-                server,
-            );
-            return { ...others, left: [{ key: entry.key, why: (error as Error).message }, ...others.left] };
-        }
+    // A SQLite table that is made anew gets its triggers back, even those that have just been dropped.
+    const droppedTriggers = new Set(dropped.flatMap((object) => (object.kind === "trigger" ? object.definition : [])));
+    for (const table of orderByNeeds(target.objects.filter(isTable))) {
+        plan.steps.push(...(tableSteps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
     }
-
-    for (const key of outermostFirst.map(keyOf)) {
-        if (gone.has(key) && !isTable(have.get(key)) && !isDroppedFirst(key) && !withTables.has(key)) {
-            add(key, [words.drop(have.get(key)!)], "drop");
-        }
+    for (const object of dropped.filter((other) => !goesFirst(other))) {
+        add(keyOf(object), [words.drop(object)], "drop");
     }
-    for (const { key, table, foreignKey } of newKeys) {
-        const design = designs.get(table) ?? designOf(table);
-        const changed = tableChanges({ ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
-        const isThere = targetOf(foreignKey) !== undefined && !table.foreignKeys.includes(foreignKey);
-        const told = isThere ? await rowsAgainst(engine, changed, foreignKey, server.count) : {};
-        add(key, addForeignKey(engine, table, foreignKey), "add", { ...told, costs: "All rows are read to see whether they keep to it." });
+    for (const { table, added } of moves) {
+        for (const foreignKey of added) {
+            const design = altered.get(keyOf(table))?.to ?? designOf(table);
+            const isNew = !table.foreignKeys.includes(foreignKey);
+            const isThere = have.has(keyOf({ ...table, schema: foreignKey.targetSchema, name: foreignKey.targetTable }));
+            const change = tableChanges({ ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
+            const told = isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {};
+            const costs = "All rows are read to see whether they keep to it.";
+            add(keyOf(table), addForeignKey(engine, table, foreignKey), "add", { ...told, costs });
+        }
     }
     for (const table of created.filter(isTable)) {
-        if (engine !== "sqlite") {
-            add(
-                keyOf(table),
-                table.foreignKeys.flatMap((foreignKey) => addForeignKey(engine, table, foreignKey)),
-                "add",
-            );
-        }
+        const foreignKeys = engine === "sqlite" ? [] : table.foreignKeys;
+        add(
+            keyOf(table),
+            foreignKeys.flatMap((foreignKey) => addForeignKey(engine, table, foreignKey)),
+            "add",
+        );
     }
-    for (const [key, change] of changes) {
-        if (change && isLate(have.get(key)!)) {
-            add(key, change.statements, "change");
-        }
+    for (const { key, change } of changed.filter(({ from }) => isLate(from))) {
+        add(key, change.statements, "change");
     }
     create(created.filter(isLate));
-    if (engine === "pgsql") {
-        for (const object of [...created, ...[...changes.keys()].map((key) => want.get(key)!)]) {
-            const owner = object.options["owned by"];
-            if (object.kind === "sequence" && owner !== undefined) {
-                add(keyOf(object), [ownerOfSequence(object, owner)], "change");
-            }
+    for (const object of [...created, ...changed.map(({ to }) => to)]) {
+        const owner = object.options["owned by"];
+        if (object.kind === "sequence" && owner !== undefined) {
+            add(keyOf(object), [ownerOfSequence(object, owner)], "change");
         }
     }
     add("", grants, "change");
-    for (const [key, change] of changes) {
-        if (change) {
-            add(key, words.comments(have.get(key)!, want.get(key)!), "change");
-        }
+    for (const { key, from, to } of changed) {
+        add(key, words.comments(from, to), "change");
     }
-    return { ...plan, steps: settledFrame(engine, plan.steps) };
-}
-
-/** A setting that several statements ask for stands once before them all. */
-function settledFrame(engine: EngineId, steps: readonly ChangeStep[]): ChangeStep[] {
-    if (engine !== "pgsql") {
-        return [...steps];
-    }
-    const sql = "SET check_function_bodies = off";
-    const rest = steps.filter((step) => step.sql !== sql);
-    const makesRoutines = rest.some((step) => /^create or replace (?:function|procedure)/i.test(step.sql));
-    return makesRoutines ? [{ sql, does: "change", about: "", key: "" }, ...rest] : rest;
+    return { ...plan, steps: withSettings(engine, plan.steps) };
 }

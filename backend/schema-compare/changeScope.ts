@@ -1,0 +1,157 @@
+import type { EngineId } from "../../language/engines.ts";
+import { pathInSql } from "../../language/sqlNames.ts";
+import { objectKey, type DatabaseSchema, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import type { TableDesign } from "../table-designer/designTypes.ts";
+import { designOf } from "../table-designer/readDesign.ts";
+import { mentions } from "../table-designer/tableChanges.ts";
+import { needsByName } from "./needsByName.ts";
+import type { ObjectChange, ObjectWords } from "./objectWords.ts";
+import type { Sameness } from "./sameness.ts";
+import { tableTowards } from "./tableTowards.ts";
+
+export interface ComparedPair {
+    target: DatabaseSchema;
+    source: DatabaseSchema;
+    sameness: Sameness;
+}
+
+export interface AlteredTable {
+    from: Table;
+    to: TableDesign;
+    /** Columns whose values or types change so much that what uses them is in the way. */
+    moved: string[];
+}
+
+/** What happens to which objects, by their keys. */
+export interface ChangeScope {
+    have: ReadonlyMap<string, SchemaObject>;
+    want: ReadonlyMap<string, SchemaObject>;
+    needsOf(object: SchemaObject): string[];
+    gone: ReadonlySet<string>;
+    /** Triggers and the like, which go with their tables. */
+    withTables: ReadonlySet<string>;
+    altered: ReadonlyMap<string, AlteredTable>;
+    /** How other objects change where they stand. Nothing for those that are dropped and made anew. */
+    changes: ReadonlyMap<string, ObjectChange | undefined>;
+    /** All but tables that are dropped: for good, to be made like the other side's, or to come back as they are. */
+    away: ReadonlySet<string>;
+    comesBack: readonly string[];
+    created: readonly SchemaObject[];
+}
+
+export const isTable = (object: SchemaObject | undefined): object is Table => object?.kind === "table";
+
+const belongsTo = (object: SchemaObject, table: Table): boolean =>
+    (object.kind === "trigger" || object.kind === "rule" || object.kind === "policy")
+    && object.schema === table.schema
+    && object.signature === table.name;
+
+function movedColumns(from: Table, to: TableDesign): string[] {
+    const kept = new Map(to.columns.map((column) => [column.was, column]));
+    const moved = from.columns.filter((column) => {
+        const wanted = kept.get(column.name);
+        return (
+            !wanted
+            || wanted.type !== column.type
+            || wanted.options.collate !== column.options.collate
+            || (wanted.value.from === "expression") !== (column.value.from === "expression")
+        );
+    });
+    return moved.map(({ name }) => name);
+}
+
+/** Objects whose texts say the same are only described otherwise. */
+const undescribed = (object: SchemaObject): SchemaObject =>
+    ({
+        ...object,
+        comment: "",
+        ...("columns" in object && !isTable(object) && { columns: object.columns.map((column) => ({ ...column, comment: "" })) }),
+    }) as SchemaObject;
+
+/** Finds out what becomes of the objects that are taken, and of all that are in their way. */
+export function changeScope(
+    engine: EngineId,
+    { target, source, sameness }: ComparedPair,
+    taken: ReadonlySet<string>,
+    words: ObjectWords,
+): ChangeScope {
+    const { keyOf, isSame } = sameness;
+    const have = new Map(target.objects.map((object) => [keyOf(object), object]));
+    const want = new Map(source.objects.map((object) => [keyOf(object), object]));
+    const keys = new Map([...source.objects, ...target.objects].map((object) => [objectKey(object), keyOf(object)]));
+    const named = engine === "sqlite" ? needsByName([target, source], sameness) : undefined;
+    const needsOf = (object: SchemaObject): string[] => named?.get(object) ?? object.needs.map((need) => keys.get(need) ?? need);
+
+    const gone = new Set([...taken].filter((key) => have.has(key) && !want.has(key)));
+    const goneTables = [...gone].map((key) => have.get(key)).filter(isTable);
+    const staying = target.objects.filter(isTable).filter((table) => !gone.has(keyOf(table)));
+    const withTables = new Set(target.objects.filter((object) => goneTables.some((table) => belongsTo(object, table))).map(keyOf));
+    const relations = new Set(
+        target.objects.flatMap((object) => [object.name, ...("indexes" in object ? object.indexes.map(({ name }) => name) : [])]),
+    );
+
+    const changes = new Map<string, ObjectChange | undefined>();
+    const altered = new Map<string, AlteredTable>();
+    for (const key of [...taken].filter((other) => have.has(other) && want.has(other))) {
+        const [from, to] = [have.get(key)!, want.get(key)!];
+        if (isTable(from) && isTable(to)) {
+            const design = tableTowards(engine, from, to, sameness, (name) => engine === "pgsql" && relations.has(name));
+            altered.set(key, { from, to: design, moved: movedColumns(from, design) });
+        } else if (isSame(undescribed(from), undescribed(to))) {
+            changes.set(key, { statements: [] });
+        } else {
+            changes.set(key, words.change(from, to, { sameness, version: target.version, tables: staying }));
+        }
+    }
+    const movedTypes = new Set([...changes].filter(([, change]) => change?.movesColumns).map(([key]) => key));
+    for (const type of [...movedTypes].map((key) => have.get(key)!)) {
+        const path = pathInSql(engine, type.schema, type.name);
+        for (const table of staying) {
+            const moved = table.columns.filter((column) => column.type.replace(/\[\]$/, "") === path).map(({ name }) => name);
+            const known = altered.get(keyOf(table));
+            if (known) {
+                known.moved.push(...moved);
+            } else if (moved.length > 0) {
+                altered.set(keyOf(table), { from: table, to: designOf(table), moved });
+            }
+        }
+    }
+
+    const away = new Set([...gone].filter((key) => !isTable(have.get(key))));
+    changes.forEach((change, key) => change ?? away.add(key));
+    const usesMoved = (object: SchemaObject): boolean =>
+        "definition" in object
+        && [...altered].some(
+            ([key, { from, moved }]) =>
+                moved.length > 0
+                && (needsOf(object).includes(key) || belongsTo(object, from))
+                && moved.some((column) => mentions(object.definition, column)),
+        );
+    const isHindering = (object: SchemaObject): boolean =>
+        words.isInTheWay(object)
+        && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object));
+    for (let before = -1; before < away.size;) {
+        before = away.size;
+        for (const [key, object] of have) {
+            if (!isTable(object) && !away.has(key) && !withTables.has(key) && isHindering(object)) {
+                away.add(key);
+            }
+        }
+    }
+
+    const comesBack = [...away].filter((key) => !gone.has(key));
+    const unseen = comesBack
+        .filter((key) => !changes.has(key))
+        .map((key) => have.get(key)!)
+        .find((object) => "definition" in object && object.definition === "");
+    if (unseen) {
+        throw new Error(
+            `The ${unseen.kind} ${unseen.name} is in the way. Your login may not read its text, so it could not be made again.`,
+        );
+    }
+    const places = new Map([...target.objects, ...source.objects].map((object, at) => [object, at]));
+    const created = [...[...taken].filter((key) => !have.has(key) && want.has(key)), ...comesBack]
+        .map((key) => (taken.has(key) ? want.get(key)! : have.get(key)!))
+        .toSorted((a, b) => places.get(a)! - places.get(b)!);
+    return { have, want, needsOf, gone, withTables, altered, changes, away, comesBack, created };
+}

@@ -1,0 +1,232 @@
+import { afterAll, expect, test } from "vitest";
+import type { EngineId } from "../../language/engines.ts";
+import { exampleSchemas } from "../../tools/exampleSchemas.ts";
+import { openTestDatabases } from "../../tools/testDatabases.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+import { runSteps } from "../table-designer/runSteps.ts";
+import { planChanges } from "./changePlan.ts";
+import { normalizeCompareOptions } from "./compareOptions.ts";
+import { compareSchemas } from "./schemaComparison.ts";
+import { readSchema } from "./schemaReading.ts";
+
+const databases = await openTestDatabases();
+const { engines, make, run, within } = databases;
+afterAll(databases.end);
+
+const lines = (text: string): string[] => text.trim().split("\n").filter(Boolean);
+/** But for a view that doesn't work: a script that makes one is taken back. */
+const everything = (engine: EngineId): string[] => lines(exampleSchemas[engine]!.replace(/^create view gone.*$/m, ""));
+
+async function compared(engine: EngineId, ask: AskRows, askOther: AskRows) {
+    const { schema: target } = await readSchema(engine, ask, () => {});
+    const { schema: source } = await readSchema(engine, askOther, () => {});
+    const found = await compareSchemas(engine, { schema: target, ask }, { schema: source, ask: askOther }, normalizeCompareOptions());
+    const unequal = found.objects.filter(({ state }) => state !== "equal");
+    const told = unequal.map(({ kind, name, state }) => `${state} ${kind} ${name}`).toSorted();
+    return { pair: { target, source, sameness: found.sameness }, taken: new Set(unequal.map(({ key }) => key)), told };
+}
+
+const compare = (engine: EngineId, target: string, source: string): Promise<string[]> =>
+    within(target, (ask) => within(source, async (askOther) => (await compared(engine, ask, askOther)).told));
+
+/** What differs in the end, when all that differed has been made alike. */
+async function makeAlike(engine: EngineId, target: string, source: string): Promise<string[]> {
+    await within(target, (ask) =>
+        within(source, async (askOther) => {
+            const { pair, taken } = await compared(engine, ask, askOther);
+            expect(taken.size).toBeGreaterThan(0);
+            const count = async (text: string): Promise<number> => Number((await ask({ text }))[0]?.[0]);
+            const { ahead, steps, left, lacking } = await planChanges(engine, pair, taken, { ask, count });
+            expect([left, lacking]).toEqual([[], []]);
+            const rows = (statement: string | { text: string }) => ask(typeof statement === "string" ? { text: statement } : statement);
+            const session = { rows, query: rows } as unknown as BackendSession;
+            for (const part of [ahead, steps]) {
+                expect(await runSteps(session, engine, part, new AbortController().signal, () => {})).toBeUndefined();
+            }
+        }),
+    );
+    return compare(engine, target, source);
+}
+
+test.each(engines)("an empty database becomes like one with one of everything, and empty again: %s", async (engine) => {
+    const full = await make(engine, "has_all", everything(engine));
+    const empty = await make(engine, "was_empty");
+    const stays = await make(engine, "stays_empty");
+    expect(await makeAlike(engine, empty, full)).toEqual([]);
+    expect(await makeAlike(engine, empty, stays)).toEqual([]);
+});
+
+/** What somebody has changed by hand: something of each kind, a statement a line. */
+const changes: Partial<Record<EngineId, string>> = {
+    pgsql: String.raw`
+drop trigger touch on app.orders
+drop materialized view app.mat
+drop view app.a_second
+drop view app.z_first
+alter table app.orders drop column virt, drop column gross
+alter table app.orders add column note varchar(40) default 'x', add column state2 text check (state2 in ('a', 'b')), alter net type numeric(14,2), alter code type text, drop column iv, alter customer drop not null, alter bits set not null
+alter table app.orders add constraint in_list check (flags[1] in ('x', 'y')), drop constraint positive, set (fillfactor = 80), reset (autovacuum_enabled)
+alter table app.orders rename constraint busy to busy_days
+alter table app.orders alter small type integer, alter doc set default '{"a": 1}'
+drop index app.orders_tags
+create index orders_state on app.orders (state) where state in ('a', 'b')
+alter index app."Mixed Case" rename to mixed
+comment on table app.orders is null
+comment on column app.orders.code is 'its code'
+alter type app.mood add value 'angry' after 'sad'
+alter type app.place add attribute w integer, drop attribute y
+alter domain app.email drop constraint has_at
+alter domain app.email add constraint longer check (length(value) > 3 and value in ('a@b', 'c@d'))
+alter domain app.email set default 'c@d'
+alter sequence app.free increment 3 maxvalue 500 no cycle
+create or replace function app.tax(amount integer) returns integer language sql immutable as 'select amount / 6'
+drop function app.last_order()
+create function app.last_order() returns integer language sql stable as 'select max(id) from app.orders'
+create view app.z_first as select o.id, o.code, sum(l.net) s from app.orders o join app.orders l on l.parent = o.id group by o.id
+create view app.a_second with (security_barrier) as select *, app.tax(1) t, 1 as more from app.z_first
+comment on view app.a_second is 'other'
+create materialized view app.mat as select code, count(*) n, max(net) from app.orders where code in ('a', 'b') group by code
+create trigger touch before update on app.orders for each row when (new.code in ('a', 'b')) execute function app.touch('c')
+alter table app.orders enable trigger off
+drop policy mine on app.fast
+create policy mine on app.fast for select to public using (id in (1, 2))
+alter table app.fast set logged, force row level security, add constraint fast_key primary key (id)
+alter table app.a add constraint b_once unique (b)
+alter table app.b drop constraint b_a_fkey, add foreign key (a) references app.a (b) on delete cascade, alter a type bigint
+alter table app.parts add column more text
+create index on app.parts (more)
+drop table app.none
+create table app.newer (id serial primary key, mood app.mood default 'sad', word varchar(10) check (word in ('a', 'b')), o integer references app.orders)
+create view app.of_newer as select n.*, o.note from app.newer n join app.orders o on o.id = n.o where word in ('a', 'b')
+drop statistics app.st
+alter table app."Weird ""Name.x" alter "select" set generated by default set increment by 3`,
+    mysql: String.raw`
+alter table t add column note varchar(40) default 'x' after id, modify z varchar(80) not null default 'y', drop column y, drop constraint named, add constraint named check (z <> 'other'), row_format=dynamic key_block_size=0, comment='new'
+alter table t drop index pre, add index pre (n), add unique key (ti, id), modify fl float comment 'f'
+alter table a drop foreign key a_ibfk_1, modify b bigint, drop index b
+alter table b drop foreign key ${"`to a`"}
+alter table b add constraint to_a foreign key (a) references selfie (id)
+alter table mem engine=InnoDB
+drop table aria
+create table newer (id int auto_increment primary key, t bigint, constraint of_t foreign key (t) references t (id) on delete cascade)
+alter sequence free increment by 3
+drop function tax
+create function tax(amount decimal(10,2), more int) returns decimal(10,2) deterministic return amount * 0.3
+create or replace view z_first as select id, n as ${"`odd ``col`"}, tax(n, 1) as tax, 'x' as lit from t where z like 'a%'
+drop trigger tr2
+create or replace trigger tr1 before insert on t for each row begin set new.n = new.n + 2; end
+alter event ev comment 'other'
+drop view a_second`,
+    sqlite: String.raw`
+alter table two add column d text default 'x'
+alter table untyped rename column b to bee
+drop index i1
+create index i1 on t (n desc) where n > 1
+drop view v
+create view v as select id, n, m from t where n > 0
+drop trigger tr
+create trigger tr after update of n on t when new.n > 1 begin update t set m = 'y' where id = new.id; end
+create trigger another after insert on t begin select 1; end
+drop table intdesc
+drop table st
+create table st (id integer primary key, v any not null default 1, w integer check (w in (1, 2)), t integer references t (id) on delete cascade) strict
+create table newer (id integer primary key, t int references t)
+create view of_newer as select * from newer`,
+};
+
+/** What a comparison finds of it. */
+const differences: Partial<Record<EngineId, string>> = {
+    pgsql: `
+different function last_order
+different function tax
+different materialized view mat
+different policy mine
+different sequence free
+different table Weird "Name.x
+different table a
+different table b
+different table fast
+different table orders
+different table parts
+different trigger off
+different trigger touch
+different type email
+different type mood
+different type place
+different view a_second
+extra statistics st
+extra table none
+missing sequence newer_id_seq
+missing table newer
+missing view of_newer`,
+    mysql: `
+different event ev
+different function tax
+different sequence free
+different table a
+different table b
+different table mem
+different table t
+different trigger tr1
+different view z_first
+extra table aria
+extra trigger tr2
+extra view a_second
+missing table newer`,
+    sqlite: `
+different table st
+different table t
+different table two
+different table untyped
+different trigger tr
+different view v
+extra table intdesc
+extra trigger vi
+missing table newer
+missing trigger another
+missing view of_newer`,
+};
+
+test.each(engines)("a database becomes like another one in which something of each kind was changed, and back: %s", async (engine) => {
+    const one = await make(engine, "one", everything(engine));
+    const other = await make(engine, "other", everything(engine));
+    const first = await make(engine, "first", everything(engine));
+    expect(await compare(engine, one, other)).toEqual([]);
+    await run(other, lines(changes[engine]!));
+    expect(await compare(engine, one, other)).toEqual(lines(differences[engine]!));
+    expect(await makeAlike(engine, one, other)).toEqual([]);
+    expect(await makeAlike(engine, one, first)).toEqual([]);
+});
+
+test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and who might read it, stays so", async () => {
+    const tables = ["create view v as select a from t", "create view w as select * from v"];
+    const source = await make("pgsql", "not_granted", ["create table t (a bigint, b text)", ...tables]);
+    const target = await make("pgsql", "granted", [
+        "create table t (a integer, b text)",
+        ...tables,
+        "create role reader",
+        "create role owner",
+        "grant select on w to reader with grant option",
+        "alter view w owner to owner",
+    ]);
+    expect(await compare("pgsql", target, source)).toEqual(["different table t"]);
+    const who = () => within(target, (ask) => ask({ text: "select relowner::regrole, relacl from pg_class where relname = 'w'" }));
+    const granted = await who();
+    expect(await makeAlike("pgsql", target, source)).toEqual([]);
+    expect(await who()).toEqual(granted);
+});
+
+test.runIf(engines.includes("mysql"))("what a login may not read is never compared nor dropped", async () => {
+    const texts = [
+        "create table t (a integer)",
+        "create view v as select a from t",
+        "create procedure p() select 1",
+        "create trigger tr before insert on t for each row set new.a = 1",
+    ];
+    const target = await make("mysql", "seen", texts);
+    const source = await make("mysql", "hidden", texts);
+    await run(source, ["create user weak@localhost", "grant select, execute on hidden.* to weak@localhost"]);
+    databases.connections.set("weak", { ...databases.connections.get(source), user: "weak" });
+    expect(await compare("mysql", target, "weak")).toEqual(["unseen procedure p", "unseen trigger tr", "unseen view v"]);
+});
