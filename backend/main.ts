@@ -120,7 +120,7 @@ async function main(): Promise<void> {
         ipc,
         createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf, metaInfo }),
     );
-    const clones = createCloneRuns({ processes, targetOf });
+    const clones = createCloneRuns({ file: join(userData, "unfinishedClones.json"), processes, targetOf });
     registerDatabaseCloneIpcHandlers(ipc, clones);
     registerDatabaseBlueprintIpcHandlers(ipc, processes, targetOf);
 

@@ -23,7 +23,6 @@ performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 followConnections();
 followImports();
-followClones();
 void loadComparePins();
 answerSecretQuestions();
 followSessions();
@@ -40,6 +39,7 @@ const root = createRoot(document.getElementById("root")!);
 try {
     await loadWorkspace({ kind: "script", state: null });
     performance.mark("workspace");
+    followClones();
     const { tabs, closed } = useWorkspaceStore.getState();
     if (tabs.length === 0 && closed.length === 0) {
         await openFirstTab();

@@ -138,12 +138,18 @@ test.runIf(hasPostgresql)("rights come along when they are wanted, and a login w
         "grant update (name) on customer to clerk with grant option",
         "create function secret() returns int language sql as 'select 1'",
         "revoke execute on function secret from public",
+        'alter database guarded set search_path = public, "$user"',
+        "alter database guarded set work_mem = '5MB'",
+        "comment on database guarded is 'it''s ours'",
     ]);
     const { notes, target } = await clone(source, "guarded_copy", { withRights: true });
     expect(notes).toEqual([]);
     const rights = `select has_table_privilege('reader', 'orders', 'select'), has_table_privilege('reader', 'log', 'select'),
         has_column_privilege('clerk', 'customer', 'name', 'update with grant option'), has_function_privilege('clerk', 'secret()', 'execute')`;
     expect(await ask(target, rights)).toEqual([["true", "false", "true", "false"]]);
+    const own = `select current_setting('search_path'), current_setting('work_mem'), shobj_description(oid, 'pg_database')
+        from pg_database where datname = current_database()`;
+    expect(await ask(target, own)).toEqual([['public, "$user"', "5MB", "it's ours"]]);
 
     const reader = { ...source, connection: { ...source.connection, user: "reader" } };
     await expect(clone(reader, "guarded_again")).rejects.toThrow("Your login may not read all rows of public.log.");

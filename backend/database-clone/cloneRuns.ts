@@ -4,6 +4,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
+import { createSavedItems } from "../savedItems.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
 import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
@@ -25,6 +26,8 @@ interface Run {
 }
 
 interface Surroundings {
+    /** Keeps what isn't finished for the next start, which may come sooner than its end. */
+    file: string;
     processes: Processes;
     targetOf: (connection: string) => Promise<Target>;
 }
@@ -34,12 +37,32 @@ export interface CloneRuns {
     end(): Promise<void>;
 }
 
+const newRun = (now: CloneRun, tables: readonly CloneTable[]): Run => ({
+    now,
+    tables: [...tables],
+    places: new Map(tables.map((table, place) => [keyOf(table), place])),
+    cancelled: new AbortController(),
+    keeps: false,
+    ended: Promise.resolve(),
+});
+
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
 /** Clones that run, or have run since the program's start. Each goes on whether a window shows it or not. */
-export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRuns {
+export function createCloneRuns({ file, processes, targetOf }: Surroundings): CloneRuns {
     const runs = new Map<string, Run>();
     const watchers = new Set<(change: CloneChange) => void>();
+    const unfinished = createSavedItems<{ id: string; run: CloneRun }>(file, "unfinished clones");
+    const known = unfinished.list().then(
+        (items) =>
+            items.forEach(({ id, run: now }) => {
+                const why = "Pelquin ended meanwhile.";
+                const run: Run = { ...newRun(now, []), now: { ...now, status: "failed", why } };
+                runs.set(id, run);
+                change(id, run, {});
+            }),
+        (error: Error) => console.error(error.message),
+    );
 
     function change(id: string, run: Run, changes: Partial<CloneRun>, tables: CloneChange["tables"] = []): void {
         run.now = { ...run.now, ...changes, ms: Date.now() - run.now.started };
@@ -64,6 +87,7 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
         switch (part.is) {
             case "made":
                 change(id, run, { isMade: true });
+                void unfinished.save({ id, run: run.now });
                 break;
             case "step":
                 change(id, run, { step: part.step, stepBegan: Date.now() - run.now.started });
@@ -128,8 +152,11 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
                 await doJob(processes, "databaseRemove", copy, AbortSignal.timeout(longestRemoval));
                 outcome.isMade = false;
             } catch (error) {
-                outcome.notes = [`${copy.name} is still there, half made. It couldn't be removed: ${(error as Error).message}`];
+                outcome.notes = [`${copy.name} couldn't be removed: ${(error as Error).message}`];
             }
+        }
+        if (outcome.status === "succeeded" || outcome.isMade === false || run.keeps) {
+            await unfinished.remove(id);
         }
         change(id, run, outcome);
     }
@@ -157,20 +184,17 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
                     ms: 0,
                     notes: [],
                 };
-                const run: Run = {
+                const run = newRun(
                     now,
-                    tables: tables.map((table) => ({ ...table, state: "waiting", copied: 0 })),
-                    places: new Map(tables.map((table, place) => [keyOf(table), place])),
-                    cancelled: new AbortController(),
-                    keeps: false,
-                    ended: Promise.resolve(),
-                };
+                    tables.map((table) => ({ ...table, state: "waiting", copied: 0 })),
+                );
                 runs.set(id, run);
                 change(id, run, {}, [...run.tables.entries()]);
                 run.ended = carryOut(id, run, withRights);
             },
             watch: {
                 async lasting({ signal, send }) {
+                    await known;
                     runs.forEach(({ now, tables }, id) => void send({ id, run: now, tables: [...tables.entries()] }));
                     const watcher = (told: CloneChange): void => void send(told);
                     watchers.add(watcher);
@@ -188,10 +212,21 @@ export function createCloneRuns({ processes, targetOf }: Surroundings): CloneRun
                     run.cancelled.abort();
                 }
             },
-            forget(id) {
+            remove: {
+                async lasting({ signal }, id) {
+                    const run = runs.get(id);
+                    if (run?.now.isMade && (run.now.status === "failed" || run.now.status === "cancelled")) {
+                        await doJob(processes, "databaseRemove", await copyOf(run.now.copy), signal);
+                        change(id, run, { isMade: false, notes: [] });
+                        await unfinished.remove(id);
+                    }
+                },
+            },
+            async forget(id) {
                 const status = runs.get(id)?.now.status;
                 if (status !== "running" && status !== "cancelling") {
                     runs.delete(id);
+                    await unfinished.remove(id);
                 }
             },
         },

@@ -87,6 +87,8 @@ export interface DatabaseCloneRequests {
     watch: () => Lasting<CloneChange>;
     /** Ends a clone. What is there is removed unless `keeps` says otherwise. */
     cancel: (id: string, keeps: boolean) => void;
+    /** Removes what an ended clone has left half made. */
+    remove: (id: string) => Lasting<never, void>;
     /** Nobody looks at an ended clone any more. */
     forget: (id: string) => void;
 }
@@ -96,5 +98,6 @@ export const DATABASE_CLONE_CHANNELS = {
     start: "database-clone:start",
     watch: "database-clone:watch",
     cancel: "database-clone:cancel",
+    remove: "database-clone:remove",
     forget: "database-clone:forget",
 } as const satisfies Channels<DatabaseCloneRequests>;

@@ -11,7 +11,7 @@ import { counted, shownDuration } from "../results/shownTimes.ts";
 import { blueprintName } from "../database-blueprint/blueprintState.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { cloneRequests } from "./cloneRequests.ts";
-import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, type ShownClone } from "./cloneRuns.ts";
+import { compareWithOriginal, copyLabel, differing, forgetClone, isUnderWay, openCopy, removeCopy, type ShownClone } from "./cloneRuns.ts";
 import { labelsOf, tableKey } from "./cloneState.ts";
 import { TableRows } from "./TableRows.tsx";
 
@@ -236,6 +236,11 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                     Compare its rows
                 </button>
             )}
+            {run.isMade && run.status !== "succeeded" && (
+                <button type="button" className="plain-button" onClick={() => void removeCopy(id, run)}>
+                    Remove {name}…
+                </button>
+            )}
             {!isOther && run.isMade && (
                 <button type="button" className="push-button" onClick={() => void openCopy(run)}>
                     Open {name}
@@ -327,13 +332,15 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
                 </section>
             )}
             <div className="clone-tables" data-region="content">
-                <TableRows
-                    tables={copied}
-                    chosen={chosen}
-                    choose={choose}
-                    isUrgent={({ difference }) => difference !== undefined}
-                    outcome={(table) => <Outcome table={table} isOver={isOver} />}
-                />
+                {tables.length > 0 && (
+                    <TableRows
+                        tables={copied}
+                        chosen={chosen}
+                        choose={choose}
+                        isUrgent={({ difference }) => difference !== undefined}
+                        outcome={(table) => <Outcome table={table} isOver={isOver} />}
+                    />
+                )}
             </div>
             <section className="panel" data-region="panel" aria-label="The clone">
                 <div className="panel-head">

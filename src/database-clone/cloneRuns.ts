@@ -90,6 +90,12 @@ function take({ id, run, tables: changed }: CloneChange): void {
         (tables as CloneTable[])[place] = table;
     });
     useRuns.setState(({ runs }) => ({ runs: new Map(runs).set(id, { run, tables }) }));
+    if (!before && run.isMade && run.status === "failed" && !useWorkspaceStore.getState().getTab(id)) {
+        tell(`${copyLabel(run)} is half made: Pelquin ended before it was whole.`, {
+            failed: true,
+            action: { label: `Remove ${copyLabel(run)}…`, run: () => void removeCopy(id, run) },
+        });
+    }
     if (before && isUnderWay(before.run) && !isUnderWay(run)) {
         if (run.copy.connection !== undefined) {
             void listDatabases(run.copy.connection);
@@ -111,6 +117,28 @@ function forgetClosed(id: string): void {
 export async function forgetClone(id: string): Promise<void> {
     useRuns.setState(({ runs }) => ({ runs: new Map([...runs].filter(([other]) => other !== id)) }));
     await cloneRequests.forget(id);
+}
+
+/** Removes what an ended clone has left. Somebody may have begun to use it. */
+export async function removeCopy(id: string, run: CloneRun): Promise<void> {
+    const name = copyLabel(run);
+    const server = connectionOf(run.copy.connection);
+    const choice = await ask({
+        title: `Remove ${name}?`,
+        text: `It is half made${server ? `, on ${server.name}` : ""}. What stands in it will be gone.`,
+        stay: "Keep it",
+        choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
+    });
+    if (choice) {
+        try {
+            await cloneRequests.remove(id);
+            if (run.copy.connection !== undefined) {
+                void listDatabases(run.copy.connection);
+            }
+        } catch (error) {
+            tell((error as Error).message, { failed: true });
+        }
+    }
 }
 
 /** Asks before the program's end would cost the user a clone. */

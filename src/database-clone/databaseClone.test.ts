@@ -12,11 +12,31 @@ const window = windowForEachTest((userData) => {
         create table log (text);
         insert into customer values (1, 'Ada'); insert into orders values (1, 1), (2, 1); insert into log values ('x')`);
     database.close();
+    // What an earlier start had begun when it was ended from outside.
+    const half = join(userData, "half.db");
+    writeFileSync(half, "");
+    const run = {
+        source: { connection: "shop" },
+        copy: { name: half },
+        status: "running",
+        step: "rows",
+        stepBegan: 0,
+        isMade: true,
+        started: 0,
+        ms: 0,
+        notes: [],
+    };
+    writeFileSync(join(userData, "unfinishedClones.json"), JSON.stringify([{ id: "earlier", run }]));
     writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
 });
 
-test("a database is cloned from the tree, without the rows that aren't wanted, and opened", async () => {
+test("what an earlier clone left is removed; a database is cloned without the rows that aren't wanted, and opened", async () => {
     const { page, userData } = window;
+    await page.getByText("half.db is half made: Pelquin ended before it was whole.").waitFor();
+    await page.getByRole("button", { name: "Remove half.db…" }).click();
+    await page.getByRole("button", { name: "Remove half.db", exact: true }).click();
+    await expect.poll(() => existsSync(join(userData, "half.db"))).toBe(false);
+
     await page.getByRole("treeitem").filter({ hasText: "Shop" }).click({ button: "right" });
     await page.getByRole("menuitem", { name: "Clone it" }).click();
     const rows = (table: string) => page.getByRole("checkbox", { name: `Copy the rows of ${table}` });

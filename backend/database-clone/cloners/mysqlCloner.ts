@@ -74,11 +74,19 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
             let waiting: string[] = [];
             let length = 0;
             let written = 0;
+            /** The server takes one batch while the next one is read and written down. */
+            let writing = Promise.resolve();
             const write = async (): Promise<void> => {
-                await inCopy({ text: insert + waiting.join(",") });
-                written += waiting.length;
+                const [count, text] = [waiting.length, insert + waiting.join(",")];
                 [waiting, length] = [[], 0];
-                await told(written);
+                await writing;
+                writing = (async () => {
+                    await inCopy({ text });
+                    written += count;
+                    await told(written);
+                })();
+                // It is waited for, but later.
+                writing.catch(() => {});
             };
             try {
                 await inCopy({ text: "start transaction" });
@@ -95,6 +103,7 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                 if (waiting.length > 0) {
                     await write();
                 }
+                await writing;
                 await inCopy({ text: "commit" });
             } finally {
                 await rows.stop();

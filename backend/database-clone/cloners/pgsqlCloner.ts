@@ -1,7 +1,7 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { valueSql } from "../../sqlValues.ts";
 import type { Table } from "../../metaInfo/schemaModel.ts";
-import { compareSums, type OpenCloner, type Side } from "./cloner.ts";
+import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
@@ -51,6 +51,16 @@ const uncopied = `
     ) o where not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype = 'e')
     group by what order by what`;
 
+/** What holds for every session there. A list is stored as it is written; any other value is a text. */
+const ownSettings = `
+    select format('alter database %s set %s to %s', $1::text, split_part(s, '=', 1), case
+        when split_part(s, '=', 1) in ('search_path', 'temp_tablespaces', 'session_preload_libraries', 'local_preload_libraries')
+        then coalesce(nullif(substr(s, strpos(s, '=') + 1), ''), quote_literal('')) else quote_literal(substr(s, strpos(s, '=') + 1)) end)
+    from pg_db_role_setting, unnest(setconfig) s
+    where setrole = 0 and setdatabase = (select oid from pg_database where datname = current_database())
+    union all select format('comment on database %s is %L', $1::text, shobj_description(oid, 'pg_database')) from pg_database
+    where datname = current_database() and shobj_description(oid, 'pg_database') is not null`;
+
 /** Each statement on its own costs a way to the server and back. */
 const statementsAtOnce = 200;
 
@@ -94,6 +104,14 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
         return notes;
     }
 
+    /** What is read stays locked until the moment ends, and a server has room for some thousands of locks. */
+    async function lettingGo<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+        await original.ask({ text: "savepoint reading" });
+        const answer = await work();
+        await original.ask({ text: "rollback to savepoint reading" });
+        return answer;
+    }
+
     async function checkRights(withRows: readonly Table[]): Promise<void> {
         const closed = (await original.ask({ text: unreadable })) as [string, string][];
         const wanted = closed.filter(([namespace, name]) => withRows.some((table) => table.schema === namespace && table.name === name));
@@ -128,16 +146,26 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             const columns = names && ` (${names})`;
             const name = `${nameInSql("pgsql", table.schema)}.${nameInSql("pgsql", table.name)}`;
             const form = ofBytes.has(name) ? " (format binary)" : "";
-            await copyStream(
-                original.session,
-                `copy ${path(table)}${columns} to stdout${form}`,
-                target!.session,
-                `copy ${path(table)}${columns} from stdin${form}`,
-                told,
+            await lettingGo(() =>
+                copyStream(
+                    original.session,
+                    `copy ${path(table)}${columns} to stdout${form}`,
+                    target!.session,
+                    `copy ${path(table)}${columns} from stdin${form}`,
+                    told,
+                ),
             );
         },
         async finish() {
             const notes = await copySequences();
+            const settings = await original.ask({ text: ownSettings, parameters: [nameInSql("pgsql", copy.name)] });
+            notes.push(
+                ...(await tryEach(
+                    settings.map(([statement]) => String(statement)),
+                    (statement) => inCopy({ text: statement }),
+                    (statement) => `A setting of the database couldn't be made (${statement})`,
+                )),
+            );
             await inCopy({ text: "analyze" });
             const others = await original.ask({ text: uncopied });
             return [
@@ -155,7 +183,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };
             }
-            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
+            const [[one], [other]] = await Promise.all([lettingGo(() => original.ask(question)), inCopy(question)]);
             return compareSums(one, other);
         },
         cancel() {
