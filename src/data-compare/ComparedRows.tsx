@@ -5,7 +5,7 @@ import { useGrid } from "../grid/useGrid.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { toggleRows, type PairStanding } from "./compareStore.ts";
+import { choose, toggleRows, type PairStanding } from "./compareStore.ts";
 import type { DifferencesModel } from "./differencesModel.ts";
 import { useFirstFocus } from "./useFirstFocus.ts";
 
@@ -91,6 +91,9 @@ export function ComparedRows({
                 <p className="failed">
                     <Icon name="failed" /> {name} could not be compared. {failure}
                 </p>
+                <button type="button" className="push-button" onClick={() => choose(tab, true)}>
+                    Choose columns and key
+                </button>
             </div>
         );
     }

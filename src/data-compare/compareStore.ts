@@ -164,11 +164,9 @@ function standingOf(pair: ChosenPair, target: Described[number], source: Describ
         hasKey: hasKey(target, columns, "target") || hasKey(source, columns, "source"),
     };
     if (columns.length === 0) {
-        return { ...standing, failure: "The two have no column of the same name. Match them among the choices above." };
+        return { ...standing, failure: "The two have no column of the same name. Match them yourself." };
     }
-    return columns.some(({ isKey }) => isKey)
-        ? standing
-        : { ...standing, failure: "No column tells the rows apart. Choose the key among the choices above." };
+    return columns.some(({ isKey }) => isKey) ? standing : { ...standing, failure: "No column tells the rows apart. Choose the key." };
 }
 
 /** Where one side knows no empty texts, none can be told from a missing value. */
@@ -200,6 +198,9 @@ async function comparePairs(
         taken: pairs.map(() => takenAtFirst),
         asked,
     });
+    if (asked.length === 0) {
+        return;
+    }
     const setPair = (at: number, changes: Partial<PairStanding>): void => {
         const { comparison } = compareTabOf(tab);
         if (comparison && isNow()) {
