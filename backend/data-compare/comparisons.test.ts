@@ -321,4 +321,26 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             [4, 0],
         ]);
     });
+
+    test("numbers go on behind the new rows, and what the database computes is left to it", async () => {
+        const id =
+            { pgsql: "int generated always as identity primary key", mysql: "int auto_increment primary key" }[target]
+            ?? "integer primary key";
+        for (const side of [target, source]) {
+            await run(
+                side,
+                "drop table if exists counted",
+                `create table counted (id ${side === target ? id : "int primary key"}, size int, twice int generated always as (size * 2) stored)`,
+            );
+        }
+        await run(target, "insert into counted (size) values (5)");
+        await run(source, "insert into counted (id, size) values (0, 1), (1, 6), (7, 7)");
+        const pairs = [pairOf(target, source, "counted", ["id", "size", "twice"])];
+        await compare(target, source, pairs);
+        expect(await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing"))).toBe(3);
+        const [after] = await compare(target, source, pairs);
+        expect(after!.equal).toBe(3);
+        await run(target, "insert into counted (size) values (8)");
+        expect(Number((await run(target, "select max(id) from counted"))[0]![0])).toBeGreaterThanOrEqual(8);
+    });
 });
