@@ -14,6 +14,7 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
+import { registerDeadlockCollectorIpcHandlers } from "./deadlock-collector/ipcHandlers.ts";
 import { createDroppedFiles } from "./data-import/droppedFiles.ts";
 import { createImportRuns } from "./data-import/importRuns.ts";
 import { createComparisons } from "./data-compare/comparisons.ts";
@@ -108,6 +109,7 @@ async function main(): Promise<void> {
     registerExecutionPlanIpcHandlers(ipc, sessions);
     registerPerformanceDashboardIpcHandlers(ipc, { userData, open: sessions.open, targetOf });
     registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
+    registerDeadlockCollectorIpcHandlers(ipc, sessions.open);
     registerSessionBrowserIpcHandlers(ipc, { open: sessions.open, targetOf });
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));

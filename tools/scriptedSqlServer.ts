@@ -91,6 +91,14 @@ export const say = {
     transactionEnds: (how: "commit" | "rollback"): Buffer => token(0xe3, bytes(how === "commit" ? 9 : 10), bytes(0), sized(integer(1, 8))),
 };
 
+/** A whole answer of texts, whatever the columns' names. */
+export const textRows = (names: string[], ...rows: (string | null)[][]): Buffer =>
+    Buffer.concat([
+        say.columns(...names.map((name): [string, Buffer] => [name, types.nvarchar])),
+        ...rows.map((row) => say.row(...row.map(nvarchar))),
+        say.done({ rows: rows.length, last: true }),
+    ]);
+
 const attentionDone = Buffer.concat([bytes(0xfd), integer(0x20, 2), integer(0, 2), integer(0, 8)]);
 const loginDone = Buffer.concat([
     say.database("master"),

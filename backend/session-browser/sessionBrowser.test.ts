@@ -5,9 +5,12 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, describe, expect, test } from "vitest";
 import type { Handlers } from "../../desktop/requests.ts";
 import { databaseServer, type DatabaseServer } from "../../tools/databaseServers.ts";
+import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
+import { buildLocksQuery } from "./providers/mssqlLocksQuery.ts";
 import { registerSessionBrowserIpcHandlers } from "./ipcHandlers.ts";
 import type { SessionBrowserRequests } from "./requests.ts";
 import type { ServerSession, SessionList } from "./sessionTypes.ts";
@@ -154,6 +157,8 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         const other = await watched.open("other");
         const [[otherId] = []] = await other.rows(number);
         const before = await requests.read({ connection: "weak" }, false);
+        // PostgreSQL tells that they are there, but not what they do.
+        expect(before.sessions.find(({ id }) => id === otherId)?.does).toBe(engine === "pgsql" ? "hidden" : undefined);
         await grant(before.lacks?.grant);
         const { lacks, sessions } = await requests.read({ connection: "weak" }, true);
         expect(lacks).toBeUndefined();
@@ -166,4 +171,129 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         await requests.read({ connection: "weak" }, true);
         expect(await requests.end({ connection: "weak" }, victim, "session")).toEqual({ is: "ended" });
     });
+});
+
+/** Answers by what a statement asks; `may` is whether the login sees others' sessions. */
+async function openSqlServer(may: string): Promise<Browser & { asked: string[] }> {
+    const asked: string[] = [];
+    const answers: [string, () => Buffer][] = [
+        ["HAS_PERMS_BY_NAME", () => textRows(["a", "b", "c", "d", "e", "f"], ["1798800000000", "CORP\\anna", "3", may, may, "1"])],
+        [
+            "KILL 58",
+            () =>
+                Buffer.concat([
+                    say.message(6102, 14, "User does not have permission to use the KILL statement."),
+                    say.done({ last: true, failed: true }),
+                ]),
+        ],
+        ["KILL", () => textRows([""], ["0"])],
+        ["dm_exec_text_query_plan", () => textRows([""], ["<ShowPlanXML/>"])],
+        [
+            "dm_os_waiting_tasks",
+            () =>
+                textRows(
+                    ["a", "b", "c", "d"],
+                    ["61", "58", "48210", "keylock hobtid=7 dbid=5"],
+                    ["64", "-2", "2000", "objectlock lockPartition=0"],
+                ),
+        ],
+        ["SELECT DISTINCT DB_NAME", () => textRows([""], ["Shop"], ["Closed"])],
+        [
+            "[Closed]",
+            () => Buffer.concat([say.message(916, 14, "Not able to access the database."), say.done({ last: true, failed: true })]),
+        ],
+        ["dm_tran_locks", () => textRows(["a", "b", "c", "d", "e", "f", "g"], ["61", "KEY", "X", "1", "dbo", "Stock", "2"])],
+        [
+            "dm_exec_sessions",
+            () =>
+                textRows(
+                    [
+                        "id",
+                        "started",
+                        "user",
+                        "program",
+                        "host",
+                        "database",
+                        "seconds",
+                        "isRunning",
+                        "wait",
+                        "isReader",
+                        "transaction",
+                        "text",
+                    ],
+                    ["57", "2027-01-01T08:00:00", "anna", "Pelquin", "PC7", "master", "0", "1", null, "1", null, "SELECT"],
+                    ["58", "2027-01-01T08:00:00", "shop_app", "Orders", "WS12", "Shop", "60", "0", null, "0", "61", "UPDATE dbo.Stock"],
+                    [
+                        "61",
+                        "2027-01-01T08:00:00",
+                        "shop_app",
+                        "Orders",
+                        "WS13",
+                        "Shop",
+                        "48",
+                        "1",
+                        "LCK_M_X",
+                        "0",
+                        "48",
+                        "UPDATE dbo.Stock",
+                    ],
+                    ["64", "2027-01-01T08:00:00", "shop_app", "Orders", "WS13", "Shop", "2", "1", "LCK_M_X", "0", null, "UPDATE dbo.Stock"],
+                    ["70", "2027-01-01T08:00:00", "report", "", "BI", "Shop", "9", "1", "PAGEIOLATCH_SH", "0", null, "SELECT 1"],
+                ),
+        ],
+        ["dm_exec_sql_text", () => textRows([""], ["UPDATE dbo.Stock SET Reserved = 0"])],
+    ];
+    const server = await startScriptedSqlServer((batch) => {
+        asked.push(batch);
+        return (answers.find(([part]) => batch.includes(part)) ?? expect.fail(batch))[1]();
+    });
+    ends.push(async () => server.end());
+    return { ...openBrowser({ s: { engine: "mssql", host: "127.0.0.1", port: server.port, user: "anna" } }), asked };
+}
+const sqlServer = { connection: "s" };
+const head = { id: "58", started: "2027-01-01T08:00:00" };
+
+test("SQL Server: the sleeping head and holders without a session are there; rows of a closed database stay without names", async () => {
+    const { requests, asked } = await openSqlServer("1");
+    const { sessions, waits, at, lacks } = await requests.read(sqlServer, false);
+    expect([at, lacks]).toEqual([1_798_800_000_000, undefined]);
+    expect(waits).toEqual([
+        { waiting: "61", blocking: "58", object: "row of dbo.Stock", seconds: 48.21 },
+        { waiting: "64", blocking: "-2", object: "objectlock", seconds: 2 },
+    ]);
+    expect(sessions).toMatchObject([
+        { id: "57", does: "runs", stays: "It reads this list." },
+        { ...head, does: "sleeps", transactionSeconds: 61, statement: "UPDATE dbo.Stock" },
+        { id: "61", does: "waits" },
+        { id: "64", does: "waits" },
+        { id: "70", does: "runs", waitsFor: "the disk (PAGEIOLATCH_SH)" },
+        { id: "-2", program: "distributed transaction without a session", stays: expect.any(String) },
+    ]);
+    expect(await requests.details(sqlServer, head)).toEqual({
+        statement: "UPDATE dbo.Stock SET Reserved = 0",
+        locks: [{ object: "dbo.Stock", held: "2 rows, exclusive (X)", isWaiting: true }],
+        locksNote: "It has locks in Closed, too, which this login may not enter.",
+    });
+    expect(await requests.plan(sqlServer, head)).toBe("<ShowPlanXML/>");
+    expect(await requests.end(sqlServer, head, "session")).toMatchObject({
+        is: "refused",
+        grant: "GRANT ALTER ANY CONNECTION TO [CORP\\anna];",
+    });
+    // Another session has the number by now.
+    expect(await requests.end(sqlServer, { id: "59", started: "then" }, "session")).toEqual({ is: "gone" });
+
+    for (const text of [...asked, buildLocksQuery("It's [one]", "waiting").text]) {
+        expect(await errorsIn("mssql", text), text).toEqual([]);
+    }
+}, 60_000);
+
+test("SQL Server: a login that sees only itself is told the right that it needs", async () => {
+    const { requests, asked } = await openSqlServer("0");
+    const { lacks } = await requests.read(sqlServer, false);
+    expect(lacks).toEqual({
+        text: "CORP\\anna sees only its own sessions.",
+        hidesWaits: true,
+        grant: "USE master;\nGRANT VIEW SERVER PERFORMANCE STATE TO [CORP\\anna];",
+    });
+    expect(asked.some((text) => text.includes("dm_exec_sql_text"))).toBe(false);
 });

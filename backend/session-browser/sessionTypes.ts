@@ -12,7 +12,8 @@ export interface ServerSession extends SessionName {
     program: string;
     host: string;
     database: string;
-    does: "runs" | "waits" | "sleeps";
+    /** "hidden" where the login may not know. */
+    does: "runs" | "waits" | "sleeps" | "hidden";
     /** For how long (s) it has been doing that. */
     seconds?: number;
     /** How long its transaction has been open (s); missing without one. */
@@ -38,6 +39,8 @@ export interface SessionWait {
 /** A right that the login lacks, and what it can't see without. */
 export interface LackingRight {
     text: string;
+    /** Whether it can't see either who waits for whom. */
+    hidesWaits: boolean;
     /** Run by somebody who may. */
     grant: string;
 }

@@ -3,8 +3,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { scriptMakers } from "../../language/scripts.ts";
-import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
+import { say, startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import { changedTable, type WriteValue } from "./changeGenerator/changeUtils.ts";
@@ -55,7 +55,6 @@ test.each(["mssql", "oracle"] as const)(
     async (engine) => {
         const shape = shapes[engine];
         const [id, state, time, data] = shape.columns.map(({ name }) => name) as [string, string, string, string];
-        const makeScript = await scriptMakers[engine]();
         const queries = new TableQueries(engine, place, shape);
         const evil = "'); drop table x; --";
         const filters = [
@@ -84,32 +83,20 @@ test.each(["mssql", "oracle"] as const)(
         });
         const written = writtenEdits(table, edits).map((edit) => ("sql" in edit ? edit.sql : expect.fail(edit.problem)));
         for (const text of [queries.all(query).text, queries.count(query).text, ...pages, ...changes, ...written]) {
-            const reading = makeScript(text).check();
-            let step = reading.next();
-            while (!step.done) {
-                step = reading.next();
-            }
-            expect(step.value.errors, text).toEqual([]);
+            expect(await errorsIn(engine, text), text).toEqual([]);
         }
         expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
     },
     60_000,
 );
 
-const rows = (names: string[], ...values: string[][]): Buffer =>
-    Buffer.concat([
-        say.columns(...names.map((name): [string, Buffer] => [name, types.nvarchar])),
-        ...values.map((row) => say.row(...row.map(nvarchar))),
-        say.done({ rows: values.length, last: true }),
-    ]);
-
 test("SQL Server's triggers may count rows of their own; one row is still one row", async () => {
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     const answers = [
         Buffer.concat([say.transactionBegins(5), say.done({ last: true })]),
-        rows(["id", "state"], ["7", "open"]),
-        Buffer.concat([say.done({ rows: 12, kind: "update" }), rows([""], ["1"])]),
-        rows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"]),
+        textRows(["id", "state"], ["7", "open"]),
+        Buffer.concat([say.done({ rows: 12, kind: "update" }), textRows([""], ["1"])]),
+        textRows(["id", "id", "state", "made", "data"], ["7", "7", "sold", made, "x"]),
         Buffer.concat([say.transactionEnds("commit"), say.done({ last: true })]),
     ];
     const server = await startScriptedSqlServer(() => answers.shift());

@@ -118,7 +118,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 },
             ];
         case "page":
-            return [{ label: "Open", icon: "open", keys: "Enter", run: meant.open }];
+            return [{ label: "Open", icon: "open", keys: "Enter", run: meant.open }, ...(meant.more ? [null, ...meant.more()] : [])];
         case "group":
             return [];
     }

@@ -12,6 +12,7 @@ import type { Failure } from "../../desktop/requests.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
+import type { MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
 import { nodeIdOf } from "./nodeIds.ts";
@@ -27,7 +28,7 @@ export type Meant =
     | { is: "column"; connection: SavedConnection; database: string | undefined; object: ObjectName; column: Column }
     | { is: "graph"; connection: SavedConnection; graph: Pick<ObjectName, "schema" | "name"> }
     | { is: "tables"; connection: SavedConnection; database: string | undefined }
-    | { is: "page"; open: () => void }
+    | { is: "page"; open: () => void; more?: () => MenuEntries }
     | { is: "group" };
 
 export interface DatabaseNode extends TreeNode {

@@ -4,6 +4,8 @@ import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
 import { openPerformance } from "../performance-dashboard/performanceTab.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { deadlockTimes, notesDeadlocks, openServerDeadlocks } from "../tabs/deadlock/serverDeadlocks.ts";
 import type { DatabaseNode } from "./databaseNodes.tsx";
 import { nodeIdOf } from "./nodeIds.ts";
 
@@ -13,18 +15,27 @@ const pages: {
     icon: IconName;
     fits: (connection: SavedConnection) => boolean;
     open: (connection: SavedConnection) => void;
+    /** What its menu offers besides. */
+    more?: (connection: SavedConnection) => MenuEntries;
 }[] = [
     { label: "Sessions", icon: "sessions", fits: hasSessions, open: openSessions },
     { label: "Performance", icon: "performance", fits: ({ engine }) => hasPerformance(engine), open: openPerformance },
     { label: "Jobs", icon: "job", fits: hasJobs, open: openJobs },
+    {
+        label: "Deadlocks",
+        icon: "deadlock",
+        fits: notesDeadlocks,
+        open: (connection) => void openServerDeadlocks(connection),
+        more: deadlockTimes,
+    },
 ];
 
 export const serverPageNodes = (connection: SavedConnection, id: string): DatabaseNode[] =>
     pages
         .filter(({ fits }) => fits(connection))
-        .map(({ label, icon, open }) => ({
+        .map(({ label, icon, open, more }) => ({
             id: nodeIdOf(id, "page", label),
             label,
             sign: <Icon name={icon} />,
-            meant: { is: "page", open: () => open(connection) },
+            meant: { is: "page", open: () => open(connection), ...(more && { more: () => more(connection) }) },
         }));

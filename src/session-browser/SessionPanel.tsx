@@ -61,8 +61,8 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
     const { does, stays } = session;
     const { details, failure } = useDetails(server, session, at);
     const { givesPlan = false, stopsStatement = false } = browsedEngines[connection.engine] ?? {};
-    const statement = details?.statement || session.statement;
-    const isWorking = does !== "sleeps" && stays === undefined;
+    const statement = (does !== "hidden" && details?.statement) || session.statement;
+    const isWorking = (does === "runs" || does === "waits") && stays === undefined;
     const whyNot = stays ?? (connection.readOnly ? "This connection only reads." : undefined);
     const end = (what: "session" | "statement"): void => void endSession(server, connection.name, row, what);
     return (

@@ -6,7 +6,7 @@ import { SqlText } from "../tables/SqlText.tsx";
 import type { SessionRow } from "./blockingRows.ts";
 import { shownSeconds, whoIs } from "./sessionWords.ts";
 
-const stateWords = { runs: "Runs", waits: "Waits", sleeps: "Sleeps" };
+const stateWords = { runs: "Runs", waits: "Waits", sleeps: "Sleeps", hidden: "Not told" };
 
 /** Deeper ones stand as far in as this. */
 const deepest = 8;

@@ -20,12 +20,12 @@ import type { SessionsState } from "./sessionsTab.tsx";
 import { nameOf, whatMatters, whoIs } from "./sessionWords.ts";
 import "./sessions.css";
 
-function Lacking({ lacks: { text, grant } }: { lacks: LackingRight }): ReactNode {
+function Lacking({ lacks: { grant } }: { lacks: LackingRight }): ReactNode {
     return (
         <div className="session-lack selectable">
             <Icon name="warning" />
             <div>
-                <p>{text} Somebody who may can grant it; then read again.</p>
+                <p>Somebody who may can run this; then read again:</p>
                 <pre>{grant}</pre>
             </div>
             <button type="button" className="plain-button" onClick={() => void navigator.clipboard.writeText(grant)}>
@@ -33,6 +33,17 @@ function Lacking({ lacks: { text, grant } }: { lacks: LackingRight }): ReactNode
             </button>
         </div>
     );
+}
+
+/** What a login can't see is never said to be fine. */
+function headline(rows: readonly SessionRow[], lacks: LackingRight | undefined): ReturnType<typeof whatMatters> {
+    const known = whatMatters(rows);
+    if (!lacks) {
+        return known;
+    }
+    return lacks.hidesWaits
+        ? { first: lacks.text, more: "Nobody can tell from here whether one blocks others." }
+        : { first: known.first, more: rows.some(({ blocks }) => blocks > 0) ? `${known.more} ${lacks.text}` : lacks.text };
 }
 
 const holds = ({ session, wait }: SessionRow, words: string[]): boolean => {
@@ -80,7 +91,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
             </div>
         );
     }
-    const { first, more } = whatMatters(rows);
+    const { first, more } = headline(rows, list.lacks);
     const waiting = rows.filter(({ session }) => session.does === "waits").length;
     const row = rows.find(isChosen);
     const end = (ended: SessionRow): void => {

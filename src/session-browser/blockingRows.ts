@@ -14,7 +14,7 @@ export interface SessionRow {
 }
 
 /** Those that run stand before those that sleep. */
-const restOrder = { waits: 0, runs: 1, sleeps: 2 };
+const restOrder = { waits: 0, runs: 1, sleeps: 2, hidden: 3 };
 
 /**
  * All sessions, each once and below the one that it waits for, as near to the head of its chain as it can. Chains come first,

@@ -139,6 +139,7 @@ function lacks({ login, edition, maySeeServer, maySeePerformance, maySeeDatabase
     const right = isAzure ? "VIEW DATABASE STATE" : maySeePerformance === "" ? "VIEW SERVER STATE" : "VIEW SERVER PERFORMANCE STATE";
     return {
         text: `${login} sees only its own sessions.`,
+        hidesWaits: true,
         grant: `${isAzure ? "" : "USE master;\n"}GRANT ${right} TO ${nameInSql("mssql", login)};`,
     };
 }

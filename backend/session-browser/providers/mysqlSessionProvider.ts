@@ -161,9 +161,13 @@ function lacks({ account, seesAll, hasOldLocks, readable }: Server): LackingRigh
     // Newer servers tell of locks there only.
     const isBlind = !hasOldLocks && !readable.has("data_lock_waits");
     if (!seesAll) {
-        return { text: "This login sees only its own sessions.", grant: isBlind ? `${processes}\n${figures}` : processes };
+        return {
+            text: "This login sees only its own sessions.",
+            hidesWaits: true,
+            grant: isBlind ? `${processes}\n${figures}` : processes,
+        };
     }
-    return isBlind ? { text: "This login may not see who waits for whom.", grant: figures } : undefined;
+    return isBlind ? { text: "This login may not see who waits for whom.", hidesWaits: true, grant: figures } : undefined;
 }
 
 /** Words of a lock's mode: "X", "X,GAP", "S,REC_NOT_GAP". */

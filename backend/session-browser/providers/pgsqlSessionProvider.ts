@@ -15,7 +15,7 @@ const queries = {
         `select a.pid, extract(epoch from a.backend_start)::text, a.usename, coalesce(nullif(a.application_name, ''), nullif(a.backend_type, 'client backend')), host(a.client_addr),
             a.datname, a.state, extract(epoch from clock_timestamp() - case a.state when 'active' then a.query_start else a.state_change end),
             extract(epoch from clock_timestamp() - a.xact_start), a.wait_event_type, a.wait_event, left(a.query, ${shownStatement}), a.pid = pg_backend_pid()
-        from pg_stat_activity a where (a.datid is not null or a.backend_type = 'walsender') and a.backend_type <> 'parallel worker' order by a.pid`,
+        from pg_stat_activity a where (a.datid is not null or a.backend_type = 'walsender') and a.backend_type is distinct from 'parallel worker' order by a.pid`,
     ),
     // A row's lock shows as a wait for the transaction that has it. Which row that is stands in a lock that the waiting session holds meanwhile.
     waits: catalogQuery(
@@ -95,6 +95,7 @@ export const pgsqlSessionProvider: SessionProvider = {
         const sessions = rows.map((row): ServerSession => {
             const { id, started, user, program, host, database, statement } = row;
             // Of others' sessions a login without the right sees only that they are there.
+            const isHidden = statement === "<insufficient privilege>";
             const isIdle = row.state !== "active" && row.state !== "fastpath function call";
             return {
                 id,
@@ -103,8 +104,8 @@ export const pgsqlSessionProvider: SessionProvider = {
                 program,
                 host,
                 database,
-                statement,
-                does: waiting.has(id) ? "waits" : isIdle ? "sleeps" : "runs",
+                statement: isHidden ? "" : statement,
+                does: waiting.has(id) ? "waits" : isHidden ? "hidden" : isIdle ? "sleeps" : "runs",
                 seconds: secondsIn(row.seconds),
                 transactionSeconds: secondsIn(row.transactionSeconds),
                 ...(!isIdle && !waiting.has(id) && row.wait !== "" && { waitsFor: `${row.waitType}, ${row.wait}` }),
@@ -121,6 +122,7 @@ export const pgsqlSessionProvider: SessionProvider = {
             ...(about!.seesAll !== "true" && {
                 lacks: {
                     text: `${about!.login} may not see what other users' sessions do.`,
+                    hidesWaits: false,
                     grant: `GRANT pg_monitor TO ${nameInSql("pgsql", about!.login)};`,
                 },
             }),

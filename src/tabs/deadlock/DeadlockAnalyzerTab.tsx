@@ -105,7 +105,7 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
                 </p>
             )}
             {(status?.step === "refused" || (!status && !isToBeRestored)) && (
-                <ReportOpener open={open}>
+                <ReportOpener tab={id} open={open}>
                     {status && (
                         <p className="deadlock-refusal" role="alert">
                             <Icon name="failed" />

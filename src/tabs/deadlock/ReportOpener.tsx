@@ -1,12 +1,15 @@
 import { useRef, type ReactNode } from "react";
+import { MenuButton } from "../../pieces/menus.tsx";
+import { deadlockServers } from "./serverDeadlocks.ts";
 
 interface Props {
+    tab: string;
     open: (file: File) => void;
     /** Stands above. */
     children: ReactNode;
 }
 
-export function ReportOpener({ open, children }: Props): ReactNode {
+export function ReportOpener({ tab, open, children }: Props): ReactNode {
     const chooser = useRef<HTMLInputElement>(null);
     return (
         <div className="report-opener">
@@ -14,6 +17,13 @@ export function ReportOpener({ open, children }: Props): ReactNode {
             <button type="button" className="push-button" onClick={() => chooser.current!.click()}>
                 Open a deadlock report…
             </button>
+            {deadlockServers(tab).length > 0 && (
+                <MenuButton entries={() => deadlockServers(tab)}>
+                    <button type="button" className="plain-button">
+                        Read those of a server
+                    </button>
+                </MenuButton>
+            )}
             <p>A .xdl file or Extended Events XML. You can also drop the file here, or paste the XML.</p>
             <input
                 ref={chooser}

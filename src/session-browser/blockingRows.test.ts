@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
+import { blockingRows } from "./blockingRows.ts";
+
+const session = (id: string, does: ServerSession["does"] = "waits"): ServerSession => ({
+    id,
+    started: "",
+    user: "",
+    program: "",
+    host: "",
+    database: "",
+    does,
+    statement: "",
+});
+/** "b a" is b that waits for a. The letters are sessions, and one more runs. */
+const shown = (waits: string): string[] => {
+    const pairs = waits.split(", ").map((wait) => wait.split(" ") as [string, string]);
+    const ids = [...new Set(pairs.flat())].filter((id) => id !== "system");
+    return blockingRows(
+        [...ids.map((id) => session(id)), session("runs", "runs")],
+        pairs.map(([waiting, blocking], at) => ({ waiting, blocking, object: "", seconds: pairs.length - at })),
+    ).map(
+        ({ session: { id }, level, blocks, isInRing }) =>
+            `${"-".repeat(level)}${id}${blocks ? ` ${blocks}` : ""}${isInRing ? " ring" : ""}`,
+    );
+};
+
+test.each([
+    ["a chain", "b a, c b, d b, e a", ["a 4", "-b", "--c", "--d", "-e", "runs"]],
+    ["all behind one row, each waiting for all before it", "b a, c a, c b, d a, d b, d c", ["a 3", "-b", "-c", "-d", "runs"]],
+    ["two heads, the worse first", "b a, d c, e c", ["c 2", "-d", "-e", "a 1", "-b", "runs"]],
+    ["a ring with one behind it", "a b, b c, c a, d a", ["b 3 ring", "-a", "--c", "--d", "runs"]],
+    ["a holder that isn't listed, and threads of one session", "b system, a a", ["b", "a", "runs"]],
+])("%s", (_, waits, rows) => {
+    expect(shown(waits)).toEqual(rows);
+});
+
+test("hundreds at one row are no matter of all the ways between them", () => {
+    const ids = Array.from({ length: 400 }, (_, at) => String(at));
+    const waits = ids.flatMap((waiting, at) => ids.slice(0, at).map((blocking) => ({ waiting, blocking, object: "" })));
+    const [head] = blockingRows(
+        ids.map((id) => session(id)),
+        waits,
+    );
+    expect(head).toMatchObject({ session: { id: "0" }, blocks: 399 });
+});

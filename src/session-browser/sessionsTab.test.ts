@@ -1,0 +1,66 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { Client } from "pg";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const server = await databaseServer("postgresql");
+const place = { host: "127.0.0.1", port: server?.port, user: "postgres", database: "postgres" };
+
+const window = windowForEachTest((userData) => {
+    const connection = { ...place, id: "shop", engine: "pgsql", name: "Shop live", tls: "off" };
+    writeFileSync(join(userData, "connections.json"), JSON.stringify([connection]));
+});
+
+async function connect(name: string): Promise<Client> {
+    const client = new Client({ ...place, application_name: name });
+    // One of them is ended on purpose.
+    client.on("error", () => {});
+    await client.connect();
+    return client;
+}
+
+test.runIf(server)(
+    "who blocks others is found and ended with a question; a hidden list asks nothing",
+    async () => {
+        const { page } = window;
+        const [head, other] = [await connect("Warehouse"), await connect("Order desk")];
+        await head.query("drop table if exists counted; create table counted(id int); insert into counted values (1)");
+        await head.query("begin; update counted set id = 2");
+        const waiting = other.query("update counted set id = 3");
+
+        await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
+        await page.getByRole("treeitem").filter({ hasText: "Sessions" }).dblclick();
+        await page.getByText(/^Session \d+ blocks 1 other\. It sleeps/).waitFor();
+        const blocked = page.getByRole("row").filter({ hasText: "Order desk" });
+        await blocked.click();
+        await page.getByText("waits for").first().waitFor();
+
+        const latestQuestion = async (): Promise<string> => {
+            const asked =
+                "select max(state_change)::text as latest from pg_stat_activity where application_name = 'Pelquin' and query like '%pg_%'";
+            const { rows } = await other.query<{ latest: string }>(asked);
+            return rows[0]!.latest;
+        };
+        await page.getByRole("row").filter({ hasText: "Warehouse" }).click();
+        await page.getByRole("button", { name: /^End session/ }).click();
+        const question = page.getByRole("alertdialog");
+        await question.getByText("1 session waits behind it.").waitFor();
+        await question.getByRole("button", { name: /^End session/ }).click();
+        await waiting;
+        await page.getByText("No session waits for another.").waitFor();
+        await page.getByText(/^Session \d+ has ended$/).waitFor();
+
+        const before = await latestQuestion();
+        await expect.poll(latestQuestion, { timeout: 15_000 }).not.toBe(before);
+        await page.getByRole("tab", { name: "Script" }).click();
+        await wait(500);
+        const hidden = await latestQuestion();
+        await wait(6000);
+        expect(await latestQuestion()).toBe(hidden);
+        await other.end();
+    },
+    60_000,
+);
