@@ -14,6 +14,9 @@ import type { SeenDatabase, SeenTable } from "./requests.ts";
 const sizeQueries: Partial<Record<EngineId, string>> = {
     pgsql: `select n.nspname, c.relname, case when c.reltuples < 0 then null else c.reltuples::bigint end, pg_table_size(c.oid)
         from pg_class c join pg_namespace n on n.oid = c.relnamespace where c.relkind = 'r' and c.oid >= 16384`,
+    mssql: `SELECT s.name, t.name, (SELECT SUM(p.rows) FROM sys.partitions AS p WHERE p.object_id = t.object_id AND p.index_id < 2),
+            (SELECT SUM(a.total_pages) * 8192 FROM sys.partitions AS p JOIN sys.allocation_units AS a ON a.container_id = p.partition_id
+            WHERE p.object_id = t.object_id) FROM sys.tables AS t JOIN sys.schemas AS s ON s.schema_id = t.schema_id`,
     mysql: `select '', table_name, table_rows, data_length + index_length from information_schema.tables where table_schema = database()`,
 };
 

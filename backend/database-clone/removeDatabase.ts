@@ -20,6 +20,9 @@ export async function removeDatabase({ server, name }: NewDatabase): Promise<voi
         if (engine === "pgsql") {
             await ask({ text: sendAway, parameters: [name] });
         }
+        if (engine === "mssql") {
+            await ask({ text: `ALTER DATABASE ${nameInSql(engine, name)} SET SINGLE_USER WITH ROLLBACK IMMEDIATE` });
+        }
         await ask({ text: `drop database ${nameInSql(engine, name)}` });
     } finally {
         await session.close();

@@ -2,7 +2,7 @@ import { useEffect, useState, type ReactNode } from "react";
 import type { SeenDatabase } from "../../backend/database-clone/requests.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
-import { clonedEngines, tableKey } from "../database-clone/cloneState.ts";
+import { drawnEngines, tableKey } from "../database-clone/cloneState.ts";
 import { lookAt, useSeenDatabase } from "../database-clone/seenDatabases.ts";
 import { TableRows } from "../database-clone/TableRows.tsx";
 import { chooseFile } from "../files/chooseFile.ts";
@@ -110,7 +110,7 @@ function Tables({ state, setState, seen }: TabProps<BlueprintState> & { seen: Se
             heading="In the blueprint"
             outcome={(table) => (withRows.has(tableKey(table)) ? "With its rows" : null)}
             {...(source
-                && clonedEngines.has(source.engine) && {
+                && drawnEngines.has(source.engine) && {
                     ticks: {
                         all: ticked === tables.length ? true : ticked === 0 ? false : undefined,
                         tickAll: (on) => put(on ? tables.map(tableKey) : []),

@@ -6,7 +6,7 @@ import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CloneDatabaseProgressDialog } from "../database-clone/CloneDatabaseProgressDialog.tsx";
 import { cloneRequests } from "../database-clone/cloneRequests.ts";
 import { useClone } from "../database-clone/cloneRuns.ts";
-import { clonedEngines } from "../database-clone/cloneState.ts";
+import { drawnEngines } from "../database-clone/cloneState.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -48,7 +48,7 @@ function Choice({ id, state, setState, seen }: TabProps<BuildState> & { seen: Se
             void listDatabases(server.id);
         }
     }, [server, isFile]);
-    const why = !clonedEngines.has(engine)
+    const why = !drawnEngines.has(engine)
         ? `Databases of ${engines[engine].name} can't be made from a blueprint yet`
         : !isFile && !server
           ? `Choose a ${engines[engine].name} server first`

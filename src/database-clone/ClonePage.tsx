@@ -15,7 +15,7 @@ import { hintOf } from "../workspace/commands.ts";
 import { CloneDatabaseProgressDialog } from "./CloneDatabaseProgressDialog.tsx";
 import { copyName, findOrphans, serverOf, takeOf, whyNotClone } from "./clonePlan.ts";
 import { startClone, useClone } from "./cloneRuns.ts";
-import { labelsOf, tableKey, type CloneState } from "./cloneState.ts";
+import { enginesWithRights, labelsOf, tableKey, type CloneState } from "./cloneState.ts";
 import { lookAt, useSeenDatabase } from "./seenDatabases.ts";
 import { TableRows } from "./TableRows.tsx";
 import "./databaseClone.css";
@@ -182,7 +182,7 @@ function Choice({ id, state, setState, seen }: TabProps<CloneState> & { seen: Se
                     </h2>
                     <small>{size > 0 && `${sizeText(size)}, `}with keys, indexes, sequences and comments</small>
                     <span className="push" />
-                    {!isFile && (
+                    {enginesWithRights.has(source.engine) && (
                         <label className="check">
                             <input
                                 type="checkbox"
@@ -248,7 +248,7 @@ export default function ClonePage(props: TabProps<CloneState>): ReactNode {
                             <Ring /> Reading its tables
                         </>
                     ) : (
-                        "Choose the database to clone in the bar above. Those of PostgreSQL, MySQL and SQLite can be cloned."
+                        "Choose the database to clone in the bar above. All but those of Oracle can be cloned."
                     )}
                 </p>
             )}

@@ -3,7 +3,13 @@ import type { ClonePlace } from "../../backend/database-clone/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 
 /** Those whose databases can be cloned. */
-export const clonedEngines: ReadonlySet<EngineId> = new Set(["pgsql", "mysql", "sqlite"]);
+export const clonedEngines: ReadonlySet<EngineId> = new Set(["mssql", "pgsql", "mysql", "sqlite"]);
+
+/** Those whose databases can be made from a blueprint, and whose rows can stand in one. */
+export const drawnEngines: ReadonlySet<EngineId> = new Set(["pgsql", "mysql", "sqlite"]);
+
+/** Those whose rights a clone can take along. */
+export const enginesWithRights: ReadonlySet<EngineId> = new Set(["pgsql", "mysql"]);
 
 /** A clone before it runs. */
 export interface CloneState {

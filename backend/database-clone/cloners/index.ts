@@ -4,6 +4,7 @@ import type { OpenCloner } from "./cloner.ts";
 /** A process loads that of its own engine only. */
 export const cloners: Partial<Record<EngineId, () => Promise<OpenCloner>>> = {
     pgsql: async () => (await import("./pgsqlCloner.ts")).openPgsqlCloner,
+    mssql: async () => (await import("./mssqlCloner.ts")).openMssqlCloner,
     mysql: async () => (await import("./mysqlCloner.ts")).openMysqlCloner,
     sqlite: async () => (await import("./sqliteCloner.ts")).openSqliteCloner,
 };

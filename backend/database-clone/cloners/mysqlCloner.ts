@@ -22,7 +22,7 @@ const batch = { rows: 1000, length: 500_000 };
 const exactColumn = ({ name: called, type }: Column): string =>
     /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
 
-const isComputed = ({ value, options }: Column): boolean => value.from === "expression" || "row start" in options || "row end" in options;
+const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 /** Any order of the rows gives the same sum. */
 const sumOf = ({ columns }: Table): string => {

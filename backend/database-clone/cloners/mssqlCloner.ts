@@ -1,0 +1,181 @@
+import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { openRowStream } from "../../data-compare/rowStream.ts";
+import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import type { Column, Table } from "../../metaInfo/schemaModel.ts";
+import type { ResultColumn } from "../../sessions/engineSession.ts";
+import { openEngineSession } from "../../sessions/openEngineSession.ts";
+import { inDatabase } from "../../sessions/ownedSession.ts";
+import { valueSql } from "../../sqlValues.ts";
+import { compareSums, sideOf, tryEach, type OpenCloner, type Side } from "./cloner.ts";
+
+const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);
+const text = (value: string): string => valueSql("mssql", { kind: "text" }, value);
+
+/** The most that goes into one batch; `length` counts UTF-16 units. */
+const batch = { rows: 500, length: 500_000 };
+
+const snapshotState = "SELECT snapshot_isolation_state FROM sys.databases WHERE database_id = DB_ID()";
+const mayMake = "SELECT DB_ID(@p1), HAS_PERMS_BY_NAME(NULL, NULL, 'CREATE ANY DATABASE')";
+
+/** Where each sequence goes on. Servers before 2017 don't tell whether one has been used at all. */
+const sequences = (isUsed: string): string => `
+    SELECT SCHEMA_NAME(schema_id), name, CONVERT(nvarchar(40), CONVERT(decimal(38, 0), current_value) + CONVERT(decimal(38, 0), increment))
+    FROM sys.sequences WHERE ${isUsed} AND is_exhausted = 0`;
+
+const identities = `
+    SELECT OBJECT_SCHEMA_NAME(object_id), OBJECT_NAME(object_id), CONVERT(nvarchar(40), last_value),
+        CONVERT(nvarchar(40), CONVERT(decimal(38, 0), last_value) + CONVERT(decimal(38, 0), increment_value))
+    FROM sys.identity_columns WHERE last_value IS NOT NULL AND OBJECTPROPERTY(object_id, 'IsUserTable') = 1`;
+
+/** The database gives these itself, and never the same again. */
+const isOwn = ({ value, type, options }: Column): boolean =>
+    value.from === "expression" || "generated always as row" in options || /^(?:rowversion|timestamp)$/i.test(type);
+
+/** Types that the server's own sum passes over. */
+const unsummed = /^(?:text|ntext|image|xml|geometry|geography|hierarchyid|json|vector)/i;
+
+/**
+ * Each row is a statement of its own: among several in one, the server would find one type for a column's literals and round some
+ * to it. As texts, numbers keep all their digits.
+ */
+const literal = ({ kind }: ResultColumn, value: string | Uint8Array | null): string =>
+    typeof value === "string" && (kind === "number" || kind === "integer") ? text(value) : valueSql("mssql", { kind }, value);
+
+export const openMssqlCloner: OpenCloner = async ({ source, copy }) => {
+    const original = await openSchemaFetcher(source);
+    const { schema } = original;
+    const [[state] = []] = await original.ask({ text: snapshotState });
+    const hasSnapshot = state === "1";
+    if (hasSnapshot) {
+        await original.ask({ text: "SET TRANSACTION ISOLATION LEVEL SNAPSHOT" });
+        await original.ask({ text: "BEGIN TRANSACTION" });
+    }
+    let target: Side | undefined;
+    const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    /** The tables that have got rows. */
+    const filled = new Set<string>();
+
+    async function countOn(): Promise<string[]> {
+        const used = await original
+            .ask({ text: sequences("last_used_value IS NOT NULL") })
+            .catch(() => original.ask({ text: sequences("1 = 1") }));
+        const counted = (await original.ask({ text: identities })) as [string, string, string, string][];
+        const known = new Set(schema.objects.map(path));
+        return tryEach(
+            [
+                ...(used as [string, string, string][]).map(
+                    ([owner, name, next]) => `ALTER SEQUENCE ${pathInSql("mssql", owner, name)} RESTART WITH ${next}`,
+                ),
+                ...counted
+                    .map(([owner, name, last, next]) => ({ table: pathInSql("mssql", owner, name), last, next }))
+                    .filter(({ table }) => known.has(table))
+                    // In a table that never had a row, the next one gets the very number.
+                    .map(
+                        ({ table, last, next }) =>
+                            `DBCC CHECKIDENT (${text(table)}, RESEED, ${filled.has(table) ? last : next}) WITH NO_INFOMSGS`,
+                    ),
+            ],
+            (statement) => inCopy({ text: statement }),
+            (statement) => `Something doesn't count on where the original does (${statement})`,
+        );
+    }
+
+    return {
+        schema,
+        async make() {
+            const server = sideOf(await openEngineSession(copy.server, () => {}));
+            try {
+                const [[taken, allowed] = []] = await server.ask({ text: mayMake, parameters: [copy.name] });
+                if (taken !== null) {
+                    throw new Error(`There is a database ${copy.name} already. Choose another name.`);
+                }
+                if (allowed === "0") {
+                    throw new Error("Your login may not make databases there. It needs the right CREATE ANY DATABASE.");
+                }
+                await server.ask({
+                    text: `CREATE DATABASE ${nameInSql("mssql", copy.name)} COLLATE ${schema.options.collate ?? "DATABASE_DEFAULT"}`,
+                });
+            } finally {
+                await server.session.close();
+            }
+            target = sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
+        },
+        async run(statements) {
+            for (const statement of statements) {
+                await inCopy({ text: statement });
+            }
+        },
+        async copyRows(table, told) {
+            const columns = table.columns.filter((column) => !isOwn(column));
+            const names = columns.map(({ name }) => nameInSql("mssql", name)).join(", ");
+            const hasIdentity = columns.some(({ value }) => value.from === "identity");
+            const source = await openRowStream(original.session, `SELECT ${names} FROM ${path(table)}`);
+            let waiting: string[] = [];
+            let length = 0;
+            let rows = 0;
+            const write = async (): Promise<void> => {
+                await inCopy({ text: `SET NOCOUNT ON; ${waiting.join(" ")}` });
+                rows += waiting.length;
+                [waiting, length] = [[], 0];
+                await told(rows);
+            };
+            try {
+                if (hasIdentity) {
+                    await inCopy({ text: `SET IDENTITY_INSERT ${path(table)} ON` });
+                }
+                await inCopy({ text: "BEGIN TRANSACTION" });
+                for (let block = await source.next(); block; block = await source.next()) {
+                    for (const row of block) {
+                        const values = row.map((value, at) => literal(source.columns[at]!, value)).join(", ");
+                        waiting.push(`INSERT INTO ${path(table)} (${names}) VALUES (${values});`);
+                        length += values.length;
+                        if (waiting.length === batch.rows || length > batch.length) {
+                            await write();
+                        }
+                    }
+                }
+                if (waiting.length > 0) {
+                    await write();
+                }
+                await inCopy({ text: "COMMIT" });
+                if (hasIdentity) {
+                    await inCopy({ text: `SET IDENTITY_INSERT ${path(table)} OFF` });
+                }
+                if (rows > 0) {
+                    filled.add(path(table));
+                }
+            } finally {
+                await source.stop();
+            }
+        },
+        async finish() {
+            return [
+                ...(hasSnapshot
+                    ? []
+                    : ["The original allows no snapshot, so rows that were changed meanwhile may be of different moments."]),
+                ...(await countOn()),
+            ];
+        },
+        grant: () => Promise.resolve([]),
+        async check(table: Table, withRows) {
+            const sums = table.columns
+                .filter((column) => !isOwn(column))
+                .map(({ name, type }) => (unsummed.test(type) ? `DATALENGTH(${nameInSql("mssql", name)})` : nameInSql("mssql", name)));
+            const sum = withRows ? `CHECKSUM_AGG(BINARY_CHECKSUM(${sums.join(", ")}))` : "NULL";
+            const question = { text: `SELECT COUNT_BIG(*), ${sum} FROM ${path(table)}` };
+            if (!withRows) {
+                const [[rows] = []] = await inCopy(question);
+                return { rows: Number(rows) };
+            }
+            const [[one], [other]] = await Promise.all([original.ask(question), inCopy(question)]);
+            return compareSums(one, other);
+        },
+        cancel() {
+            original.session.cancel();
+            target?.session.cancel();
+        },
+        async close() {
+            await Promise.allSettled([original.session.close(), target?.session.close()]);
+        },
+    };
+};

@@ -1,0 +1,104 @@
+// What can be shown without a SQL Server: the order of the statements, that each is valid SQL, and what becomes of the answers.
+import { expect, test } from "vitest";
+import { scriptMakers } from "../../language/scripts.ts";
+import { exampleMssqlCatalog } from "../../tools/exampleCatalogs.ts";
+import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
+import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
+import { cloneDatabase } from "./cloneDatabase.ts";
+import type { ClonePart } from "./cloneTypes.ts";
+
+/** Rows may leave out their last values. */
+function answer(rows: readonly (readonly (string | null)[])[], width = Math.max(1, ...rows.map((row) => row.length))): Buffer {
+    const columns = Array.from({ length: width }, (_, at) => at);
+    return Buffer.concat([
+        say.columns(...columns.map((): [string, Buffer] => ["", types.nvarchar])),
+        ...rows.map((row) => say.row(...columns.map((at) => nvarchar(row[at] ?? null)))),
+        say.done({ rows: rows.length, last: true }),
+    ]);
+}
+const done = say.done({ last: true });
+
+test("a database of SQL Server is copied: structure, rows as exact texts, keys and numbers, and what differs is told", async () => {
+    const statements: string[] = [];
+    const questions = Object.values({ ...mssqlQueries, ...mssqlBulkTableQueries });
+    const catalog = new Map(
+        await Promise.all(
+            questions.map(async ({ text }): Promise<[string, Buffer]> => [
+                text,
+                answer((await exampleMssqlCatalog({ text })) as string[][]),
+            ]),
+        ),
+    );
+    const server = await startScriptedSqlServer((batch) => {
+        const known = catalog.get(batch);
+        if (known) {
+            return known;
+        }
+        statements.push(batch);
+        if (batch.includes("snapshot_isolation_state")) {
+            return answer([["1"]]);
+        }
+        if (batch.includes("HAS_PERMS_BY_NAME")) {
+            return answer([[null, "1"]]);
+        }
+        if (batch === "BEGIN TRANSACTION") {
+            return Buffer.concat([say.transactionBegins(5), done]);
+        }
+        if (batch.startsWith("SELECT Id, Name")) {
+            return answer([
+                ["10", "Zoë's"],
+                ["11", null],
+            ]);
+        }
+        if (batch.includes("sys.sequences")) {
+            return answer([["dbo", "Numbers", "8"]]);
+        }
+        if (batch.includes("sys.identity_columns")) {
+            return answer([["dbo", "Customers", "14", "15"]]);
+        }
+        if (batch.startsWith("SELECT COUNT_BIG")) {
+            const isLater = statements.filter((text) => text === batch).length > 1;
+            return answer([[batch.includes("Customers") ? "2" : "0", batch.includes("Customers") && isLater ? "7" : "5"]]);
+        }
+        return batch.startsWith("SELECT") ? answer([]) : done;
+    });
+    const connection = { id: "s", name: "s", engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa", tls: "off" } as const;
+    const target = { connection, secrets: {} };
+    const parts: ClonePart[] = [];
+    const outcome = await cloneDatabase(
+        { source: target, copy: { server: target, name: "shop copy" }, tables: [], withRights: false },
+        async (part) => void parts.push(part),
+        new AbortController().signal,
+    );
+    server.end();
+
+    expect(outcome.notes).toEqual(["The function dbo.Tax is left out: your login may not read its text."]);
+    expect(parts.filter((part) => part.is === "checked")).toEqual([
+        { is: "checked", table: { schema: "dbo", name: "Customers" }, check: { rows: 2, difference: "Same count, other values" } },
+        { is: "checked", table: { schema: "sales", name: "Orders" }, check: { rows: 0 } },
+    ]);
+    const inOrder = [
+        "CREATE DATABASE [shop copy] COLLATE Latin1_General_CI_AS",
+        "CREATE TABLE dbo.Customers",
+        "SET IDENTITY_INSERT dbo.Customers ON",
+        "INSERT INTO dbo.Customers (Id, Name) VALUES (N'10', N'Zoë''s'); INSERT INTO dbo.Customers (Id, Name) VALUES (N'11', NULL);",
+        "CREATE INDEX IX_Orders",
+        "ADD CONSTRAINT FK_Orders",
+        "CREATE TRIGGER sales.OnOrder",
+        "ALTER SEQUENCE dbo.Numbers RESTART WITH 8",
+        "DBCC CHECKIDENT (N'dbo.Customers', RESEED, 14)",
+    ];
+    const places = inOrder.map((wanted) => statements.findIndex((text) => text.includes(wanted)));
+    expect(places).not.toContain(-1);
+    expect(places).toEqual(places.toSorted((one, other) => one - other));
+
+    const makeScript = await scriptMakers.mssql();
+    for (const text of statements.filter((batch) => !batch.includes("@p1"))) {
+        const reading = makeScript(text).check();
+        let step = reading.next();
+        while (!step.done) {
+            step = reading.next();
+        }
+        expect(step.value.errors, text).toEqual([]);
+    }
+}, 30_000);
