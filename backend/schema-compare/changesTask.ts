@@ -1,10 +1,11 @@
 // Plans what makes one database like another, and looks whether it is still what was compared.
+import { writeFile } from "node:fs/promises";
 import type { Target } from "../connections/savedConnection.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { readStructure } from "../metaInfo/structureFile.ts";
 import { job } from "../processes/job.ts";
 import { planChanges } from "./changePlan.ts";
-import type { ChangePlan } from "./compareTypes.ts";
+import type { ChangePlan, PlanInBrief } from "./compareTypes.ts";
 import { openDatabase } from "./openedDatabase.ts";
 import { createSameness } from "./sameness.ts";
 import { readSchema } from "./schemaReading.ts";
@@ -12,9 +13,14 @@ import { readSchema } from "./schemaReading.ts";
 /** All counts of a plan together may take so long (ms). */
 const countingTime = 3000;
 
+/** Nobody reads more statements; the script has all. */
+const mostSteps = 200;
+/** Who ticks what these need sees the next ones. */
+const mostLacking = 20;
+
 export interface ChangesOrder {
-    /** Whether a plan is wanted, or the names of those objects that others have changed meanwhile. */
-    does: "plan" | "check";
+    /** Takes the plan. Without it those objects are wanted that others have changed meanwhile. */
+    plan?: string;
     database: Target;
     files: Record<"target" | "source", string>;
     settled: [string, string][];
@@ -29,15 +35,29 @@ async function structureOf(file: string): Promise<DatabaseSchema> {
     return kept.schema;
 }
 
-export default job(async ({ does, database, files, settled, taken }: ChangesOrder, _, signal): Promise<ChangePlan | string[]> => {
+function inBrief({ ahead, steps, left, lacking }: ChangePlan): PlanInBrief {
+    const all = [...ahead, ...steps];
+    return {
+        count: all.length,
+        steps: all.slice(0, mostSteps),
+        told: all.filter(({ loses, fails }) => loses ?? fails).map(({ key, loses, fails }) => ({ key, loses, fails })),
+        ahead: ahead.length,
+        left,
+        lacking: lacking.slice(0, mostLacking),
+    };
+}
+
+export default job(async ({ plan, database, files, settled, taken }: ChangesOrder, _, signal): Promise<PlanInBrief | string[]> => {
     const { engine } = database.connection;
     const target = await structureOf(files.target);
     const session = await openDatabase(database, signal, countingTime);
     try {
-        if (does === "plan") {
+        if (plan !== undefined) {
             const source = await structureOf(files.source);
             const sameness = createSameness(engine, [target, source], new Map(settled));
-            return await planChanges(engine, { target, source, sameness }, new Set(taken), session);
+            const planned = await planChanges(engine, { target, source, sameness }, new Set(taken), session);
+            await writeFile(plan, JSON.stringify(planned), { mode: 0o600 });
+            return inBrief(planned);
         }
         const { schema } = await readSchema(engine, session.ask, () => {});
         const sameness = createSameness(engine, [target, schema]);

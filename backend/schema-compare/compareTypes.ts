@@ -48,3 +48,14 @@ export interface ChangePlan {
     /** What objects need and wouldn't have afterwards. */
     lacking: { key: string; need: string }[];
 }
+
+/** A plan as people look at it. One for thousands of objects would keep the window busy. */
+export interface PlanInBrief extends Pick<ChangePlan, "left" | "lacking"> {
+    count: number;
+    /** The first statements. */
+    steps: ChangeStep[];
+    /** All that lose data or would be refused. */
+    told: Pick<ChangeStep, "key" | "loses" | "fails">[];
+    /** How many of them are committed before the others. */
+    ahead: number;
+}

@@ -2,7 +2,7 @@ import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
 import type { SchemaCompareOptions } from "./compareOptions.ts";
-import type { ChangePlan, ChangeStep, ComparedSchemas, CompareProgress, SchemaPlace } from "./compareTypes.ts";
+import type { ChangeStep, ComparedSchemas, CompareProgress, PlanInBrief, SchemaPlace } from "./compareTypes.ts";
 
 /** What a database was like when somebody saved it. */
 export interface SchemaSnapshot {
@@ -14,11 +14,8 @@ export interface SchemaSnapshot {
     options: SchemaCompareOptions;
 }
 
-/** Statements as they will run, in the order in which they do. */
-export interface ShownPlan extends ChangePlan {
+export interface ShownPlan extends PlanInBrief {
     number: number;
-    /** The same as a script for people. */
-    script: string;
     /** Whether a failure takes back all but what runs ahead. */
     isTransactional: boolean;
 }
@@ -43,6 +40,8 @@ export interface SchemaCompareRequests {
     texts: (tab: string, key: string) => [now: string, afterwards: string];
     /** What makes these objects of the target like those of the source. */
     plan: (tab: string, taken: string[]) => Lasting<never, ShownPlan>;
+    /** All statements of the plan of that number as a script. */
+    script: (tab: string, plan: number) => string;
     /** Runs the plan of that number, which must be the last one. Each part is the number of the statement that runs now, from 0 on. */
     run: (tab: string, plan: number) => Lasting<number, ChangesMade>;
     forget: (tab: string) => void;
@@ -55,6 +54,7 @@ export const SCHEMA_COMPARE_CHANNELS = {
     compare: "schema-compare:compare",
     texts: "schema-compare:texts",
     plan: "schema-compare:plan",
+    script: "schema-compare:script",
     run: "schema-compare:run",
     forget: "schema-compare:forget",
     snapshots: "schema-compare:snapshots",

@@ -1,4 +1,4 @@
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -15,10 +15,9 @@ import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
 import { runSteps } from "../table-designer/runSteps.ts";
-import type { ChangesOrder } from "./changesTask.ts";
 import { normalizeCompareOptions, snapshotCoversOptions } from "./compareOptions.ts";
 import type { ComparedSides, SideOrder } from "./compareTask.ts";
-import type { ChangePlan, ChangeStep, SchemaPlace } from "./compareTypes.ts";
+import type { ChangePlan, ChangeStep, PlanInBrief, SchemaPlace } from "./compareTypes.ts";
 import type { ChangesMade, SchemaCompareRequests, SchemaSnapshot } from "./requests.ts";
 import { readTexts } from "./shownTexts.ts";
 
@@ -29,7 +28,7 @@ interface Comparison extends Omit<ComparedSides, "timings"> {
     /** Files that go with it. */
     own: string[];
     taken: string[];
-    plan?: ChangePlan & { number: number };
+    plan?: { number: number; file: string };
 }
 
 interface Surroundings {
@@ -84,10 +83,17 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         return "snapshot" in place ? (await snapshotOf(place.snapshot)).engine : (await targetOf(place.connection)).connection.engine;
     }
 
-    async function work(comparison: Comparison, does: ChangesOrder["does"], signal: AbortSignal): Promise<ChangePlan | string[]> {
+    async function work(comparison: Comparison, plan: string | undefined, signal: AbortSignal): Promise<PlanInBrief | string[]> {
         const { files, settled, taken, target } = comparison;
-        const order = { does, database: await placed(target), files, settled, taken };
+        const order = { ...(plan !== undefined && { plan }), database: await placed(target), files, settled, taken };
         return doJob(processes, "schemaChanges", order, signal);
+    }
+
+    async function planOf({ plan }: Comparison, shown: number): Promise<ChangePlan> {
+        if (plan?.number !== shown) {
+            throw new Error("The script has changed since it was shown. Look at it again.");
+        }
+        return JSON.parse(await readFile(plan.file, "utf8")) as ChangePlan;
     }
 
     const handlers: Handlers<SchemaCompareRequests> = {
@@ -142,28 +148,34 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 const comparison = known(tab);
                 comparison.taken = taken;
                 comparison.plan = undefined;
-                number += 1;
-                const plan = { ...((await work(comparison, "plan", signal)) as ChangePlan), number };
+                const own = (number += 1);
+                const file = `${comparison.files.texts}-${own}`;
+                comparison.own.push(file);
+                const plan = (await work(comparison, file, signal)) as PlanInBrief;
                 if (comparison.taken === taken) {
-                    comparison.plan = plan;
+                    comparison.plan = { number: own, file };
                 }
-                const { engine } = comparison;
-                const statements = [...plan.ahead, ...plan.steps].map(({ sql }) => sql);
-                return { ...plan, script: scriptText(engine, statements), isTransactional: isTransactional(engine) };
+                return { ...plan, number: own, isTransactional: isTransactional(comparison.engine) };
             },
+        },
+        async script(tab, shown) {
+            const comparison = known(tab);
+            const { ahead, steps } = await planOf(comparison, shown);
+            return scriptText(
+                comparison.engine,
+                [...ahead, ...steps].map(({ sql }) => sql),
+            );
         },
         run: {
             async lasting({ signal, send }, tab, shown): Promise<ChangesMade> {
                 const comparison = known(tab);
-                const { target, engine, plan, objects } = comparison;
-                if (plan?.number !== shown) {
-                    throw new Error("The script has changed since it was shown. Look at it again.");
-                }
+                const { target, engine, objects } = comparison;
+                const plan = await planOf(comparison, shown);
                 const { connection } = await targetOf(target.connection);
                 if (connection.readOnly) {
                     throw new Error(`${connection.name} is a connection that only reads.`);
                 }
-                const changed = new Set((await work(comparison, "check", signal)) as string[]);
+                const changed = new Set((await work(comparison, undefined, signal)) as string[]);
                 if (changed.size > 0) {
                     return { is: "changed", names: objects.filter(({ key }) => changed.has(key)).map(({ name }) => name) };
                 }

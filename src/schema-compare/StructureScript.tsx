@@ -6,17 +6,18 @@ import { engines } from "../../language/engines.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { objectName } from "./ObjectList.tsx";
 import type { StructureState } from "./structureState.ts";
-import { changeStructure, planStructure, takeObjects, type StructureComparison } from "./structureStore.ts";
+import { changeStructure, planStructure, structureRequests, takeObjects, type StructureComparison } from "./structureStore.ts";
 
 /** The ticks may still change (ms). */
 const pause = 200;
-/** Nobody reads more statements; the tab with the script has all. */
-const mostShown = 200;
+/** So many warnings are told one by one. */
+const mostTold = 10;
 /** So many statements have room in a question. */
 const mostAsked = 20;
 
@@ -25,6 +26,8 @@ const looks: Record<ChangeStep["does"], { sign: string; look: string }> = {
     change: { sign: "~", look: "changed" },
     drop: { sign: "−", look: "deleted" },
 };
+
+const written = (sql: string): string => (sql.endsWith(";") ? sql : `${sql};`);
 
 interface Props {
     tab: string;
@@ -58,9 +61,9 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
         const object = found?.objects.find((other) => other.key === key);
         return object ? objectName(object) : "";
     };
-    const steps = taken.size > 0 && plan ? [...plan.ahead, ...plan.steps] : [];
-    const losing = steps.filter(({ loses }) => loses !== undefined);
-    const failing = [...new Set(steps.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
+    const { steps, count, told } = taken.size > 0 && plan ? plan : { steps: [], count: 0, told: [] };
+    const losing = told.filter(({ loses }) => loses !== undefined);
+    const failing = [...new Set(told.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
 
     async function run({ ahead, isTransactional }: ShownPlan): Promise<void> {
         const database = state.target!.database ?? target.database;
@@ -73,31 +76,37 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                 <>
                     <p>
                         {target.production && <Badge kind="error">Production</Badge>} {target.name}
-                        {database !== undefined && `, database ${database}`}. {counted(steps.length, "statement")}
+                        {database !== undefined && `, database ${database}`}. {counted(count, "statement")}
                         {isTransactional
                             ? " in one transaction: all of it happens, or nothing."
                             : ". Each stays once it is done, since this server can't take them back."}
-                        {isTransactional && ahead.length > 0 && " New values of types are added before it, and stay in any case."}
+                        {isTransactional && ahead > 0 && " New values of types are added before it, and stay in any case."}
                     </p>
-                    {losing.map(({ key, loses }) => (
+                    {losing.slice(0, mostTold).map(({ key, loses }) => (
                         <p key={loses}>
                             {nameOf(key)}: {loses}
                         </p>
                     ))}
+                    {losing.length > mostTold && <p>{counted(losing.length - mostTold, "more change")} would lose data.</p>}
                 </>
             ),
             // Longer ones stand in the panel.
-            ...(steps.length <= mostAsked && { sql: plan!.script }),
+            ...(count <= mostAsked && { sql: steps.map(({ sql }) => written(sql)).join("\n\n") }),
             stay: "Don't run",
-            choices: [{ id: "run", label: `Run ${counted(steps.length, "statement")}`, kind: losing.length > 0 ? "danger" : "next" }],
+            choices: [{ id: "run", label: `Run ${counted(count, "statement")}`, kind: losing.length > 0 ? "danger" : "next" }],
         });
         if (answer) {
             await changeStructure(tab, state, plan!, name);
         }
     }
-    function openScript(): void {
-        const script = openTab("script", "Script", { language: engines[target.engine].language, ...state.target! });
-        writeTabText(script, () => `${plan!.script}\n`);
+    async function openScript({ number }: ShownPlan): Promise<void> {
+        try {
+            const text = await structureRequests.script(tab, number);
+            const script = openTab("script", "Script", { language: engines[target.engine].language, ...state.target! });
+            writeTabText(script, () => `${text}\n`);
+        } catch (error) {
+            tell((error as Error).message, { failed: true });
+        }
     }
     return (
         <section className="panel structure-script" data-region="panel" aria-label="Script">
@@ -107,7 +116,7 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                 <span className="push" />
                 {phase === "changing" ? (
                     <span role="status" className="changing">
-                        <Ring /> Statement {Math.min((step ?? 0) + 1, steps.length)} of {steps.length}
+                        <Ring /> Statement {Math.min((step ?? 0) + 1, count)} of {count}
                     </span>
                 ) : (
                     <>
@@ -116,8 +125,8 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                             className="plain-button"
                             aria-label="Open in a tab"
                             data-hint="Open the script in a tab, to change it or to keep it"
-                            disabled={steps.length === 0}
-                            onClick={openScript}
+                            disabled={count === 0}
+                            onClick={() => void openScript(plan!)}
                         >
                             <Icon name="script" />
                             <span data-rare>Open in a tab</span>
@@ -125,7 +134,7 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                         <button
                             type="button"
                             className="push-button"
-                            disabled={steps.length === 0 || target.readOnly === true}
+                            disabled={count === 0 || target.readOnly === true}
                             data-hint={target.readOnly ? "This connection only reads" : undefined}
                             onClick={() => void run(plan!)}
                         >
@@ -161,8 +170,8 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                         </span>
                     </p>
                 ))}
-                {losing.map(({ key, loses, sql }) => (
-                    <p key={sql} className="warning">
+                {losing.slice(0, mostTold).map(({ key, loses }) => (
+                    <p key={`${key}${loses}`} className="warning">
                         <Icon name="warning" />
                         <span>
                             Loses data: {nameOf(key)}: {loses}{" "}
@@ -172,29 +181,35 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                         </span>
                     </p>
                 ))}
-                {failing.map((fails) => (
+                {losing.length > mostTold && (
+                    <p className="warning">
+                        <Icon name="warning" />
+                        <span>{counted(losing.length - mostTold, "more change")} would lose data.</span>
+                    </p>
+                )}
+                {failing.slice(0, mostTold).map((fails) => (
                     <p key={fails} className="warning failed">
                         <Icon name="failed" />
                         <span>{fails}</span>
                     </p>
                 ))}
                 <ul className="statements selectable">
-                    {steps.slice(0, mostShown).map(({ does, sql, loses, costs }, at) => (
+                    {steps.map(({ does, sql, loses, costs }, at) => (
                         <li key={at} data-change={looks[does].look} aria-current={phase === "changing" && at === step ? "step" : undefined}>
                             <i role="img" aria-label={loses === undefined ? looks[does].look : "loses data"}>
                                 {looks[does].sign}
                             </i>
                             <div>
                                 <pre>
-                                    <SqlText text={sql.endsWith(";") ? sql : `${sql};`} />
+                                    <SqlText text={written(sql)} />
                                 </pre>
                                 {costs !== undefined && <small>{costs}</small>}
                             </div>
                         </li>
                     ))}
-                    {steps.length > mostShown && (
+                    {count > steps.length && (
                         <li>
-                            <small>and {counted(steps.length - mostShown, "statement")} more, all in the tab with the script</small>
+                            <small>and {counted(count - steps.length, "statement")} more, all in the tab with the script</small>
                         </li>
                     )}
                 </ul>

@@ -113,7 +113,7 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
         if (comparison?.taken !== taken) {
             return;
         }
-        const losing = "steps" in is && !comparison.isChosen ? is.steps.filter(({ loses }) => loses !== undefined) : [];
+        const losing = "told" in is && !comparison.isChosen ? is.told.filter(({ loses }) => loses !== undefined) : [];
         if (losing.length > 0) {
             // What loses data isn't ticked beforehand either.
             const rest = new Set(taken);
@@ -128,12 +128,7 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
 }
 
 /** Runs the script that is shown, and compares again: nothing of it should be left. */
-export async function changeStructure(
-    tab: string,
-    state: StructureState,
-    { number, ahead, steps }: ShownPlan,
-    name: string,
-): Promise<void> {
+export async function changeStructure(tab: string, state: StructureState, { number, count }: ShownPlan, name: string): Promise<void> {
     const running = structureRequests.run(tab, number).onPart((step) => change(tab, { step }));
     change(tab, { phase: "changing", step: 0, failure: undefined });
     putStructureTab(tab, { cancel: () => running.cancel() });
@@ -144,7 +139,7 @@ export async function changeStructure(
     try {
         const made = await running;
         if (made.is === "done") {
-            tell(`${counted(ahead.length + steps.length, "statement")} run on ${name}.`);
+            tell(`${counted(count, "statement")} run on ${name}.`);
             await compareStructures(tab, state);
         } else if (made.is === "changed") {
             end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`);
