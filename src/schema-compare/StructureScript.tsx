@@ -29,6 +29,8 @@ const looks: Record<ChangeStep["does"], { sign: string; look: string }> = {
 
 const written = (sql: string): string => (sql.endsWith(";") ? sql : `${sql};`);
 
+const noSteps: Pick<ShownPlan, "steps" | "count" | "told"> = { steps: [], count: 0, told: [] };
+
 interface Props {
     tab: string;
     state: StructureState;
@@ -61,7 +63,7 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
         const object = found?.objects.find((other) => other.key === key);
         return object ? objectName(object) : "";
     };
-    const { steps, count, told } = taken.size > 0 && plan ? plan : { steps: [], count: 0, told: [] };
+    const { steps, count, told } = taken.size > 0 && plan ? plan : noSteps;
     const losing = told.filter(({ loses }) => loses !== undefined);
     const failing = [...new Set(told.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
 
