@@ -29,6 +29,8 @@ export class Foresight {
     public readonly grammar: GrammarSteps;
     /** Which alternative the next token alone tells, by the key of the decision. */
     public readonly answers = new AnswerTable();
+    /** How often more callers had to be asked than the time before, by the key of the decision. */
+    public readonly turns = new AnswerTable();
     /** Where a rule surely goes on or ends, by state. */
     public readonly calm = new AnswerTable();
     private readonly atn: ATN;

@@ -16,8 +16,8 @@ export type Network = Pick<ParserATNSimulator, "atn" | "decisionToDFA">;
 
 const foresights = new WeakMap<ATN, Foresight>();
 
-/** So many callers answer nearly every question. Where they do not, the text is nested deeply, and all are asked at once. */
-const mostCallers = 8;
+/** How many callers are asked, one time after the other. Where eight do not answer, the text is nested deeply, and all are asked at once. */
+const callerCounts = [0, 1, 2, 4, 8, Infinity];
 
 /**
  * Tells the parser which alternative of a rule to take: the first one with which the text can go on.
@@ -33,6 +33,8 @@ export class ScriptPredictor extends ParserATNSimulator {
     private signals: Int32Array;
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
+    /** Whether the last prediction has come to a mistake. */
+    private hasMistake = false;
 
     public constructor(parser: ScriptParser, { atn, decisionToDFA }: Network) {
         super(parser, atn, decisionToDFA);
@@ -103,9 +105,21 @@ export class ScriptPredictor extends ParserATNSimulator {
         }
         const precedence = this.foresight.grammar.isRecursive[decision] ? this.parser.getPrecedence() : 0;
         const { index } = this.parser.tokens;
-        for (let count = 0; ; count = count < mostCallers ? count * 2 || 1 : Infinity) {
-            const start = this.foresight.start(decision, precedence, this.callersOf(count));
+        const { foresight, deadEnd } = this;
+        const key = foresight.keyOf(decision, precedence);
+        const signal = this.signal();
+        // Fewer callers than the last time would hardly answer. At a mistake their answer may be another, so there all take their turn.
+        let turn = foresight.turns.get(key, signal);
+        let isFirst = turn === 0;
+        for (;;) {
+            const start = foresight.start(decision, precedence, this.callersOf(callerCounts[turn]!));
             const alternative = this.predict(start, index);
+            if (this.hasMistake && !isFirst) {
+                this.deadEnd = deadEnd;
+                isFirst = true;
+                turn = 0;
+                continue;
+            }
             if (alternative === noneFits) {
                 // An error in the rule of the whole script would cost all the rest of it. The next batch shall have it.
                 if (context.parent) {
@@ -114,11 +128,14 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return 1;
             }
             if (alternative !== undefined) {
-                if (count === 0 && start.next.get(this.signal()) === alternative && this.goesOn()) {
-                    this.foresight.answers.set(this.foresight.keyOf(decision, precedence), this.signal(), alternative);
+                if (turn > 0) {
+                    foresight.turns.set(key, signal, Math.min(turn, callerCounts.length - 2));
+                } else if (start.next.get(signal) === alternative && this.goesOn()) {
+                    foresight.answers.set(key, signal, alternative);
                 }
                 return alternative;
             }
+            turn += 1;
         }
     }
 
@@ -133,12 +150,14 @@ export class ScriptPredictor extends ParserATNSimulator {
         const opened: { index: number; choice: Choice }[] = [];
         /** Where the brackets around the last mistake ended. */
         let closing: number | undefined;
+        this.hasMistake = false;
         for (let index = from; ; index = tokens.behind(index)) {
             const next = this.foresight.next(choice, this.signalAt(index));
             if (this.foresight.size > room) {
                 throw new RangeError("A prediction looks into too many rules inside one another.");
             }
             if (next === noneFits) {
+                this.hasMistake = true;
                 if (!closing && this.deadEnd?.index !== index) {
                     this.deadEnd = { index, choice };
                 }
