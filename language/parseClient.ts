@@ -20,8 +20,38 @@ export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask">
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
 
-const startParseWorker = (engine: EngineId): ScriptWorker =>
+const newWorker = (engine: EngineId): ScriptWorker =>
     new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: engine });
+
+/** Workers that warm up while no script of their language has been opened yet; nothing where one has. */
+const prepared = new Map<EngineId, ScriptWorker | undefined>();
+
+/** In milliseconds; a parser holds some 50 MB. */
+const longestWait = 120_000;
+
+/** Lets an engine's parser load and warm up for a script that is likely to be opened. */
+export function prepareParser(engine: EngineId): void {
+    if (prepared.has(engine)) {
+        return;
+    }
+    const worker = newWorker(engine);
+    prepared.set(engine, worker);
+    function giveUp(): void {
+        if (prepared.get(engine) === worker) {
+            prepared.delete(engine);
+            worker.terminate();
+        }
+    }
+    // The script then starts another, and is told what is wrong.
+    worker.addEventListener("error", giveUp);
+    setTimeout(giveUp, longestWait);
+}
+
+function startParseWorker(engine: EngineId): ScriptWorker {
+    const worker = prepared.get(engine) ?? newWorker(engine);
+    prepared.set(engine, undefined);
+    return worker;
+}
 
 /** How long the worker may keep silent (ms). The first large batch of a session can take seconds. */
 const patience = 30_000;

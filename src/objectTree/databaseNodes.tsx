@@ -9,6 +9,7 @@ import {
     type View,
 } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
+import { prepareParser } from "../../language/parseClient.ts";
 import { databaseOf, followDatabase, listDatabases, loadObjects, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
@@ -288,6 +289,9 @@ export function connectionNode(connection: SavedConnection, isConnected: boolean
         meant: { is: "connection", connection },
         children: () => (isWhole ? contentsOf(place, nodeIdOf(id, "")) : databasesOf(connection, id)),
         load(mayConnect) {
+            if (mayConnect) {
+                prepareParser(connection.engine);
+            }
             if (isWhole) {
                 followDatabase(connection.id, undefined, mayConnect);
             } else if (mayConnect) {
