@@ -49,7 +49,7 @@ test("jobs come with their state, their runs and the steps of a failed one, by t
 });
 
 test("a login that may not read the tables is served by the procedures, and one without any right hears what to grant", async () => {
-    const refused = { jobs: 229, history: 229, allSchedules: 229, agent: 300 };
+    const refused = { jobs: 229, history: 229, allSchedules: 229, agent: 300, proxies: 229, operators: 229 };
     const agents = await agentsOf({
         tables: { ...exampleAgent, ...refused },
         procedures: {
@@ -68,6 +68,8 @@ test("a login that may not read the tables is served by the procedures, and one 
                     has_step: 3,
                 },
             ],
+            proxies: [{ proxy_id: 3, name: "Reports", credential_identity: "SHOP\\reports", enabled: 1, description: null }],
+            operators: 229,
             history: [
                 {
                     instance_id: 1,
@@ -96,6 +98,8 @@ test("a login that may not read the tables is served by the procedures, and one 
         },
     ]);
     expect(await agents.ask("s", (ask) => mssqlAgentProvider.history(ask, "B1"))).toMatchObject({ entries: [{ took: 93_784 }] });
+
+    expect(await agents.ask("s", mssqlAgentProvider.offers)).toMatchObject({ proxies: [{ id: 3, name: "Reports" }], operators: [] });
 
     const without = await agentsOf({ tables: { ...exampleAgent, ...refused }, procedures: { jobs: 229 } });
     expect(await without.ask("s", mssqlAgentProvider.list)).toMatchObject({

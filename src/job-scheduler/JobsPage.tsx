@@ -7,10 +7,12 @@ import { CommandButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { AgentTable, type AgentColumn } from "./AgentTable.tsx";
+import { AgentThings } from "./AgentThings.tsx";
 import { useHistory, useJobList, useJobsRead } from "./agentStore.ts";
 import { secondsBetween, shownMoment, shownSpan } from "./agentTimes.ts";
 import { deleteJob, switchJob } from "./jobActions.tsx";
@@ -21,6 +23,8 @@ import { lastFailed, whatMatters } from "./jobWords.ts";
 import { openJob, openNewJob } from "./openJob.ts";
 import { OutcomeSign } from "./OutcomeSign.tsx";
 import { whenWords } from "./scheduleWords.ts";
+import { hasChangedThing, setThingDraft, thingDraftIn } from "./thingDrafts.ts";
+import { thingKinds } from "./thingKinds.tsx";
 import "./jobs.css";
 
 function State({ job: { running, enabled, outcome, stepCount } }: { job: ListedJob }): ReactNode {
@@ -166,8 +170,18 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
 }
 
 export default function JobsPage(props: TabProps<JobsState>): ReactNode {
-    const { state, setState } = props;
+    const { id, state, setState } = props;
     const connection = useConnection(state.connection);
+    const { part: _, ...jobs } = state;
+    /** Shows something else, unless what is being changed would be lost. */
+    const show = (next: JobsState): void => {
+        if (hasChangedThing(id)) {
+            tell(`${thingDraftIn(id)!.now.name} isn't saved yet. Save it or undo it first.`, { failed: true });
+        } else {
+            setThingDraft(id, undefined);
+            setState(next);
+        }
+    };
     return (
         <div className="jobs-page">
             <div className="bar" data-region="bar">
@@ -175,16 +189,36 @@ export default function JobsPage(props: TabProps<JobsState>): ReactNode {
                     place={state}
                     hint="Show another server's jobs"
                     serversOf="mssql"
-                    choose={({ connection: id }) => setState({ connection: id })}
+                    choose={({ connection }) => show({ connection, ...(state.part && { part: state.part }) })}
                 />
+                <span className="gap" />
+                <div className="segments" role="radiogroup" aria-label="Part of the Agent">
+                    {([undefined, "alerts", "operators", "proxies"] as const).map((part) => (
+                        <label key={part ?? "jobs"}>
+                            <input
+                                type="radio"
+                                name={`part-${id}`}
+                                checked={state.part === part}
+                                onChange={() => show(part ? { ...state, part } : jobs)}
+                            />
+                            {part ? thingKinds[part].title : "Jobs"}
+                        </label>
+                    ))}
+                </div>
                 <span className="push" />
-                <CommandButton command="newJob" icon="add">
-                    New job…
-                </CommandButton>
+                {!state.part && (
+                    <CommandButton command="newJob" icon="add">
+                        New job…
+                    </CommandButton>
+                )}
                 <CommandButton command="readJobs" icon="refresh" />
             </div>
             {connection ? (
-                <Content key={connection.id} {...props} connection={connection} />
+                state.part ? (
+                    <AgentThings key={`${connection.id} ${state.part}`} tab={id} connection={connection} part={state.part} />
+                ) : (
+                    <Content key={connection.id} {...props} connection={connection} />
+                )
             ) : (
                 <p className="notice" data-region="content">
                     This tab's connection is gone. Choose another one above.

@@ -5,7 +5,7 @@ import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/j
 import { ChoiceField, NumberField, TextField } from "./fields.tsx";
 import { countForm } from "./fieldTexts.ts";
 
-const subsystems = [
+export const subsystems = [
     ["TSQL", "T-SQL"],
     ["CmdExec", "Program"],
     ["PowerShell", "PowerShell"],

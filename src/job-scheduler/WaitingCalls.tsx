@@ -11,12 +11,14 @@ interface Props {
     /** What happened behind the user's back, or why the server refused. */
     news: string | undefined;
     calls: readonly AgentCall[];
+    /** What can be changed, where it stands in no page of its own. */
+    fields?: ReactNode;
     /** The buttons. */
     children: ReactNode;
 }
 
 /** What will happen at the Agent, as the very statements, and the button that does it. */
-export function WaitingCalls({ title, news, calls, children }: Props): ReactNode {
+export function WaitingCalls({ title, news, calls, fields, children }: Props): ReactNode {
     return (
         <section className="panel waiting-calls" data-region="panel" aria-label="Waiting changes">
             <div className="panel-head">
@@ -30,6 +32,7 @@ export function WaitingCalls({ title, news, calls, children }: Props): ReactNode
                     <span>{news}</span>
                 </p>
             )}
+            {fields}
             <ul className="statements">
                 {calls.map((call, at) => (
                     <li key={at} data-change={kinds[call.does]}>

@@ -11,6 +11,7 @@ import {
     type JobSchedulerRequests,
     type ProxyRequests,
 } from "../../backend/job-scheduler/requests.ts";
+import type { AgentThings } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import type { JobHistory } from "../../backend/job-scheduler/types/historyTypes.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { backend } from "../backend/index.ts";
@@ -37,9 +38,13 @@ interface Told {
     lists: ReadonlyMap<string, Reading<JobList>>;
     /** By connection and job. */
     histories: ReadonlyMap<string, Reading<JobHistory>>;
+    /** By connection and part: alerts, operators or proxies. */
+    things: ReadonlyMap<string, Reading<AgentThings[ThingPart][]>>;
 }
 
-const useTold = create<Told>(() => ({ lists: new Map(), histories: new Map() }));
+export type ThingPart = keyof AgentThings;
+
+const useTold = create<Told>(() => ({ lists: new Map(), histories: new Map(), things: new Map() }));
 
 /** From the end of one reading to the next (ms). */
 export const pace = 10_000;
@@ -94,7 +99,7 @@ export function useJobsRead(connection: string | undefined): void {
     }, [connection]);
 }
 
-const historyKey = (connection: string, job: string): string => JSON.stringify([connection, job]);
+const keyOf = (connection: string, job: string): string => JSON.stringify([connection, job]);
 
 /** The history of a job, read anew whenever the list says that something has happened. */
 export function useHistory(connection: string, job: ListedJob | undefined): Reading<JobHistory> {
@@ -102,8 +107,17 @@ export function useHistory(connection: string, job: ListedJob | undefined): Read
     const happened = `${job?.lastRun} ${job?.outcome} ${job?.running?.since} ${job?.running?.lastStep} ${job?.running?.step}`;
     useEffect(() => {
         if (id !== "") {
-            void read("histories", historyKey(connection, id), () => agentRequests.history(connection, id));
+            void read("histories", keyOf(connection, id), () => agentRequests.history(connection, id));
         }
     }, [connection, id, happened]);
-    return useTold(({ histories }) => histories.get(historyKey(connection, id)) ?? unread);
+    return useTold(({ histories }) => histories.get(keyOf(connection, id)) ?? unread);
+}
+
+export const readThings = (connection: string, part: ThingPart): Promise<void> =>
+    read("things", keyOf(connection, part), () => agentRequests[part](connection) as Promise<AgentThings[ThingPart][]>);
+
+/** Read once when they are shown, and when somebody asks for it. */
+export function useThings<Part extends ThingPart>(connection: string, part: Part): Reading<AgentThings[Part][]> {
+    useEffect(() => void readThings(connection, part), [connection, part]);
+    return useTold(({ things }) => things.get(keyOf(connection, part)) ?? unread) as Reading<AgentThings[Part][]>;
 }

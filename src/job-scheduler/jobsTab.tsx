@@ -4,13 +4,19 @@ import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { openNewJob } from "./openJob.ts";
-import { readJobs } from "./agentStore.ts";
+import { ask } from "../pieces/questions.tsx";
+import { readJobs, readThings, type ThingPart } from "./agentStore.ts";
+import { hasChangedThing, thingDraftIn } from "./thingDrafts.ts";
 
 export interface JobsState {
     connection: string;
     /** The chosen job's id. */
     chosen?: string;
+    /** What else of the Agent is shown in place of the jobs. */
+    part?: ThingPart;
 }
+
+const parts: readonly unknown[] = ["alerts", "operators", "proxies"] satisfies ThingPart[];
 
 export const hasJobs = (connection: SavedConnection | undefined): boolean => connection?.engine === "mssql";
 
@@ -34,8 +40,12 @@ export const jobsTab: TabKind<JobsState> = {
     // It begins from a connection.
     beginnings: [],
     restore(stored) {
-        const { connection, chosen } = (stored ?? {}) as Partial<Record<keyof JobsState, unknown>>;
-        return { connection: typeof connection === "string" ? connection : "", ...(typeof chosen === "string" && { chosen }) };
+        const { connection, chosen, part } = (stored ?? {}) as Partial<Record<keyof JobsState, unknown>>;
+        return {
+            connection: typeof connection === "string" ? connection : "",
+            ...(typeof chosen === "string" && { chosen }),
+            ...(parts.includes(part) && { part: part as ThingPart }),
+        };
     },
     useSigns(_, { connection }) {
         const on = useConnection(connection);
@@ -47,7 +57,16 @@ export const jobsTab: TabKind<JobsState> = {
             applies: (_, { connection }) => connectionOf(connection)?.readOnly !== true,
             run: (_, { connection }) => openNewJob(connection),
         },
-        readJobs: { label: "Read the jobs again", keys: ["F5"], run: (_, { connection }) => void readJobs(connection, true) },
+        readJobs: {
+            label: "Read the jobs again",
+            keys: ["F5"],
+            run: (_, { connection, part }) => void (part ? readThings(connection, part) : readJobs(connection, true)),
+        },
+    },
+    async mayClose(id) {
+        const name = thingDraftIn(id)?.now.name;
+        const question = { title: `Close without saving ${name}?`, text: "What you changed of it would be lost.", stay: "Stay" };
+        return !hasChangedThing(id) || (await ask({ ...question, choices: [{ id: "close", label: "Close", kind: "danger" }] })) === "close";
     },
     render: (props) => <JobsPage {...props} />,
 };

@@ -8,6 +8,7 @@ import { buildFromBlueprint, newBlueprint } from "../database-blueprint/openBlue
 import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
 import { compareStructureOf } from "../schema-compare/openStructures.ts";
+import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
 import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
@@ -113,6 +114,11 @@ const windowCommands = {
         label: "Sessions of the server",
         applies: () => hasSessions(placeInFront()?.connection),
         run: () => openSessions(placeInFront()!.connection, placeInFront()!.database),
+    },
+    jobs: {
+        label: "Jobs of the server",
+        applies: () => hasJobs(placeInFront()?.connection),
+        run: () => openJobs(placeInFront()!.connection),
     },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },

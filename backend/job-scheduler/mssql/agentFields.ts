@@ -2,6 +2,7 @@
 import type { Alert } from "../types/alertTypes.ts";
 import type { JobDefinition, JobStep } from "../types/jobTypes.ts";
 import type { Operator } from "../types/operatorTypes.ts";
+import type { Proxy } from "../types/proxyTypes.ts";
 import type { Schedule } from "../types/scheduleTypes.ts";
 
 /** What one row says, by the names of its columns. A NULL is an empty text. */
@@ -99,12 +100,22 @@ export const alertFields: AgentFields<Omit<Alert, "notifications" | "count" | "l
     job: text("job_name", 128),
 };
 
+export const proxyFields: AgentFields<Pick<Proxy, "name" | "enabled" | "credential" | "description">> = {
+    name: text("name", 128, "proxy_name"),
+    enabled: flag("enabled"),
+    credential: text("credential_name", 128),
+    description: text("description", 512),
+};
+
+/** A login with few rights may be told less. */
+export class UntoldColumn extends Error {}
+
 /** What a row says of a thing. A column that isn't there is a failure: saving an empty value for it would destroy the real one. */
 export function readFields<Thing>(fields: AgentFields<Thing>, row: AgentRow): Thing {
     const read = ({ is, column }: AgentField): Value => {
         const value = row[column];
         if (value === undefined) {
-            throw new Error(`The server didn't tell "${column}", so this can't be edited safely.`);
+            throw new UntoldColumn(`The server didn't tell "${column}", so this can't be edited safely.`);
         }
         return is === "text" ? value : is === "number" ? Number(value) : value === "1" || value === "true";
     };

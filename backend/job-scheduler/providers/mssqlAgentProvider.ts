@@ -1,7 +1,17 @@
 import { isDeepStrictEqual } from "node:util";
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 import { callStatement, type AgentCall } from "../mssql/agentCalls.ts";
-import { alertFields, jobFields, operatorFields, readFields, scheduleFields, stepFields, type AgentRow } from "../mssql/agentFields.ts";
+import {
+    alertFields,
+    jobFields,
+    operatorFields,
+    proxyFields,
+    readFields,
+    scheduleFields,
+    stepFields,
+    UntoldColumn,
+    type AgentRow,
+} from "../mssql/agentFields.ts";
 import { readAgentDuration, readAgentMoment } from "../mssql/agentJobsDateUtils.ts";
 import { agentQueries } from "../mssql/agentQueries.ts";
 import { isRefusedRight, momentIn, numberIn, type AskAgent } from "../mssql/agentRows.ts";
@@ -66,7 +76,7 @@ async function ifAllowed<Answer>(answer: Promise<Answer>): Promise<Answer | unde
     try {
         return await answer;
     } catch (error) {
-        if (error instanceof StatementError) {
+        if (error instanceof StatementError || error instanceof UntoldColumn) {
             return undefined;
         }
         throw error;
@@ -196,12 +206,14 @@ export const mssqlAgentProvider = {
         return job;
     },
 
+    schedules: async (ask: AskAgent): Promise<Schedule[]> => (await ask(agentQueries.schedulesThere)).map(scheduleIn),
+
     async offers(ask: AskAgent): Promise<JobOffers> {
         return {
             operators: namesIn(await ifAllowed(ask(agentQueries.operators))),
             categories: namesIn(await ifAllowed(ask(agentQueries.categories))),
             proxies: (await ifAllowed(mssqlAgentProvider.proxies(ask))) ?? [],
-            schedules: ((await ifAllowed(ask(agentQueries.schedulesThere))) ?? []).map(scheduleIn),
+            schedules: (await ifAllowed(mssqlAgentProvider.schedules(ask))) ?? [],
         };
     },
 
@@ -254,10 +266,8 @@ export const mssqlAgentProvider = {
         const logins = await ifAllowed(ask(agentQueries.proxyLogins));
         return proxies.map((row) => ({
             id: numberIn(row, "proxy_id"),
-            name: row["name"]!,
-            enabled: row["enabled"] === "1",
-            credential: row["credential_name"] ?? "",
-            description: row["description"] ?? "",
+            // The procedure tells the account of the credential, and not its name.
+            ...readFields(proxyFields, { credential_name: row["credential_identity"] ?? "", ...row }),
             subsystems: ofProxy(subsystems, row["proxy_id"], "subsystem"),
             logins: ofProxy(logins, row["proxy_id"], "login_name"),
         }));

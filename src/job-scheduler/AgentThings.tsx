@@ -1,0 +1,193 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { callText, type AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
+import type { AgentThings as Things } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
+import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { ask } from "../pieces/questions.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { AgentTable } from "./AgentTable.tsx";
+import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
+import { setThingDraft, useThingDraft } from "./thingDrafts.ts";
+import { thingKinds, type ThingKind } from "./thingKinds.tsx";
+import { WaitingCalls } from "./WaitingCalls.tsx";
+
+interface Props {
+    tab: string;
+    connection: SavedConnection;
+    part: ThingPart;
+}
+
+/** The alerts, operators or proxies of an Agent, and the one that is being changed. */
+export function AgentThings({ tab, connection: { id, name: server, readOnly = false }, part }: Props): ReactNode {
+    type Thing = Things[typeof part];
+    const kind = thingKinds[part] as unknown as ThingKind<Thing>;
+    const { answer: things, failure } = useThings(id, part);
+    const draft = useThingDraft(tab);
+    const [news, setNews] = useState<string>();
+    const [isSaving, setSaving] = useState(false);
+    const list = useMetaInfoStore(({ lists }) => lists.get(id));
+    const [operators, setOperators] = useState<string[]>([]);
+    useEffect(() => {
+        void listDatabases(id);
+        agentRequests.operators(id).then(
+            (all) => setOperators(all.map(({ name }) => name)),
+            // Whoever may not see them can't choose one.
+            () => {},
+        );
+    }, [id, part]);
+    if (!things) {
+        return failure === undefined ? (
+            <p className="opening muted" role="status">
+                <Ring /> Asking {server}
+            </p>
+        ) : (
+            <div className="notice" role="alert" data-region="content">
+                <p className="failed">
+                    <Icon name="failed" /> {failure}
+                </p>
+                <button type="button" className="push-button" onClick={() => void readThings(id, part)}>
+                    Try again
+                </button>
+            </div>
+        );
+    }
+    const before = draft?.before as Thing | undefined;
+    const now = draft?.now as Thing | undefined;
+    const calls: AgentCall[] = now ? kind.plan.save(before, now) : [];
+    const isTouched = draft !== undefined && (before ? calls.length > 0 : JSON.stringify(now) !== JSON.stringify(kind.empty));
+    const show = (thing: Thing | undefined): void => {
+        if (isTouched) {
+            tell(`${now!.name || `The new ${kind.one}`} isn't saved yet. Save it or undo it first.`, { failed: true });
+            return;
+        }
+        setNews(undefined);
+        setThingDraft(tab, { part, now: thing ?? kind.empty, ...(thing && { before: thing }) });
+    };
+    const run = async (todo: AgentCall[], said: string): Promise<void> => {
+        setSaving(true);
+        setNews(undefined);
+        try {
+            await agentRequests.change(id, todo);
+            setThingDraft(tab, undefined);
+            tell(said);
+        } catch (error) {
+            setNews((error as Error).message);
+        }
+        setSaving(false);
+        await readThings(id, part);
+    };
+    const why = now && kind.whyUnfinished(now);
+    const save = (): void => {
+        const wrong = document.querySelector<HTMLInputElement>(`[data-things="${tab}"] input:invalid`);
+        if (wrong) {
+            wrong.focus();
+            tell(wrong.validationMessage, { failed: true });
+        } else {
+            void run(calls, `${now!.name} is saved.`);
+        }
+    };
+    const remove = async (thing: Thing): Promise<void> => {
+        const drop = kind.plan.drop(thing);
+        const answer = await ask({
+            title: `Delete ${thing.name} from ${server}?`,
+            sql: callText(drop),
+            stay: "Keep it",
+            choices: [{ id: "delete", label: `Delete ${thing.name}`, kind: "danger" }],
+        });
+        if (answer) {
+            await run([drop], `${thing.name} is deleted.`);
+        }
+    };
+    const another = (
+        <button type="button" className="plain-button" disabled={readOnly || isSaving} onClick={() => show(undefined)}>
+            New {kind.one}…
+        </button>
+    );
+    return (
+        <div className="jobs-content" data-things={tab}>
+            <div className="jobs-content" data-region="content">
+                {things.length === 0 ? (
+                    <p className="notice">
+                        {kind.purpose} There is no {kind.one} yet.
+                    </p>
+                ) : (
+                    <AgentTable
+                        isFirst
+                        label={kind.title}
+                        columns={kind.columns(jobListOf(id)?.now ?? new Date().toISOString())}
+                        rows={things}
+                        chosen={things.findIndex(({ name }) => name === before?.name)}
+                        choose={(thing) => thing.name !== before?.name && show(thing)}
+                    />
+                )}
+            </div>
+            {now ? (
+                <WaitingCalls
+                    title={before ? before.name : `New ${kind.one}`}
+                    news={news}
+                    calls={why === undefined ? calls : []}
+                    fields={
+                        <kind.Fields
+                            thing={now}
+                            change={(changes) => !isSaving && setThingDraft(tab, { ...draft!, now: { ...now, ...changes } })}
+                            offers={{
+                                operators,
+                                jobs: (jobListOf(id)?.jobs ?? []).map(({ name }) => name),
+                                databases: Array.isArray(list) ? (list as string[]) : [],
+                            }}
+                        />
+                    }
+                >
+                    {isSaving && <Ring label="Saving" />}
+                    {before && !isTouched && another}
+                    {before && !isTouched && (
+                        <button type="button" className="plain-button" disabled={readOnly || isSaving} onClick={() => void remove(before)}>
+                            Delete…
+                        </button>
+                    )}
+                    {(isTouched || !before) && (
+                        <>
+                            <button
+                                type="button"
+                                className="plain-button"
+                                disabled={isSaving}
+                                onClick={() => setThingDraft(tab, before && { part, before, now: before })}
+                            >
+                                Undo
+                            </button>
+                            <button
+                                type="button"
+                                className="push-button"
+                                disabled={readOnly || isSaving || why !== undefined}
+                                data-hint={readOnly ? "This connection only reads" : why}
+                                onClick={save}
+                            >
+                                Save
+                            </button>
+                        </>
+                    )}
+                </WaitingCalls>
+            ) : (
+                <section className="panel" data-region="panel" aria-label={kind.title}>
+                    <div className="panel-head">
+                        <small>{kind.purpose}</small>
+                        <span className="push" />
+                        {another}
+                    </div>
+                </section>
+            )}
+            <footer className="script-status">
+                <span>{part === "proxies" && things.length !== 1 ? `${things.length} proxies` : counted(things.length, kind.one)}</span>
+                {failure !== undefined && (
+                    <span className="failed" role="alert" data-hint={failure}>
+                        <Icon name="failed" /> No longer read: {failure}
+                    </span>
+                )}
+                <span className="status-position">Times of the server</span>
+            </footer>
+        </div>
+    );
+}

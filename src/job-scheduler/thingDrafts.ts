@@ -1,0 +1,37 @@
+// The alert, operator or proxy that is being changed, by the tab in which that happens.
+import { create } from "zustand";
+import type { AgentThings } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
+import { onTabClosed } from "../stores/workspaceStore.ts";
+import type { ThingPart } from "./agentStore.ts";
+
+interface ThingDraft {
+    part: ThingPart;
+    /** As the server has it; missing for a new one. */
+    before?: AgentThings[ThingPart];
+    now: AgentThings[ThingPart];
+}
+
+const useDrafts = create<{ drafts: ReadonlyMap<string, ThingDraft> }>(() => ({ drafts: new Map() }));
+
+export const useThingDraft = (tab: string): ThingDraft | undefined => useDrafts(({ drafts }) => drafts.get(tab));
+
+export const thingDraftIn = (tab: string): ThingDraft | undefined => useDrafts.getState().drafts.get(tab);
+
+export const setThingDraft = (tab: string, draft: ThingDraft | undefined): void =>
+    useDrafts.setState(({ drafts }) => {
+        const next = new Map(drafts);
+        if (draft) {
+            next.set(tab, draft);
+        } else {
+            next.delete(tab);
+        }
+        return { drafts: next };
+    });
+
+/** Whether something of it would be lost. */
+export function hasChangedThing(tab: string): boolean {
+    const draft = thingDraftIn(tab);
+    return draft !== undefined && draft.now.name !== "" && JSON.stringify(draft.before) !== JSON.stringify(draft.now);
+}
+
+onTabClosed(({ id }) => setThingDraft(id, undefined));
