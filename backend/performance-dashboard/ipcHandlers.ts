@@ -35,17 +35,19 @@ export function registerPerformanceDashboardIpcHandlers(ipc: Ipc, { userData, op
     /** By the connection as it is saved: a changed one may lead to another server. */
     const watches = new Map<string, PerformanceWatch>();
 
+    async function watchOf(connection: string): Promise<PerformanceWatch> {
+        const target = await targetOf(connection);
+        const key = JSON.stringify(target.connection);
+        const watch = watches.get(key) ?? createPerformanceWatch(connection, providerOf(target), () => open(connection), history);
+        watches.set(key, watch);
+        return watch;
+    }
+
     ipc.handle<PerformanceRequests>(PERFORMANCE_CHANNELS, {
         watch: {
-            async lasting({ signal, send }, connection) {
-                const target = await targetOf(connection);
-                const provider = providerOf(target);
-                const key = JSON.stringify(target.connection);
-                const watch = watches.get(key) ?? createPerformanceWatch(connection, provider, () => open(connection), history);
-                watches.set(key, watch);
-                await watch.follow((news) => void send(news), signal);
-            },
+            lasting: async ({ signal, send }, connection) => (await watchOf(connection)).follow((news) => void send(news), signal),
         },
+        readAll: async (connection) => (await watchOf(connection)).readAll(),
         keptPlan: {
             async lasting({ signal }, connection, statement) {
                 const { keptPlan } = providerOf(await targetOf(connection));

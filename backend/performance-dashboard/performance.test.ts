@@ -27,9 +27,9 @@ const connections: Record<string, Partial<SavedConnection>> = {
     pgsql: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres" },
     // What all databases share is for other tests, too.
     pgsqlOwn: { ...host, engine: "pgsql", port: postgresql?.port, user: "postgres", database: "performance" },
-    pgsqlGuest: { ...host, engine: "pgsql", port: postgresql?.port, user: "performance guest", database: "performance" },
+    pgsqlGuest: { ...host, engine: "pgsql", port: postgresql?.port, user: "performance guest", database: "performance", readOnly: true },
     mysql: { ...host, engine: "mysql", port: mariadb?.port, user: "root", database: "test" },
-    mysqlGuest: { ...host, engine: "mysql", port: mariadb?.port, user: "guest" },
+    mysqlGuest: { ...host, engine: "mysql", port: mariadb?.port, user: "guest", readOnly: true },
 };
 const sessions = openWatchedSessions(folder, connections);
 const ends: (() => unknown)[] = [];
@@ -77,7 +77,7 @@ function follow(connection: string, provider: PerformanceProvider) {
     }, stopped.signal);
     ends.push(stop);
     const latest = (series: keyof NonNullable<PerformanceNews["points"]>): number | undefined => seen.points?.[series]?.at(-1)?.[1];
-    return { seen, latest, over, stop };
+    return { seen, latest, over, stop, watch };
 }
 
 /** A session holds a row, another one waits for it. Before, a third one waits to change a table that somebody reads. */
@@ -108,15 +108,18 @@ async function block(connection: string): Promise<void> {
 
 test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left alone when nobody looks", async () => {
     await block("pgsqlOwn");
-    const { seen, latest, stop } = follow("pgsqlOwn", pgsqlPerformance);
+    const { seen, latest, stop, watch } = follow("pgsqlOwn", pgsqlPerformance);
     await expect.poll(() => latest("logBytes")).toBeTypeOf("number");
     await expect.poll(() => latest("lockWaits")).toBeGreaterThanOrEqual(2);
     expect(latest("running")).toBeGreaterThanOrEqual(2);
     expect(latest("connections")).toBeGreaterThanOrEqual(5);
     await expect.poll(() => seen.sizes?.tables.map(({ name }) => name)).toEqual(expect.arrayContaining(["held", "altered"]));
     expect(seen.server).toMatchObject({ name: expect.stringContaining("PostgreSQL"), mostSessions: 100 });
-    stop();
     const admin = await open("pgsqlOwn");
+    await admin.query("create table newest()");
+    watch.readAll();
+    await expect.poll(() => seen.sizes?.tables.map(({ name }) => name)).toContain("newest");
+    stop();
     const lastAsked = async () =>
         (
             await admin.rows(

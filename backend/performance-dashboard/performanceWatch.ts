@@ -14,6 +14,8 @@ const rest = 30_000;
 export interface PerformanceWatch {
     /** Lasts until the signal aborts, and fails when the server can't be read any more. */
     follow(send: (news: PerformanceNews) => void, signal: AbortSignal): Promise<void>;
+    /** Reads everything now, also what is read seldom. */
+    readAll(): void;
 }
 
 /** Reads a server for as long as somebody looks. What it told within the last hour stays, for whoever comes back. */
@@ -36,7 +38,15 @@ export function createPerformanceWatch(
     /** What nobody has been told yet. */
     let news: PerformanceNews = {};
     let isReading = false;
+    let isHurried = false;
     let wake: (() => void) | undefined;
+    const pause = (ms: number): Promise<void> =>
+        Promise.race([
+            wait(ms, undefined, { ref: false }),
+            new Promise<void>((resolve) => {
+                wake = resolve;
+            }),
+        ]);
 
     function learn(more: PerformanceNews): void {
         known = { ...known, ...more };
@@ -93,13 +103,17 @@ export function createPerformanceWatch(
                 const reader = await readerOf(session);
                 while (watchers.size > 0) {
                     const began = performance.now();
+                    if (isHurried) {
+                        isHurried = false;
+                        reader.hurry();
+                    }
                     await reader.read();
                     learn({ problems: reader.problems(), readAt: reader.time() });
                     tell();
                     // One that took longer than its beat is followed by the next whole one.
-                    await wait(beat - ((performance.now() - began) % beat));
+                    await pause(beat - ((performance.now() - began) % beat));
                     if (watchers.size === 0) {
-                        await Promise.race([wait(rest), new Promise<void>((resolve) => (wake = resolve))]);
+                        await pause(rest);
                     }
                 }
             } finally {
@@ -116,6 +130,10 @@ export function createPerformanceWatch(
     }
 
     return {
+        readAll() {
+            isHurried = true;
+            wake?.();
+        },
         async follow(send, signal) {
             send({ ...known, points: Object.fromEntries(points) });
             await new Promise<void>((resolve, reject) => {

@@ -87,11 +87,14 @@ export interface PerformanceNews {
 export interface PerformanceRequests {
     /** Reads the server every five seconds for as long as it lasts. It fails when the connection can't be had or is lost. */
     watch: (connection: string) => Lasting<PerformanceNews>;
+    /** Reads everything now, also what is read seldom. */
+    readAll: (connection: string) => void;
     /** The plan that the server has kept of a statement; nothing where it keeps none. */
     keptPlan: (connection: string, statement: string) => Lasting<never, string | undefined>;
 }
 
 export const PERFORMANCE_CHANNELS = {
     watch: "performance:watch",
+    readAll: "performance:readAll",
     keptPlan: "performance:keptPlan",
 } as const satisfies Channels<PerformanceRequests>;

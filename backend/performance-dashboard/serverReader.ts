@@ -26,6 +26,8 @@ type StatementTexts = NonNullable<Questions["statements"]>["texts"];
 export interface ServerReader {
     /** Asks whatever is due. It fails only when the session is lost. */
     read(): Promise<void>;
+    /** Makes everything due, also whether the login has other rights now. */
+    hurry(): void;
     problems(): Partial<Record<Topic, Problem>>;
     time(): number;
 }
@@ -134,13 +136,19 @@ export async function createServerReader(
         await takers.sizes({ at: time(), ...(database !== undefined && { database }), bytes, tables: tables.slice(0, mostTables) });
     }
 
+    let isHurried = false;
     const isWhole = (): boolean => refusals.size === 0 && Object.keys(questions.problems).length === 0;
 
     return {
         time,
+        hurry() {
+            due.clear();
+            isHurried = true;
+        },
         problems: () => Object.assign({}, ...refusals.values(), questions.problems),
         async read() {
-            if (!isWhole()) {
+            if (!isWhole() || isHurried) {
+                isHurried = false;
                 await whenDue("rights", refusalPace, [], async () => {
                     ({ questions, ahead } = await learn());
                 });

@@ -7,9 +7,9 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { FigureChart } from "./FigureChart.tsx";
+import { FigureCharts } from "./FigureCharts.tsx";
 import { findingOf } from "./findings.ts";
-import { followServer, useServer } from "./performanceStore.ts";
+import { followServer, readServerNow, useServer } from "./performanceStore.ts";
 import type { PerformanceState } from "./performanceTab.tsx";
 import { ProblemNotes } from "./ProblemNotes.tsx";
 import { SizeTable } from "./SizeTable.tsx";
@@ -61,20 +61,18 @@ function ChosenStatement({
 
 function Content({ state, setState, connection }: TabProps<PerformanceState> & { connection: SavedConnection }): ReactNode {
     const seen = useServer(connection.id);
-    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure } = seen;
-    const [pointed, setPointed] = useState<number>();
+    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure, attempts } = seen;
     const [chosen, setChosen] = useState<string>();
-    const [attempt, setAttempt] = useState(0);
     const isSeen = useIsSeen();
     const isRead = isSeen && !state.isPaused;
-    useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, isRead, attempt]);
+    useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, isRead, attempts]);
 
     const all = Object.entries(figures[connection.engine] ?? {}) as [FigureId, Figure][];
     const drawn = all.filter(([id, { series, isRare = false }]) => {
         const hasPoints = Object.keys(series).some((line) => points[line as SeriesId]?.length);
         return hasPoints || (!isRare && !problems[id]);
     });
-    const finding = findingOf(seen);
+    const finding = failure === undefined ? findingOf(seen) : undefined;
     const to = readAt ?? 0;
     // What has been read for a short time only takes the whole width, too.
     const oldest = Math.min(to - shortest, ...Object.values(points).map((line) => line[0]?.[0] ?? to));
@@ -88,7 +86,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                         <p className="failed">
                             <Icon name="failed" /> {failure}
                         </p>
-                        <button type="button" className="push-button" onClick={() => setAttempt(attempt + 1)}>
+                        <button type="button" className="push-button" onClick={() => readServerNow(connection.id)}>
                             Connect again
                         </button>
                     </div>
@@ -113,12 +111,11 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                                 {finding.more !== undefined && <small className="muted">{finding.more}</small>}
                             </h1>
                         )}
-                        <ProblemNotes problems={problems} figures={figures[connection.engine]!} />
-                        <div className="performance-charts">
-                            {drawn.map(([id, figure]) => (
-                                <FigureChart key={id} figure={figure} points={points} shown={shown} pointed={pointed} point={setPointed} />
-                            ))}
-                        </div>
+                        <ProblemNotes
+                            problems={Object.fromEntries(Object.entries(problems).filter(([, { text }]) => text !== finding?.sentence))}
+                            figures={figures[connection.engine]!}
+                        />
+                        <FigureCharts figures={drawn.map(([, figure]) => figure)} points={points} shown={shown} />
                         {dearest && !problems.dearest && (
                             <StatementTable
                                 dearest={dearest}

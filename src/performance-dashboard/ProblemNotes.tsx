@@ -3,14 +3,8 @@ import type { Figure, FigureId } from "../../backend/performance-dashboard/figur
 import type { PerformanceNews, Problem, Topic } from "../../backend/performance-dashboard/requests.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import { tell } from "../pieces/toasts.tsx";
 
 const lists: Partial<Record<Topic, string>> = { dearest: "the dearest statements", sizes: "the sizes of tables" };
-
-async function copy(text: string): Promise<void> {
-    await navigator.clipboard.writeText(text);
-    tell("Copied.");
-}
 
 /** What the server doesn't tell, each reason once, with the statement that mends it. */
 export function ProblemNotes({
@@ -38,7 +32,11 @@ export function ProblemNotes({
                             {problem.mend !== undefined && (
                                 <div className="mend">
                                     <code>{problem.mend}</code>
-                                    <IconButton icon="copy" label="Copy this" onClick={() => void copy(problem.mend!)} />
+                                    <IconButton
+                                        icon="copy"
+                                        label="Copy this"
+                                        onClick={() => void navigator.clipboard.writeText(problem.mend!)}
+                                    />
                                 </div>
                             )}
                         </div>

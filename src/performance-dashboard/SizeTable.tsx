@@ -16,7 +16,7 @@ export function SizeTable({ connection, sizes }: { connection: SavedConnection; 
                 <h2>Largest tables</h2>
                 <small>
                     {database ?? "all databases"}: {sizeText(bytes)}
-                    {since !== undefined && `, ${change === "" ? "as" : change} since ${dayOrClock(since)}`}
+                    {since !== undefined && `, ${change || "unchanged"} since ${dayOrClock(since)}`}
                 </small>
             </header>
             {tables.length === 0 ? (
@@ -33,7 +33,7 @@ export function SizeTable({ connection, sizes }: { connection: SavedConnection; 
                                 Indexes
                             </th>
                             <th className="number">Size</th>
-                            {since !== undefined && <th className="number">Since {dayOrClock(since)}</th>}
+                            {since !== undefined && <th className="number">Grown since {dayOrClock(since)}</th>}
                         </tr>
                     </thead>
                     <tbody>

@@ -3,6 +3,7 @@ import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
 import type { Point } from "../../backend/performance-dashboard/requests.ts";
 import { counted, shownDuration } from "../results/shownTimes.ts";
 import type { SeenServer } from "./performanceStore.ts";
+import { pointAt } from "./lines.ts";
 import { clock } from "./values.ts";
 
 export interface Finding {
@@ -43,14 +44,14 @@ export function riseOf(line: readonly Point[], floor: number): { times: number; 
     return { times, since: line[from]![0] };
 }
 
-/** Since when a line is above zero without a break. */
-function aboveZeroSince(line: readonly Point[]): number {
-    const last = line.findLastIndex(([, value]) => value === 0);
-    return (line[last + 1] ?? line.at(-1)!)[0];
+/** Since when a line is above zero without a break; nothing unless it has been so twice. */
+function aboveZeroSince(line: readonly Point[]): number | undefined {
+    const first = line.findLastIndex(([, value]) => value === 0) + 1;
+    return first < line.length - 1 ? line[first]![0] : undefined;
 }
 
-export function findingOf({ points = {}, server, dearest, problems = {} }: SeenServer): Finding | undefined {
-    const latest = (series: SeriesId): number => points[series]?.at(-1)?.[1] ?? 0;
+export function findingOf({ points = {}, server, dearest, problems = {}, readAt = 0 }: SeenServer): Finding | undefined {
+    const latest = (series: SeriesId): number => pointAt(points[series] ?? [], series, readAt)?.[1] ?? 0;
     const [top] = dearest?.lately?.statements ?? [];
     const share =
         top && top.share >= 0.3
@@ -64,10 +65,11 @@ export function findingOf({ points = {}, server, dearest, problems = {} }: SeenS
         };
     }
     const waiting = latest("lockWaits");
-    if (waiting > 0) {
+    const waitingSince = aboveZeroSince(points.lockWaits ?? []);
+    if (waiting > 0 && waitingSince !== undefined) {
         return {
             sentence: `${counted(waiting, "session")} ${waiting === 1 ? "waits" : "wait"} for a lock.`,
-            more: `Somebody has waited at every reading since ${clock(aboveZeroSince(points.lockWaits!))}.`,
+            more: `Somebody has waited at every reading since ${clock(waitingSince)}.`,
         };
     }
     if (problems.replica && problems.replica.mend === undefined) {
@@ -93,7 +95,10 @@ export function findingOf({ points = {}, server, dearest, problems = {} }: SeenS
     }
     const running = latest("running");
     return {
-        sentence: `${running === 0 ? "No statement runs" : `${counted(running, "statement")} ${running === 1 ? "runs" : "run"}`}, and nobody waits for a lock.`,
+        sentence:
+            running === 0
+                ? "No statement runs."
+                : `${counted(running, "statement")} ${running === 1 ? "runs" : "run"}, and ${waiting > 0 ? "none waits for long" : "nobody waits for a lock"}.`,
         more: share,
     };
 }

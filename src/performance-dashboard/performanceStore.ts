@@ -13,6 +13,8 @@ export const performanceRequests = backend.client<PerformanceRequests>(PERFORMAN
 export interface SeenServer extends PerformanceNews {
     /** Why it isn't read any more. */
     failure?: string;
+    /** How often the user has asked to connect again. */
+    attempts?: number;
 }
 
 /** What is known of each server, by its connection. It stays when its tab is left. */
@@ -54,4 +56,14 @@ export function followServer(connection: string): () => void {
         isOver = true;
         watching.cancel();
     };
+}
+
+/** Reads everything now, and connects again where the connection was lost. */
+export function readServerNow(connection: string): void {
+    const { failure, attempts = 0 } = useServers.getState().servers.get(connection) ?? nothing;
+    if (failure !== undefined) {
+        change(connection, (before) => ({ ...before, attempts: attempts + 1 }));
+    } else {
+        performanceRequests.readAll(connection).catch(() => {});
+    }
 }

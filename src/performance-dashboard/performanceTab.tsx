@@ -3,7 +3,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { useConnection } from "../connections/connectionStore.ts";
 import { activateTab, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
-import { useServer } from "./performanceStore.ts";
+import { readServerNow, useServer } from "./performanceStore.ts";
 
 export interface PerformanceState {
     connection: string;
@@ -52,10 +52,13 @@ export const performanceTab: TabKind<PerformanceState> = {
         return { engine: on?.engine, place: on?.name ?? "its connection is gone", ...(failure !== undefined && { mark: "failed" }) };
     },
     commands: {
-        pausePerformance: {
-            label: "Read the server or let it rest",
+        readPerformance: {
+            label: "Read the server now",
             keys: ["F5"],
-            run: (id, state) => setTabState(id, { ...state, isPaused: !state.isPaused }),
+            run(id, state) {
+                setTabState(id, { ...state, isPaused: false });
+                readServerNow(state.connection);
+            },
         },
     },
     render: (props) => <PerformancePage {...props} />,

@@ -31,6 +31,11 @@ async function estimate(
         signal.addEventListener("abort", () => asked.cancel());
         const { plans, messages } = await asked;
         const error = messages.find(({ severity }) => severity === "error");
+        if (error && /no parameter \$\d/.test(error.text)) {
+            throw new Error(
+                "PostgreSQL plans a statement without its values only from version 16 on. Ask for its plan in a script, with real ones.",
+            );
+        }
         if (plans.length === 0) {
             throw new Error(`The server gives no plan of this statement${error ? `: ${error.text}` : "."}`);
         }

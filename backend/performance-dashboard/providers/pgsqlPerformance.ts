@@ -67,14 +67,18 @@ const replica = (isReplica: boolean): Question => ({
     values: ({ now }) => ({ replicaDelay: now("delay") }),
 });
 
-/** To measure a table the server wants a lock on it: who waits for an ALTER TABLE must not be joined by the dashboard. */
+/**
+ * To measure a table the server wants a lock on it: who waits for an ALTER TABLE must not be joined by the dashboard.
+ * The whole database is measured by a query of its own, which runs once and not for each row.
+ */
 const sizes = catalogQuery(
     "database schema name bytes indexBytes rows whole",
     `select '', n.nspname, c.relname, case when c.is_locked then c.relpages::bigint * current_setting('block_size')::int else pg_total_relation_size(c.oid) end,
         case when c.is_locked then 0 else pg_indexes_size(c.oid) end,
-        case when c.reltuples < 0 then pg_stat_get_live_tuples(c.oid) else c.reltuples::bigint end, pg_database_size(current_database())
+        case when c.reltuples < 0 then pg_stat_get_live_tuples(c.oid) else c.reltuples::bigint end,
+        (select pg_database_size(current_database()))
     from (
-        select c.*, exists (select 1 from pg_locks l where l.relation = c.oid and l.mode = 'AccessExclusiveLock') as is_locked
+        select c.*, c.oid in (select l.relation from pg_locks l where l.mode = 'AccessExclusiveLock' and l.relation is not null) as is_locked
         from pg_class c left join pg_class t on t.oid = c.reltoastrelid where c.relkind in ('r', 'm')
         order by c.relpages + coalesce(t.relpages, 0) desc limit 500
     ) c join pg_namespace n on n.oid = c.relnamespace where n.nspname !~ '^pg_' and n.nspname <> 'information_schema' order by 4 desc`,
@@ -113,7 +117,7 @@ export const pgsqlPerformance: PerformanceProvider = {
             since: startedAt,
             async texts(ask, ids) {
                 const text = `
-                    select s.dbid || '.' || s.queryid, min(s.query), min(d.datname) from ${view} s left join pg_database d on d.oid = s.dbid
+                    select s.dbid || '.' || s.queryid, left(min(s.query), 100000), min(d.datname) from ${view} s left join pg_database d on d.oid = s.dbid
                     where s.dbid || '.' || s.queryid = any(string_to_array($1, ' ')) group by s.dbid, s.queryid`;
                 const rows = await rowsOf(ask, { text, parameters: [ids.join(" ")] });
                 return new Map(rows.map(([id, text, database]) => [id!, { text: text!, ...(database && { database }) }]));

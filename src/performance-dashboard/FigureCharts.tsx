@@ -1,38 +1,9 @@
-import { useMemo, type ReactNode } from "react";
+import { useMemo, useState, type ReactNode } from "react";
 import type { Figure, SeriesId } from "../../backend/performance-dashboard/figures.ts";
-import type { PerformanceNews, Point } from "../../backend/performance-dashboard/requests.ts";
-import { LineChart, type ChartLine, type ChartPoint } from "../pieces/LineChart.tsx";
+import type { PerformanceNews } from "../../backend/performance-dashboard/requests.ts";
+import { LineChart, type ChartLine } from "../pieces/LineChart.tsx";
+import { pointAt, stretchesOf, type Stretch } from "./lines.ts";
 import { clock, scaleOf, valueText } from "./values.ts";
-
-/** A longer way from one point to the next is a gap (ms): three beats, or three notes of the server's own. */
-const gap = 16_000;
-const gapOf: Partial<Record<SeriesId, number>> = { processor: 190_000 };
-
-export interface Stretch {
-    from: number;
-    to: number;
-}
-
-/** The latest point at or before a moment that still counts for it. */
-const pointAt = (line: readonly Point[], series: SeriesId, at: number): Point | undefined => {
-    const point = line.findLast(([time]) => time <= at);
-    return point && at - point[0] <= (gapOf[series] ?? gap) ? point : undefined;
-};
-
-function stretchesOf(line: readonly Point[], series: SeriesId, { from, to }: Stretch): ChartPoint[][] {
-    const stretches: ChartPoint[][] = [];
-    let before = -Infinity;
-    for (const [at, value] of line) {
-        if (at >= from) {
-            if (at - before > (gapOf[series] ?? gap)) {
-                stretches.push([]);
-            }
-            stretches.at(-1)!.push([(at - from) / (to - from), value]);
-            before = at;
-        }
-    }
-    return stretches;
-}
 
 interface Props {
     figure: Figure;
@@ -43,7 +14,7 @@ interface Props {
     point: (at: number | undefined) => void;
 }
 
-export function FigureChart({ figure, points, shown, pointed, point }: Props): ReactNode {
+function FigureChart({ figure, points, shown, pointed, point }: Props): ReactNode {
     const { title, unit, explanation } = figure;
     const series = Object.entries(figure.series) as [SeriesId, string][];
     const { from, to } = shown;
@@ -52,7 +23,8 @@ export function FigureChart({ figure, points, shown, pointed, point }: Props): R
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- the figure's own series never change
         [figure, points, from, to],
     );
-    const top = scaleOf(unit, Math.max(0, ...lines.flatMap(({ stretches }) => stretches.flat().map(([, value]) => value))));
+    const largest = useMemo(() => Math.max(0, ...lines.flatMap(({ stretches }) => stretches.flat().map(([, value]) => value))), [lines]);
+    const top = scaleOf(unit, largest);
     const write = valueText[unit];
     const valuesAt = (at: number): string =>
         series
@@ -82,5 +54,17 @@ export function FigureChart({ figure, points, shown, pointed, point }: Props): R
                 {latest && <strong>{write(latest[1])}</strong>}
             </figcaption>
         </LineChart>
+    );
+}
+
+/** Charts that point to the same moment together. */
+export function FigureCharts({ figures, ...shared }: { figures: Figure[] } & Pick<Props, "points" | "shown">): ReactNode {
+    const [pointed, setPointed] = useState<number>();
+    return (
+        <div className="performance-charts">
+            {figures.map((figure) => (
+                <FigureChart key={figure.title} {...shared} figure={figure} pointed={pointed} point={setPointed} />
+            ))}
+        </div>
     );
 }
