@@ -96,6 +96,7 @@ test.runIf(hasPostgresql)("files that people write are built in the order that t
         "views/of_a.sql": "create view public.of_a as select * from public.z_before",
         "views/z_before.sql":
             "create view public.z_before as select id from public.a; create view public.wrong as select nothing from public.a",
+        "migrations/other.sql": "create table public.not_ours (id int)",
         "data/a.sql": "insert into public.a (b) values (1)",
         "data/b.sql": "insert into public.b values (1, 5, 'good')",
     };
@@ -107,6 +108,7 @@ test.runIf(hasPostgresql)("files that people write are built in the order that t
         expect.stringMatching(/^views\/z_before\.sql: column "nothing" does not exist/),
     ]);
     const built = within("pgsql", "by_hand");
+    expect(await ask(built, "select to_regclass('public.not_ours')")).toEqual([[null]]);
     const keys = "select conrelid::regclass::text, pg_get_constraintdef(oid) from pg_constraint where contype = 'f' order by 1, 2";
     expect(await ask(built, "set search_path = public", keys)).toEqual([
         ["a", "FOREIGN KEY (b) REFERENCES b(id) ON DELETE SET NULL"],

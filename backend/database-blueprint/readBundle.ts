@@ -1,9 +1,10 @@
-import { readdir, readFile, stat } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { readFile, stat } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { engines } from "../../language/engines.ts";
 import { unpacked, zipEntries } from "../data-import/zipEntries.ts";
-import { manifestName, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
-import { isArchive } from "./writeBundle.ts";
+import { dataFolder, manifestName, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
+import { blueprintFolders } from "./objectPaths.ts";
+import { isArchive, scriptsIn } from "./writeBundle.ts";
 
 /** Of one file (bytes): what is larger wasn't written here, and might fill the memory. */
 const largestFile = 500_000_000;
@@ -14,6 +15,11 @@ export interface ReadBundle {
     /** All scripts, by their paths; each is read when it is asked for. */
     scripts: { path: string; read: () => Promise<string> }[];
 }
+
+const isScript = (name: string): boolean => {
+    const [folder, file, ...more] = name.split("/");
+    return file?.endsWith(".sql") === true && more.length === 0 && (blueprintFolders.has(folder!) || folder === dataFolder);
+};
 
 type Files = Map<string, () => Promise<string>>;
 
@@ -42,22 +48,18 @@ async function filesOfArchive(path: string): Promise<Files> {
 }
 
 async function filesOfFolder(folder: string): Promise<Files> {
-    const found = await readdir(folder, { recursive: true, withFileTypes: true });
-    const files = found.filter((entry) => entry.isFile() && (entry.name.endsWith(".sql") || entry.name === manifestName));
+    const scripts = await scriptsIn(folder);
     return new Map(
-        files.map((entry) => {
-            const path = join(entry.parentPath, entry.name);
-            const name = relative(folder, path).replaceAll(sep, "/");
-            return [
-                name,
-                async () => {
-                    if ((await stat(path)).size > largestFile) {
-                        throw tooLarge(name);
-                    }
-                    return readFile(path, "utf8");
-                },
-            ];
-        }),
+        [manifestName, ...scripts].map((name) => [
+            name,
+            async () => {
+                const path = join(folder, name);
+                if ((await stat(path)).size > largestFile) {
+                    throw tooLarge(name);
+                }
+                return readFile(path, "utf8");
+            },
+        ]),
     );
 }
 
@@ -86,7 +88,7 @@ export async function readBundle(path: string): Promise<ReadBundle> {
     return {
         manifest: asManifest(await manifest()),
         scripts: [...files]
-            .filter(([name]) => name.endsWith(".sql"))
+            .filter(([name]) => isScript(name))
             .toSorted(([one], [other]) => (one < other ? -1 : 1))
             .map(([name, read]) => ({ path: name, read })),
     };

@@ -29,8 +29,8 @@ async function writeArchive(files: AsyncIterable<BlueprintFile>, path: string): 
     return count;
 }
 
-/** What stands in a blueprint's own folders. */
-async function filesIn(folder: string): Promise<string[]> {
+/** What stands in a blueprint's own folders. Other scripts beside them aren't part of it. */
+export async function scriptsIn(folder: string): Promise<string[]> {
     const found = await Promise.all(
         [...blueprintFolders, dataFolder].map(async (name) =>
             (await readdir(join(folder, name)).catch(() => [])).filter((file) => file.endsWith(".sql")).map((file) => `${name}/${file}`),
@@ -54,11 +54,11 @@ export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: str
             await replaceFile(file, text, forAll);
         }
     }
-    return { files: written.size, obsolete: (await filesIn(folder)).filter((name) => !written.has(name)) };
+    return { files: written.size, obsolete: (await scriptsIn(folder)).filter((name) => !written.has(name)) };
 }
 
 /** Removes files that `writeBundle` has called obsolete. */
 export async function removeObsolete(path: string, obsolete: readonly string[]): Promise<void> {
-    const known = new Set(await filesIn(dirname(path)));
+    const known = new Set(await scriptsIn(dirname(path)));
     await Promise.all(obsolete.filter((name) => known.has(name)).map((name) => rm(join(dirname(path), name), { force: true })));
 }

@@ -1,8 +1,9 @@
 import type { Taken } from "../../backend/database-clone/cloneTypes.ts";
 import type { SeenTable } from "../../backend/database-clone/requests.ts";
+import { engines } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
-import { labelsOf, tableKey, type CloneState } from "./cloneState.ts";
+import { clonedEngines, labelsOf, tableKey, type CloneState } from "./cloneState.ts";
 
 export const takeOf = ({ takes }: CloneState, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
 
@@ -69,6 +70,9 @@ export function whyNotClone(state: CloneState, tables: readonly SeenTable[] | un
     const name = copyName(state).trim();
     if (!source || !server) {
         return "Choose a database first";
+    }
+    if (!clonedEngines.has(source.engine)) {
+        return `Databases of ${engines[source.engine].name} can't be cloned`;
     }
     if (!tables) {
         return "Its tables aren't known yet";
