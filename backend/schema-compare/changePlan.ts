@@ -16,6 +16,7 @@ import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
 import { ownerOfSequence, pgsqlObjectWords } from "./pgsqlObjectWords.ts";
+import { unseenRules } from "./schemaReading.ts";
 
 const objectWords = {
     mssql: mssqlObjectWords,
@@ -116,7 +117,19 @@ export async function planChanges(
     // SQLite has them in the text of their table, and looks at them only when rows change.
     const moves = engine === "sqlite" ? [] : foreignKeyMoves(scope, sameness);
 
+    const blind = moves.find(({ table, added }) => added.some((foreignKey) => table.foreignKeys.includes(foreignKey)));
+    if (blind && unseenRules in target.options) {
+        throw new Error(
+            `A foreign key of ${blind.table.name} is in the way. Your login may not read what it does when rows change, so it could not be made again.`,
+        );
+    }
+
     const plan: ChangePlan = { ahead: [], steps: [], left: [], lacking: lackingNeeds(scope, taken, keyOf) };
+    if (unseenRules in source.options) {
+        const made = [...created.filter(isTable), ...moves.filter(({ added }) => added.length > 0).map(({ table }) => table)];
+        const why = "Its foreign keys are written without what they do when rows change, which the other login may not read.";
+        plan.left.push(...made.filter(({ foreignKeys }) => foreignKeys.length > 0).map((table) => ({ key: keyOf(table), why })));
+    }
     const add = (key: string, statements: readonly string[], does: DesignStep["does"], told: Partial<DesignStep> = {}): void => {
         const about = (have.get(key) ?? want.get(key))?.name ?? "";
         // What is told of a change belongs to its last statement.
@@ -139,7 +152,7 @@ export async function planChanges(
                 steps.map((step) => ({ ...step, key })),
             );
         } catch (error) {
-            impossible.set(key, (error as Error).message);
+            impossible.set(key, `${(error as Error).message} It stays as it is.`);
         }
     }
     if (impossible.size > 0) {

@@ -43,7 +43,7 @@ export interface ChangePlan {
     /** Must be committed before the others can run. */
     ahead: ChangeStep[];
     steps: ChangeStep[];
-    /** Objects that can't be made like the others, and why. */
+    /** What can't be made like the other side, and why. */
     left: { key: string; why: string }[];
     /** What objects need and wouldn't have afterwards. */
     lacking: { key: string; need: string }[];

@@ -219,7 +219,7 @@ test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and
 
 test.runIf(engines.includes("mysql"))("what a login may not read is never compared nor dropped", async () => {
     const texts = [
-        "create table t (a integer)",
+        "create table t (a integer primary key, b integer, foreign key (b) references t (a) on delete cascade)",
         "create view v as select a from t",
         "create procedure p() select 1",
         "create trigger tr before insert on t for each row set new.a = 1",
@@ -229,4 +229,17 @@ test.runIf(engines.includes("mysql"))("what a login may not read is never compar
     await run(source, ["create user weak@localhost", "grant select, execute on hidden.* to weak@localhost"]);
     databases.connections.set("weak", { ...databases.connections.get(source), user: "weak" });
     expect(await compare("mysql", target, "weak")).toEqual(["unseen procedure p", "unseen trigger tr", "unseen view v"]);
+});
+
+test("what a table can't become is told, and all else is done", async () => {
+    const source = await make("sqlite", "virtual", ["create virtual table v using fts5(a, b)", "create table t (a integer, b text)"]);
+    const target = await make("sqlite", "not_virtual", ["create virtual table v using fts5(a)", "create table t (a integer)"]);
+    const plan = await within(target, (ask) =>
+        within(source, async (askOther) => {
+            const { pair, taken } = await compared("sqlite", ask, askOther);
+            return planChanges("sqlite", pair, taken, { ask, count: async () => 0 });
+        }),
+    );
+    expect(plan.left.map(({ why }) => why)).toEqual(["SQLite can't change a virtual table. Make a new one. It stays as it is."]);
+    expect(plan.steps.map(({ sql }) => sql)).toEqual(["ALTER TABLE t ADD COLUMN b TEXT"]);
 });

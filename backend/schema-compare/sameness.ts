@@ -11,6 +11,7 @@ import {
     type SchemaObject,
     type Table,
 } from "../metaInfo/schemaModel.ts";
+import { unseenRules } from "./schemaReading.ts";
 import { writtenForms } from "./writtenForm.ts";
 
 type Part = Index | ForeignKey | Check;
@@ -66,6 +67,7 @@ export function createSameness(
     const forms = writtenForms(engine, folds);
     const foldsKeys = folds && engine !== "pgsql" && engine !== "oracle";
     const idle = new Set(idleOptions[engine]);
+    const seesRules = !schemas.some(({ options }) => unseenRules in options);
 
     const nameOf = (name: string): string => (foldsKeys || engine === "mysql" ? name.toLowerCase() : name);
     const tableOf = (name: string): string => (foldsKeys ? name.toLowerCase() : name);
@@ -118,7 +120,7 @@ export function createSameness(
         }
         const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = part;
         const target = [tableOf(targetSchema), tableOf(targetTable), targetColumns.map(nameOf)];
-        return JSON.stringify([columns.map(nameOf), target, onDelete, onUpdate, optionsForm(options)]);
+        return JSON.stringify([columns.map(nameOf), target, seesRules && [onDelete, onUpdate], optionsForm(options)]);
     }
 
     function pairParts<Kind extends Part>(own: readonly Kind[], other: readonly Kind[]): PairedParts<Kind> {

@@ -4,6 +4,7 @@ import type { DatabaseSchema, ObjectKind, SchemaObject } from "../metaInfo/schem
 import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { ComparedObject } from "./compareTypes.ts";
 import { createSameness, type Sameness } from "./sameness.ts";
+import { unseenRules } from "./schemaReading.ts";
 import { settledTexts } from "./settledTexts.ts";
 
 /** Which choice an object follows. The others are always compared. */
@@ -42,7 +43,8 @@ export interface SchemaComparison {
     isPartial: boolean;
 }
 
-const isRead = ({ schema: { engine, objects } }: ComparedSide): boolean => engine !== "mysql" || !objects.some(isUnseen);
+const isRead = ({ schema: { engine, objects, options } }: ComparedSide): boolean =>
+    engine !== "mysql" || (!objects.some(isUnseen) && !(unseenRules in options));
 
 export async function compareSchemas(
     engine: EngineId,

@@ -130,7 +130,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     );
                     comparisons.set(tab, { ...compared, target, engine, files, own, taken: [] });
                     const remark =
-                        "A login that may not read all texts isn't told of triggers and events, either. None of those that seem to be missing is compared.";
+                        "One of the logins may not read all texts. Such a login isn't told of triggers, events and the rules of foreign keys either, so those are only compared as far as both sides show them.";
                     return { objects: compared.objects, timings, remarks: compared.isPartial ? [remark] : [] };
                 } catch (error) {
                     await Promise.all(own.map((file) => rm(file, { force: true })));

@@ -41,14 +41,16 @@ const timed = {
     types: "userTypesMs",
 } as const satisfies Record<ReadPart, keyof CompareTimings>;
 
-function partOf(engine: EngineId, text: string): ReadPart {
+function partOf(text: string, name: string): ReadPart {
     const [, shown] = /^show create (\w+)/.exec(text) ?? [];
     if (shown !== undefined) {
         return shown === "table" ? "tables" : shown === "view" ? "views" : shown === "sequence" ? "sequences" : "routines";
     }
-    const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, query]) => query.text === text) ?? [];
     return partsByName[name] ?? "tables";
 }
+
+/** Among a database's options: some MySQL logins see foreign keys, but not what they do when rows change. */
+export const unseenRules = "unseen rules";
 
 export interface SchemaReading {
     schema: DatabaseSchema;
@@ -58,19 +60,24 @@ export interface SchemaReading {
 /** Reads a database's structure, and tells what it is at whenever that changes. */
 export async function readSchema(engine: EngineId, ask: AskRows, onPart: (part: ReadPart) => void): Promise<SchemaReading> {
     const timings: CompareTimings = {};
+    const counts = new Map<string, number>();
     let current: ReadPart | undefined;
     const schema = await schemaReaders[engine](async (statement) => {
-        const part = partOf(engine, statement.text);
+        const [name = ""] = Object.entries<CatalogQuery>(queries[engine]).find(([, { text }]) => text === statement.text) ?? [];
+        const part = partOf(statement.text, name);
         if (part !== current) {
             current = part;
             onPart(part);
         }
         const began = performance.now();
         try {
-            return await ask(statement);
+            const rows = await ask(statement);
+            counts.set(name, rows.length);
+            return rows;
         } finally {
             timings[timed[part]] = (timings[timed[part]] ?? 0) + performance.now() - began;
         }
     });
-    return { schema, timings };
+    const hidesRules = engine === "mysql" && counts.get("foreignKeys") !== 0 && counts.get("references") === 0;
+    return { schema: hidesRules ? { ...schema, options: { ...schema.options, [unseenRules]: "" } } : schema, timings };
 }

@@ -156,7 +156,7 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                     <p key={`${key}${why}`} className="warning">
                         <Icon name="warning" />
                         <span>
-                            {key && `${nameOf(key)} stays as it is: `}
+                            {key && `${nameOf(key)}: `}
                             {why}
                         </span>
                     </p>
