@@ -25,6 +25,7 @@ import { commandNow, hintOf } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
 import { openPropertyGraphQuery } from "./propertyGraphQueryTemplate.ts";
+import { openRights } from "./rightsScript.ts";
 import { useServerLists } from "./serverLists.ts";
 import "./objectTree.css";
 
@@ -115,6 +116,14 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                     icon: "script",
                     keys: "Enter",
                     run: () => void openPropertyGraphQuery(meant.connection, meant.graph),
+                },
+            ];
+        case "login":
+            return [
+                {
+                    label: "Write a script of its rights",
+                    icon: "script",
+                    run: () => void openRights(meant.connection, meant.database, meant.name),
                 },
             ];
         case "page":

@@ -17,9 +17,11 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
 import { nodeIdOf } from "./nodeIds.ts";
-import { readServerList, useServerLists, type ServerItem } from "./serverLists.ts";
+import { rightsQueries } from "./rightsScript.ts";
+import { readServerList, useServerLists } from "./serverLists.ts";
 import { serverPageNodes } from "./serverPages.tsx";
 import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
+import { stateLists } from "./stateLists.ts";
 
 /** What a node of the tree stands for. */
 export type Meant =
@@ -30,6 +32,7 @@ export type Meant =
     | { is: "graph"; connection: SavedConnection; graph: Pick<ObjectName, "schema" | "name"> }
     | { is: "tables"; connection: SavedConnection; database: string | undefined }
     | { is: "page"; open: () => void; more?: () => MenuEntries }
+    | { is: "login"; connection: SavedConnection; database: string | undefined; name: string }
     | { is: "group" };
 
 export interface DatabaseNode extends TreeNode {
@@ -192,10 +195,17 @@ const listLabels = {
 
 const listIcons = { users: "user", "property graphs": "dependencies", "system objects": "view" } satisfies Record<ServerList, IconName>;
 
+interface ServerItem {
+    /** What it is, in the server's words. */
+    kind: string;
+    schema: string;
+    name: string;
+}
+
 function meaningOf(place: Place, list: ServerList, { schema, name }: ServerItem): Meant {
     switch (list) {
         case "users":
-            return { is: "group" };
+            return rightsQueries[place.connection.engine] ? { is: "login", ...place, name } : { is: "group" };
         case "property graphs":
             return { is: "graph", connection: place.connection, graph: { schema, name } };
         case "system objects":
@@ -212,31 +222,52 @@ const serverItemNode = (place: Place, id: string, list: ServerList, item: Server
     meant: meaningOf(place, list, item),
 });
 
+/** A folder whose rows are asked for when somebody opens it. */
+const listNode = (
+    id: string,
+    label: string,
+    queries: readonly string[],
+    nodeOf: (row: readonly string[], id: string) => DatabaseNode,
+): DatabaseNode => {
+    const own = nodeIdOf(id, label);
+    return {
+        id: own,
+        label,
+        sign: <Icon name="folder" />,
+        meant: { is: "group" },
+        children() {
+            const known = useServerLists.getState().lists.get(own);
+            return known === undefined || known === "loading" || "failure" in known ? known : known.map((row) => nodeOf(row, own));
+        },
+        load: (mayConnect) => void (mayConnect && readServerList(own, queries)),
+    };
+};
+
 /** What stands behind a database's own objects, or behind the databases of a server. */
 const serverListNodes = (place: Place, id: string, isServer: boolean): DatabaseNode[] =>
-    (Object.keys(listLabels) as ServerList[])
-        .filter((list) => serverQueries[list][place.connection.engine] && isOfServer(place.connection.engine, list) === isServer)
-        .map((list): DatabaseNode => {
-            const own = nodeIdOf(id, listLabels[list]);
-            return {
-                id: own,
-                label: listLabels[list],
-                sign: <Icon name="folder" />,
-                meant: { is: "group" },
-                children() {
-                    const known = useServerLists.getState().lists.get(own);
-                    return Array.isArray(known)
-                        ? (known as ServerItem[]).map((item) => serverItemNode(place, own, list, item))
-                        : (known as Children | undefined);
-                },
-                load: (mayConnect) => void (mayConnect && readServerList(own, list)),
-            };
-        });
+    (Object.keys(listLabels) as ServerList[]).flatMap((list) => {
+        const query = serverQueries[list][place.connection.engine];
+        return query !== undefined && isOfServer(place.connection.engine, list) === isServer
+            ? [
+                  listNode(id, listLabels[list], [query], ([kind = "", schema = "", name = ""], own) =>
+                      serverItemNode(place, own, list, { kind, schema, name }),
+                  ),
+              ]
+            : [];
+    });
+
+const stateListNodes = ({ connection }: Place, id: string): DatabaseNode[] =>
+    (stateLists[connection.engine] ?? []).map(({ label, icon, queries, show }) =>
+        listNode(id, label, queries, (row, own) => {
+            const { label: name, note } = show(row);
+            return { id: nodeIdOf(own, name), label: name, note, sign: <Icon name={icon} />, meant: { is: "group" } };
+        }),
+    );
 
 function contentsOf(place: Place, id: string): Children | undefined {
     const known = databaseOf(place.connection.id, place.database);
     if (known.provenance) {
-        return [...groupsOf(place, id, known), ...serverListNodes(place, id, false)];
+        return [...groupsOf(place, id, known), ...serverListNodes(place, id, false), ...stateListNodes(place, id)];
     }
     return known.failure ? { failure: known.failure.message } : known.isReading ? "loading" : undefined;
 }

@@ -10,7 +10,7 @@ interface Place {
     database: string | undefined;
 }
 
-function openScript({ connection, database }: Place, text: string): string {
+export function openScript({ connection, database }: Place, text: string): string {
     const id = openTab("script", "Script", { language: engines[connection.engine].language, connection: connection.id, database });
     writeTabText(id, () => text);
     return id;

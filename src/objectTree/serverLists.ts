@@ -1,43 +1,52 @@
 import { create } from "zustand";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { Statement } from "../../backend/sessions/engineSession.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { sessionRequests } from "../sessions/sessionStore.ts";
 import { getConnectionFromNodeId, getDatabaseFromNodeId } from "./nodeIds.ts";
-import { serverQueries, type ServerList } from "./serverQueries.ts";
+import { missingRight } from "./stateLists.ts";
 
-export interface ServerItem {
-    /** What it is, in the server's words. */
-    kind: string;
-    schema: string;
-    name: string;
-}
-
-type Known = readonly ServerItem[] | "loading" | { failure: string };
+/** A NULL is an empty text. */
+type Rows = readonly (readonly string[])[];
+type Known = Rows | "loading" | { failure: string };
 
 /** By the ids of their nodes in the tree. */
 export const useServerLists = create<{ lists: ReadonlyMap<string, Known> }>(() => ({ lists: new Map() }));
 
 const put = (nodeId: string, known: Known): void => useServerLists.setState(({ lists }) => ({ lists: new Map(lists).set(nodeId, known) }));
 
-export async function readServerList(nodeId: string, list: ServerList): Promise<void> {
-    const connection = connectionOf(getConnectionFromNodeId(nodeId));
-    const text = connection && serverQueries[list][connection.engine];
-    if (!connection || text === undefined || useServerLists.getState().lists.get(nodeId) === "loading") {
-        return;
-    }
-    put(nodeId, "loading");
+/** The rows of a short answer, from a session that is ended at once. */
+export async function rowsOf({ id: connection }: SavedConnection, database: string | undefined, query: string | Statement): Promise<Rows> {
     const id = createExplorerExecutionId();
     try {
-        const { entries } = await executeQueryV2(text, { connection: connection.id, database: getDatabaseFromNodeId(nodeId), id });
+        const { entries } = await executeQueryV2(query, { connection, ...(database !== undefined && { database }), id });
         const result = entries.find((entry) => entry.kind === "result");
-        const { rows } = result ? await sessionRequests.rows(result.id, 0, result.rows, 0, 2) : { rows: [] };
-        put(
-            nodeId,
-            rows.map(([kind, schema, name]) => ({ kind: kind ?? "", schema: schema ?? "", name: name ?? "" })),
-        );
-    } catch (error) {
-        put(nodeId, { failure: (error as Error).message });
+        if (!result || result.rows === 0) {
+            return [];
+        }
+        const { rows } = await sessionRequests.rows(result.id, 0, result.rows, 0, result.columns.length - 1);
+        return rows.map((row) => row.map((value) => value ?? ""));
     } finally {
         void endExecution(id);
     }
+}
+
+/** Of several queries the first that the server answers counts. */
+export async function readServerList(nodeId: string, queries: readonly string[]): Promise<void> {
+    const connection = connectionOf(getConnectionFromNodeId(nodeId));
+    if (!connection || useServerLists.getState().lists.get(nodeId) === "loading") {
+        return;
+    }
+    put(nodeId, "loading");
+    let failure = "";
+    for (const query of queries) {
+        try {
+            put(nodeId, await rowsOf(connection, getDatabaseFromNodeId(nodeId), query));
+            return;
+        } catch (error) {
+            failure ||= (error as Error).message;
+        }
+    }
+    put(nodeId, { failure: missingRight(failure) });
 }

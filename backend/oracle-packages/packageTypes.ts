@@ -1,0 +1,7 @@
+/** Either half is VALID, INVALID, or missing. */
+export interface PackageState {
+    owner: string;
+    name: string;
+    specification: string;
+    body: string;
+}

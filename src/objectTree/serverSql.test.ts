@@ -1,0 +1,93 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
+import { rightsLines, rightsQueries } from "./rightsScript.ts";
+import { stateLists } from "./stateLists.ts";
+
+const [postgresql, mariadb] = [await databaseServer("postgresql"), await databaseServer("mariadb")];
+const place = { host: "127.0.0.1", tls: "off" } as const;
+let folder: string;
+let watched: WatchedSessions;
+beforeAll(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    watched = openWatchedSessions(folder, {
+        pgsql: { ...place, engine: "pgsql", port: postgresql?.port, user: "postgres", database: "postgres" },
+        mysql: { ...place, engine: "mysql", port: mariadb?.port, user: "root", database: "test" },
+    });
+});
+afterAll(async () => {
+    await watched.end();
+    rmSync(folder, { recursive: true });
+});
+
+test.each([
+    {
+        engine: "pgsql" as const,
+        isThere: postgresql,
+        name: "it's a role",
+        given: [
+            `create role "it's a role"`,
+            `create role "Group"`,
+            `create schema "Odd schema"`,
+            `create table "Odd schema"."A table"(id serial)`,
+            `create function "Odd schema".twice(int, text) returns int language sql as 'select 2 * $1'`,
+            `grant "Group" to "it's a role"`,
+            `grant usage, create on schema "Odd schema" to "it's a role"`,
+            `grant select, update on "Odd schema"."A table" to "it's a role"`,
+            `grant insert on "Odd schema"."A table" to "it's a role" with grant option`,
+            `grant usage on sequence "Odd schema"."A table_id_seq" to "it's a role"`,
+            `grant execute on function "Odd schema".twice to "it's a role"`,
+            `grant connect on database postgres to "it's a role"`,
+        ],
+        taken: [`drop owned by "it's a role"`, `revoke "Group" from "it's a role"`],
+        count: 7,
+        left: 0,
+    },
+    {
+        engine: "mysql" as const,
+        isThere: mariadb,
+        name: "'it's one'@'localhost'",
+        given: [
+            "create user `it's one`@localhost identified by 'secret'",
+            "grant process on *.* to `it's one`@localhost",
+            "grant select, insert on test.* to `it's one`@localhost with grant option",
+        ],
+        taken: ["revoke all privileges, grant option from `it's one`@localhost"],
+        count: 2,
+        left: 1,
+    },
+])("$engine: the script of a login's rights gives them again", async ({ engine, isThere, name, given, taken, count, left }) => {
+    if (!isThere) {
+        return;
+    }
+    const session = await watched.open(engine);
+    const rights = async (): Promise<string[]> => rightsLines(await session.rows(rightsQueries[engine]!(name))).toSorted();
+    for (const statement of given) {
+        await session.query(statement);
+    }
+    const before = await rights();
+    expect(before.join("\n")).not.toContain("IDENTIFIED");
+    expect(before, before.join("\n")).toHaveLength(count);
+    for (const statement of taken) {
+        await session.query(statement);
+    }
+    expect(await rights()).toHaveLength(left);
+    for (const line of before) {
+        await session.query(line);
+    }
+    expect(await rights()).toEqual(before);
+    await session.close();
+});
+
+test.each(["mssql", "oracle"] as const)(
+    "what the tree asks %s is valid SQL",
+    async (engine) => {
+        const queries = stateLists[engine]!.flatMap((list) => list.queries);
+        expect(await errorsIn(engine, [...queries, rightsQueries[engine]!("x").text].map((text) => `${text};`).join("\n"))).toEqual([]);
+    },
+    60_000,
+);
