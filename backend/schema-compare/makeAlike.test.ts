@@ -188,6 +188,36 @@ missing trigger another
 missing view of_newer`,
 };
 
+/** Rows that fit both, and a question that finds them in both. */
+const rows: Partial<Record<EngineId, { made: string; asked: string }>> = {
+    pgsql: {
+        made: `
+insert into app.a values (1), (2)
+insert into app.b values (1, 1)
+update app.a set b = 1 where id = 1
+insert into app.child values (5, 'x')
+insert into app.fast values (7)`,
+        asked: "select a.id, a.b, b.a, c.note, c.extra, f.id from app.a left join app.b on b.id = a.b, app.child c, app.fast f order by 1",
+    },
+    mysql: {
+        made: `
+insert into selfie (id) values (1)
+insert into a values (1, null), (2, null)
+insert into b values (1, 1)
+update a set b = 1 where id = 1
+insert into mem values (5)`,
+        asked: "select a.id, a.b, b.a, mem.id from a left join b on b.id = a.b, mem order by 1",
+    },
+    sqlite: {
+        made: `
+insert into t (id, n, m) values (1, 1, 'x'), (2, 2, 'y')
+insert into st values (1, 'any', 1)
+insert into two (a, b) values (1, 'x')
+insert into untyped values (1, 2, 3)`,
+        asked: "select t.id, t.n, t.m, t.s, st.id, st.v, two.a, two.b, untyped.a, untyped.c from t, st, two, untyped order by 1",
+    },
+};
+
 test.each(engines)("a database becomes like another one in which something of each kind was changed, and back: %s", async (engine) => {
     const one = await make(engine, "one", everything(engine));
     const other = await make(engine, "other", everything(engine));
@@ -195,8 +225,14 @@ test.each(engines)("a database becomes like another one in which something of ea
     expect(await compare(engine, one, other)).toEqual([]);
     await run(other, lines(changes[engine]!));
     expect(await compare(engine, one, other)).toEqual(lines(differences[engine]!));
+    const { made, asked } = rows[engine]!;
+    await run(one, lines(made));
+    const kept = await within(one, (ask) => ask({ text: asked }));
+    expect(kept).toHaveLength(2);
     expect(await makeAlike(engine, one, other)).toEqual([]);
+    expect(await within(one, (ask) => ask({ text: asked }))).toEqual(kept);
     expect(await makeAlike(engine, one, first)).toEqual([]);
+    expect(await within(one, (ask) => ask({ text: asked }))).toEqual(kept);
 });
 
 test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and who might read it, stays so", async () => {
