@@ -100,7 +100,15 @@ export function JobHistory({ job, now, reading }: { job: ListedJob; now: string;
         return key.run === chosen?.run && key.entry === chosen.entry;
     });
     if (runs.length === 0) {
-        return <p className="side-hint">{job.lastRun ? "The server keeps nothing of its runs any more." : "It has not run yet."}</p>;
+        return (
+            <p className="side-hint">
+                {job.running
+                    ? "No step of it has ended yet."
+                    : job.lastRun
+                      ? "The server keeps nothing of its runs any more."
+                      : "It has not run yet."}
+            </p>
+        );
     }
     return (
         <>

@@ -1,5 +1,6 @@
 import { useEffect, type ReactNode } from "react";
 import { writeAgentDate } from "../../backend/job-scheduler/mssql/agentJobsDateUtils.ts";
+import { isOnServer } from "../../backend/job-scheduler/mssql/jobPlan.ts";
 import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -113,7 +114,15 @@ function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; dat
     );
 }
 
-function Schedules({ tab, editor: { job, offers }, connection }: { tab: string; editor: JobEditor; connection: string }): ReactNode {
+function Schedules({
+    tab,
+    editor: { job, before, offers },
+    connection,
+}: {
+    tab: string;
+    editor: JobEditor;
+    connection: string;
+}): ReactNode {
     const add = (): void => {
         // By the server's calendar, which may be a day ahead.
         const today = jobListOf(connection)?.now ?? new Date().toISOString();
@@ -138,14 +147,25 @@ function Schedules({ tab, editor: { job, offers }, connection }: { tab: string; 
                 </MenuButton>
             </div>
             {job.schedules.length === 0 && <p className="side-hint">Only when somebody starts it.</p>}
-            {job.schedules.map((schedule) => (
-                <ScheduleFields
-                    key={schedule.key}
-                    schedule={schedule}
-                    change={(changes) => editJob(tab, (now) => setSchedule(now, schedule.key, changes))}
-                    remove={() => editJob(tab, (now) => ({ ...now, schedules: now.schedules.filter(({ key }) => key !== schedule.key) }))}
-                />
-            ))}
+            {job.schedules.map((schedule) => {
+                const remove = (): void =>
+                    editJob(tab, (now) => ({ ...now, schedules: now.schedules.filter(({ key }) => key !== schedule.key) }));
+                // Other jobs run by it already, so it is taken as it is.
+                return isOnServer(schedule) && !before?.schedules.some(({ key }) => key === schedule.key) ? (
+                    <div key={schedule.key} className="in-words">
+                        <span>{scheduleWords(schedule)}</span>
+                        <IconButton icon="delete" label="Take this schedule away from the job" onClick={remove} />
+                        <small>It can be changed when the job is saved.</small>
+                    </div>
+                ) : (
+                    <ScheduleFields
+                        key={schedule.key}
+                        schedule={schedule}
+                        change={(changes) => editJob(tab, (now) => setSchedule(now, schedule.key, changes))}
+                        remove={remove}
+                    />
+                );
+            })}
         </>
     );
 }

@@ -77,6 +77,9 @@ interface Props {
 
 const appends = 2;
 
+/** A field makes all ends of lines alike; they stay as they were in the text before. */
+const withLineEnds = (text: string, before: string): string => (before.includes("\r\n") ? text.replaceAll(/\r?\n/g, "\r\n") : text);
+
 /** One step, as sentences with fields in them, and its text. */
 export function StepFields({ job, step, offers, databases, change }: Props): ReactNode {
     const isSql = step.subsystem === "TSQL";
@@ -133,7 +136,7 @@ export function StepFields({ job, step, offers, databases, change }: Props): Rea
                 spellCheck={false}
                 rows={Math.min(16, Math.max(4, step.command.split("\n").length + 1))}
                 value={step.command}
-                onChange={({ target }) => change({ command: target.value })}
+                onChange={({ target }) => change({ command: withLineEnds(target.value, step.command) })}
             />
             <div className="in-words">
                 <span>If it fails:</span>

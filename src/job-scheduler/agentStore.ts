@@ -51,6 +51,9 @@ export const pace = 10_000;
 /** How often somebody looks whether a reading is due (ms). */
 const beat = 500;
 
+/** What was asked for while it was being read: by then the answer may be an old one. */
+const askedMeanwhile = new Set<string>();
+
 async function read<Part extends keyof Told>(
     part: Part,
     key: string,
@@ -60,6 +63,7 @@ async function read<Part extends keyof Told>(
         useTold.setState((told) => ({ [part]: new Map<string, unknown>(told[part]).set(key, reading) }));
     const { answer, failure, isReading } = useTold.getState()[part].get(key) ?? unread;
     if (isReading) {
+        askedMeanwhile.add(`${part} ${key}`);
         return;
     }
     put({ answer, failure, isReading: true, at: 0 });
@@ -67,6 +71,9 @@ async function read<Part extends keyof Told>(
         put({ answer: await ask(), isReading: false, at: Date.now() });
     } catch (error) {
         put({ answer, failure: (error as Error).message, isReading: false, at: Date.now() });
+    }
+    if (askedMeanwhile.delete(`${part} ${key}`)) {
+        await read(part, key, ask);
     }
 }
 

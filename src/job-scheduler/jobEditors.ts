@@ -114,7 +114,9 @@ export async function saveJob(tab: string): Promise<boolean> {
     const { before, job } = editor;
     const { connection, job: id } = stateOf(tab);
     const wrong = wrongField(tab);
-    const why = wrong?.validationMessage ?? whyUnfinished(job);
+    // What was so before is no reason to refuse another change.
+    const unfinished = whyUnfinished(job);
+    const why = wrong?.validationMessage ?? (before && whyUnfinished(before) === unfinished ? undefined : unfinished);
     if (editor.isSaving || why !== undefined) {
         wrong?.focus();
         tell(why ?? "It is being saved already.", { failed: true });

@@ -6,11 +6,13 @@ import { failedStep, type JobRun } from "./jobRuns.ts";
 
 const lastRunOf = ({ lastRun = "" }: ListedJob): string => lastRun;
 
-/** The job that failed last, and has not run since. */
-export const lastFailed = (jobs: readonly ListedJob[]): ListedJob | undefined =>
+/** The jobs whose last run failed, the latest first. Nobody waits for one that is switched off. */
+const failedOnes = (jobs: readonly ListedJob[]): ListedJob[] =>
     jobs
-        .filter(({ outcome, running }) => outcome === OUTCOME.failed && !running)
-        .toSorted((one, other) => lastRunOf(other).localeCompare(lastRunOf(one)))[0];
+        .filter(({ outcome, running, enabled }) => outcome === OUTCOME.failed && !running && enabled)
+        .toSorted((one, other) => lastRunOf(other).localeCompare(lastRunOf(one)));
+
+export const lastFailed = (jobs: readonly ListedJob[]): ListedJob | undefined => failedOnes(jobs)[0];
 
 const are = (count: number, what: string): string => `${count} ${count === 1 ? "is" : "are"} ${what}`;
 
@@ -35,7 +37,7 @@ export function whatMatters({ jobs, now, isAgentRunning }: JobList, run: JobRun 
         ? `${shownDay(end, now) === "Today" ? "" : `${shownDay(end, now)} `}at ${end.slice(11, 16)}`
         : shownMoment(failed.lastRun!, now);
     const notRun = step && failed.stepCount !== undefined && run!.steps.at(-1) === step ? failed.stepCount - step.step : 0;
-    const alsoFailed = jobs.filter(({ outcome, running }) => outcome === OUTCOME.failed && !running).length - 1;
+    const alsoFailed = failedOnes(jobs).length - 1;
     return {
         first: `${failed.name} failed ${when.replace(/^(?:Today|Yesterday)/, (day) => day.toLowerCase())}${step ? ` in step ${step.step}, ${step.name}` : ""}.`,
         more: [
