@@ -206,6 +206,7 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
         const found = (
             [
                 ["HAS_PERMS_BY_NAME", () => facts(right)],
+                ["dm_exec_text_query_plan", () => answer(["query_plan"], [batch.includes("= '0x1F'") ? "<ShowPlanXML/>" : "another"])],
                 [
                     "dm_os_performance_counters",
                     () =>
@@ -214,7 +215,7 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
                             [String(ticks), String(ticks * 150), String(ticks * 4096), "95", "100"],
                         ),
                 ],
-                ["dm_exec_requests", () => answer(["connections", "running", "locks", "disk"], ["61", "4", "2", "1"])],
+                ["dm_exec_requests", () => answer(["connections", "running", "lockWaits", "diskWaits"], ["61", "4", "2", "1"])],
                 [
                     "dm_io_virtual_file_stats",
                     () => answer(["clock", "bytesRead", "bytesWritten"], [String(ticks), String(ticks * 100), "7"]),
@@ -247,6 +248,9 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
         statements: [{ id: "0x1F", text: "SELECT Name FROM dbo.Product", database: "Shop", runs: 10, ms: 250.5, rows: 30, share: 1 }],
     });
     expect(seen.sizes).toMatchObject({ database: "Shop", bytes: 1_048_576, tables: [{ schema: "dbo", name: "Order", bytes: 81_920 }] });
+
+    const session = await open("mssql");
+    expect(await mssqlPerformance.keptPlan!((text) => session.query(text), "0x1F")).toBe("<ShowPlanXML/>");
 
     right = "0";
     const guest = follow("mssql", mssqlPerformance);

@@ -6,6 +6,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import { openSessions } from "../session-browser/sessionsTab.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { FigureCharts } from "./FigureCharts.tsx";
 import { findingOf } from "./findings.ts";
@@ -108,7 +109,16 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                         {finding && (
                             <h1 className="sentence selectable">
                                 {finding.sentence}
-                                {finding.more !== undefined && <small className="muted">{finding.more}</small>}
+                                {finding.more !== undefined && (
+                                    <small className="muted">
+                                        {finding.more}{" "}
+                                        {finding.isAboutSessions && (
+                                            <button type="button" className="link" onClick={() => openSessions(connection)}>
+                                                Show the sessions
+                                            </button>
+                                        )}
+                                    </small>
+                                )}
                             </h1>
                         )}
                         <ProblemNotes

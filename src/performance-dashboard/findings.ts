@@ -9,6 +9,8 @@ import { clock } from "./values.ts";
 export interface Finding {
     sentence: string;
     more?: string;
+    /** The page of the server's sessions says who. */
+    isAboutSessions?: boolean;
 }
 
 const minute = 60_000;
@@ -62,6 +64,7 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
         return {
             sentence: `${connections} of ${server.mostSessions} sessions are taken.`,
             more: "When none is left, the server refuses whoever wants to connect.",
+            isAboutSessions: true,
         };
     }
     const waiting = latest("lockWaits");
@@ -70,6 +73,7 @@ export function findingOf({ points = {}, server, dearest, problems = {}, readAt 
         return {
             sentence: `${counted(waiting, "session")} ${waiting === 1 ? "waits" : "wait"} for a lock.`,
             more: `Somebody has waited at every reading since ${clock(waitingSince)}.`,
+            isAboutSessions: true,
         };
     }
     if (problems.replica && problems.replica.mend === undefined) {

@@ -34,10 +34,15 @@ const counters: Question = {
 const activity: Question = {
     figures: ["sessions", "waits"],
     ask: oneRow(`
-        SELECT COUNT(DISTINCT s.session_id) AS connections, COUNT(r.session_id) AS running, COUNT(CASE WHEN r.wait_type LIKE N'LCK[_]%' THEN 1 END) AS locks,
-          COUNT(CASE WHEN r.wait_type LIKE N'PAGEIOLATCH[_]%' OR r.wait_type IN (N'IO_COMPLETION', N'ASYNC_IO_COMPLETION', N'WRITELOG') THEN 1 END) AS disk
+        SELECT COUNT(DISTINCT s.session_id) AS connections, COUNT(r.session_id) AS running, COUNT(CASE WHEN r.wait_type LIKE N'LCK[_]%' THEN 1 END) AS lockWaits,
+          COUNT(CASE WHEN r.wait_type LIKE N'PAGEIOLATCH[_]%' OR r.wait_type IN (N'IO_COMPLETION', N'ASYNC_IO_COMPLETION', N'WRITELOG') THEN 1 END) AS diskWaits
         FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id WHERE s.is_user_process = 1 AND s.session_id <> @@SPID`),
-    values: ({ now }) => ({ connections: now("connections"), running: now("running"), lockWaits: now("locks"), diskWaits: now("disk") }),
+    values: ({ now }) => ({
+        connections: now("connections"),
+        running: now("running"),
+        lockWaits: now("lockWaits"),
+        diskWaits: now("diskWaits"),
+    }),
 };
 
 const files: Question = {
@@ -88,6 +93,7 @@ const sizes = catalogQuery(
 );
 
 const hash = "CONVERT(varchar(20), query_hash, 1)";
+const hashText = (id: string): string => `'${id.replace(/[^\dA-Fx]/g, "")}'`;
 /** Offsets are bytes of UTF-16 from the batch's start; -1 is its end. */
 const ownText = `SUBSTRING(t.text, q.statement_start_offset / 2 + 1,
     (CASE WHEN q.statement_end_offset = -1 THEN DATALENGTH(t.text) ELSE q.statement_end_offset END - q.statement_start_offset) / 2 + 1)`;
@@ -126,7 +132,7 @@ export const mssqlPerformance: PerformanceProvider = {
                             `SELECT id, text, DB_NAME(dbid) FROM (SELECT ${hash} AS id, ${ownText} AS text, t.dbid,
                               ROW_NUMBER() OVER (PARTITION BY q.query_hash ORDER BY q.total_elapsed_time DESC) AS place
                               FROM sys.dm_exec_query_stats AS q CROSS APPLY sys.dm_exec_sql_text(q.sql_handle) AS t
-                              WHERE ${hash} IN (${ids.map((id) => `'${id.replace(/[^\dA-Fx]/g, "")}'`).join(", ")})) AS found WHERE place = 1`,
+                              WHERE ${hash} IN (${ids.map(hashText).join(", ")})) AS found WHERE place = 1`,
                         );
                         return new Map(rows.map(([id, text, database]) => [id!, { text: text!, ...(database && { database }) }]));
                     },
@@ -142,7 +148,7 @@ export const mssqlPerformance: PerformanceProvider = {
         const text = `
             SELECT TOP (1) p.query_plan FROM sys.dm_exec_query_stats AS q
             CROSS APPLY sys.dm_exec_text_query_plan(q.plan_handle, q.statement_start_offset, q.statement_end_offset) AS p
-            WHERE q.query_hash = CONVERT(binary(8), @p1, 1) AND p.query_plan IS NOT NULL ORDER BY q.total_elapsed_time DESC`;
-        return (await rowsOf(ask, { text, parameters: [id] }))[0]?.[0];
+            WHERE ${hash} = ${hashText(id)} AND p.query_plan IS NOT NULL ORDER BY q.total_elapsed_time DESC`;
+        return (await rowsOf(ask, text))[0]?.[0];
     },
 };
