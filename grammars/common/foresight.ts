@@ -9,6 +9,10 @@ export class Choice {
     public readonly stacks: readonly CallStacks[];
     /** What the next token leaves: again a choice, the number of one alternative, or `noneFits`. */
     public readonly next = new Map<number, Choice | number>();
+    /** What several of the same opening bracket leave, by its signal and their count. */
+    public readonly opened = new Map<number, Choice[]>();
+    /** After how many of the same closing bracket only one alternative fits, by its signal. */
+    public readonly closed = new Map<number, { count: number; alternative: number }>();
     /** Whether it depends on the caller of the rule which alternatives fit. */
     public readonly needsCaller: boolean;
 

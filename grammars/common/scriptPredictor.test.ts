@@ -1,7 +1,9 @@
 import { CharStream, CommonTokenStream, ParserATNSimulator, type ParserRuleContext } from "antlr4ng";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { dialects, type DialectId } from "../dialects.ts";
 import { TSqlLexer } from "../tsql/generated/TSqlLexer.ts";
 import { TSqlParser } from "../tsql/generated/TSqlParser.ts";
+import { Foresight } from "./foresight.ts";
 import { treeText } from "./treeText.ts";
 
 function parse(text: string, adapt?: (parser: TSqlParser) => void): string {
@@ -40,4 +42,13 @@ test("predicts as the runtime does", () => {
     for (const text of texts) {
         expect(parse(text)).toBe(parse(text, asTheRuntimeDoes));
     }
+});
+
+test.each(Object.keys(dialects) as DialectId[])("nested brackets cost no more than their text in %s", async (id) => {
+    const { parse } = await dialects[id]();
+    const text = `SELECT ${"(".repeat(200)}1${")".repeat(200)} FROM t;`;
+    const steps = vi.spyOn(Foresight.prototype, "next");
+    expect(parse(text).errors).toEqual([]);
+    expect(steps.mock.calls.length).toBeLessThan(4000);
+    steps.mockRestore();
 });

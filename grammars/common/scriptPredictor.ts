@@ -19,6 +19,21 @@ const foresights = new WeakMap<ATN, Foresight>();
 /** How many callers are asked, one time after the other. Where eight do not answer, the text is nested deeply, and all are asked at once. */
 const callerCounts = [0, 1, 2, 4, 8, Infinity];
 
+/** So many brackets in a row are read once, and not again for each of them. */
+const longRow = 8;
+
+/** The same bracket again and again. */
+interface Row {
+    readonly count: number;
+    readonly last: number;
+}
+
+/** Notes of the choices in front of closing brackets in a row after how many more only one alternative fits. */
+function rememberClosings(passed: readonly Choice[], signal: number, alternative: number, ahead = 0): number {
+    passed.forEach((choice, index) => choice.closed.set(signal, { count: passed.length - index + ahead, alternative }));
+    return alternative;
+}
+
 /**
  * Tells the parser which alternative of a rule to take: the first one with which the text can go on.
  *
@@ -33,6 +48,8 @@ export class ScriptPredictor extends ParserATNSimulator {
     private signals: Int32Array;
     /** The last place from which no alternative went on, with those that had come so far. */
     private deadEnd: { index: number; choice: Choice } | undefined;
+    /** The long rows of brackets that have been met, by the index of each bracket in them. */
+    private rows = new Map<number, Row>();
     /** Whether the last prediction has come to a mistake. */
     private hasMistake = false;
 
@@ -61,6 +78,7 @@ export class ScriptPredictor extends ParserATNSimulator {
 
     public override reset(): void {
         this.signals.fill(-1);
+        this.rows.clear();
         this.deadEnd = undefined;
     }
 
@@ -108,15 +126,16 @@ export class ScriptPredictor extends ParserATNSimulator {
         const { foresight, deadEnd } = this;
         const key = foresight.keyOf(decision, precedence);
         const signal = this.signal();
-        // Fewer callers than the last time would hardly answer. At a mistake their answer may be another, so there all take their turn.
+        // Fewer callers than the last time would hardly answer. At a mistake their answer may be another, so there all take their
+        // turn, and every bracket is looked at.
         let turn = foresight.turns.get(key, signal);
-        let isFirst = turn === 0;
+        let isCareful = false;
         for (;;) {
             const start = foresight.start(decision, precedence, this.callersOf(callerCounts[turn]!));
-            const alternative = this.predict(start, index);
-            if (this.hasMistake && !isFirst) {
+            const alternative = this.predict(start, index, isCareful);
+            if (this.hasMistake && !isCareful) {
                 this.deadEnd = deadEnd;
-                isFirst = true;
+                isCareful = true;
                 turn = 0;
                 continue;
             }
@@ -140,7 +159,7 @@ export class ScriptPredictor extends ParserATNSimulator {
     }
 
     /** Gives no answer where that takes more callers. */
-    private predict(start: Choice, from: number): number | undefined {
+    private predict(start: Choice, from: number, isCareful: boolean): number | undefined {
         // A prediction that fills the memory alone would do so again at the next token.
         const room = this.foresight.size + mostStacks / 2;
         const { tokens } = this.parser;
@@ -151,13 +170,48 @@ export class ScriptPredictor extends ParserATNSimulator {
         /** Where the brackets around the last mistake ended. */
         let closing: number | undefined;
         this.hasMistake = false;
+        let row: Row | undefined;
+        /** The choices in front of the brackets of the row. */
+        let passed: Choice[] = [];
         for (let index = from; ; index = tokens.behind(index)) {
-            const next = this.foresight.next(choice, this.signalAt(index));
+            const type = tokens.types[index]!;
+            const signal = this.signalAt(index);
+            if (!row && !isCareful && (type === openingBracket || type === closingBracket)) {
+                row = this.rowAt(index);
+                passed = [];
+                const behind = row && type === openingBracket ? choice.opened.get(signal)?.[row.count] : undefined;
+                if (behind) {
+                    choice = behind;
+                    index = row!.last;
+                    row = undefined;
+                    continue;
+                }
+            }
+            const closed = row && type === closingBracket ? choice.closed.get(signal) : undefined;
+            if (closed && closed.count <= row!.count - passed.length) {
+                return rememberClosings(passed, signal, closed.alternative, closed.count);
+            }
+            const next = this.foresight.next(choice, signal);
             if (this.foresight.size > room) {
                 throw new RangeError("A prediction looks into too many rules inside one another.");
             }
+            if (row) {
+                passed.push(choice);
+                if (type === closingBracket && typeof next === "number" && next !== noneFits) {
+                    return rememberClosings(passed, signal, next);
+                }
+                if (type === openingBracket && typeof next === "object" && !next.needsCaller) {
+                    const { opened: known } = passed[0]!;
+                    known.set(signal, known.get(signal) ?? []);
+                    known.get(signal)![passed.length] = next;
+                }
+                row = index === row.last ? undefined : row;
+            }
             if (next === noneFits) {
                 this.hasMistake = true;
+                if (!isCareful) {
+                    return undefined;
+                }
                 if (!closing && this.deadEnd?.index !== index) {
                     this.deadEnd = { index, choice };
                 }
@@ -182,13 +236,27 @@ export class ScriptPredictor extends ParserATNSimulator {
                 return undefined;
             }
             choice = next;
-            const type = tokens.types[index]!;
             if (type === openingBracket) {
                 opened.push({ index, choice });
             } else if (type === closingBracket) {
                 opened.pop();
             }
         }
+    }
+
+    /** The rest of a long row of the same bracket. */
+    private rowAt(index: number): Row | undefined {
+        const known = this.rows.get(index);
+        const { tokens } = this.parser;
+        if (known || tokens.types[tokens.behind(index)] !== tokens.types[index]) {
+            return known;
+        }
+        const row = [index];
+        for (let next = tokens.behind(index); this.signalAt(next) === this.signalAt(index); next = tokens.behind(next)) {
+            row.push(next);
+        }
+        row.slice(0, 1 - longRow).forEach((bracket, place) => this.rows.set(bracket, { count: row.length - place, last: row.at(-1)! }));
+        return this.rows.get(index);
     }
 
     /** The end of the brackets around a place, if the statement has one. */
