@@ -1,4 +1,4 @@
-import type { Target } from "../connections/savedConnection.ts";
+import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -8,6 +8,9 @@ import { askIn, type AskAgent } from "./mssql/agentRows.ts";
 const idleTime = 60_000;
 /** What takes longer (ms) waits for somebody's lock in msdb. */
 const patience = 30_000;
+
+/** A connection that was changed may lead to another server. */
+const keyOf = (connection: SavedConnection): string => JSON.stringify(connection);
 
 export interface AgentSurroundings {
     open: Sessions["open"];
@@ -29,11 +32,12 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
     const sessions = createKeptSessions(open, idleTime);
 
     async function ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer> {
-        const { engine, name } = (await targetOf(connection)).connection;
+        const saved = (await targetOf(connection)).connection;
+        const { engine, name } = saved;
         if (engine !== "mssql") {
             throw new Error(`${name} is no SQL Server, so it has no Agent.`);
         }
-        return sessions.within(connection, connection, undefined, async (session) => {
+        return sessions.within(keyOf(saved), connection, undefined, async (session) => {
             const signal = AbortSignal.timeout(patience);
             try {
                 return await task(askIn(session, signal), session, signal);
@@ -52,6 +56,6 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
             }
             return ask(connection, task);
         },
-        renew: (connection) => sessions.close(connection),
+        renew: async (connection) => sessions.close(keyOf((await targetOf(connection)).connection)),
     };
 }

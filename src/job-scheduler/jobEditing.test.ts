@@ -94,6 +94,19 @@ function anyJob(seed: number): JobDefinition {
     };
 }
 
+const times = {
+    type: 4,
+    interval: 1,
+    subdayType: 1,
+    subdayInterval: 0,
+    relativeInterval: 0,
+    recurrence: 0,
+    startDate: 20270102,
+    endDate: 99991231,
+    startTime: 60_000,
+    endTime: 235_959,
+};
+
 const seeds = Array.from({ length: 400 }, (_, at) => at + 1);
 
 const again = (form: FieldForm, value: number): number | undefined => form.read(form.show(value));
@@ -124,6 +137,14 @@ test("a job that is read and saved untouched isn't changed, nor is one whose fie
         expect(planJob(job, typed), `seed ${seed}`).toEqual([]);
         expect(rebaseJob(job, job, typed)).toEqual(job);
     }
+});
+
+test("a schedule is always changed whole, since the server would fill in what is left out", () => {
+    const job = { ...anyJob(3), schedules: [{ key: "7", name: "Nightly", enabled: true, jobs: 1, ...times }] };
+    const off = setSchedule(job, "7", { enabled: false });
+    const { name: _, ...all } = valuesOf(scheduleFields, off.schedules[0]!);
+    expect(planJob(job, off)).toEqual([{ does: "change", procedure: "sp_update_schedule", values: { schedule_id: 7, ...all } }]);
+    expect(all).toMatchObject({ enabled: 0, freq_type: 4, active_start_time: 60_000 });
 });
 
 type Row = Record<string, string | number>;
@@ -206,19 +227,6 @@ test("whatever is done to a job's steps, the calls lead to that very job, with e
         }
     }
 });
-
-const times = {
-    type: 4,
-    interval: 1,
-    subdayType: 1,
-    subdayInterval: 0,
-    relativeInterval: 0,
-    recurrence: 0,
-    startDate: 20270102,
-    endDate: 99991231,
-    startTime: 60_000,
-    endTime: 235_959,
-};
 
 test.each([
     ["Every day at 06:00", {}],

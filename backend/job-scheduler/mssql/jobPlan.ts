@@ -72,9 +72,6 @@ function stepCalls(job: AgentValues, before: readonly JobStep[], after: readonly
     return calls;
 }
 
-/** All of a schedule's times go together: what is left out gets the procedure's own value, not the one that was there. */
-const timesOf = (schedule: Schedule): AgentValues => valuesOf(scheduleFields, schedule, (name) => name !== "name" && name !== "enabled");
-
 function scheduleCalls(job: AgentValues, before: readonly Schedule[], after: readonly Schedule[]): AgentCall[] {
     const calls: AgentCall[] = [];
     for (const { key } of before.filter(({ key }) => !keysOf(after).includes(key))) {
@@ -83,10 +80,11 @@ function scheduleCalls(job: AgentValues, before: readonly Schedule[], after: rea
     for (const schedule of after) {
         const was = before.find(({ key }) => key === schedule.key);
         if (was) {
-            const { name, ...changed } = changedValues(scheduleFields, was, schedule);
-            const isOther = Object.keys(changed).some((parameter) => parameter !== "enabled");
-            const values = { ...(name !== undefined && { new_name: name }), ...changed, ...(isOther && timesOf(schedule)) };
-            if (!isEmpty(values)) {
+            const changed = changedValues(scheduleFields, was, schedule);
+            // All goes together: what is left out gets the procedure's own value, not the one that was there.
+            const { name, ...all } = valuesOf(scheduleFields, schedule);
+            const values = { ...("name" in changed && { new_name: name }), ...all };
+            if (!isEmpty(changed)) {
                 calls.push({ does: "change", procedure: "sp_update_schedule", values: { schedule_id: Number(schedule.key), ...values } });
             }
         } else if (isOnServer(schedule)) {

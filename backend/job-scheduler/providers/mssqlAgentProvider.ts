@@ -160,7 +160,7 @@ export const mssqlAgentProvider = {
             }
             throw error;
         }
-        const agent = await ifAllowed(ask(agentQueries.agent));
+        const states = new Set((await ifAllowed(ask(agentQueries.agent)))?.map((row) => row["status_desc"]));
         const schedules = await ifAllowed(ask(agentQueries.allSchedules));
         const schedulesOf = (id: string | undefined): Schedule[] | undefined =>
             schedules?.filter((row) => row["job_id"] === id).map(scheduleIn);
@@ -168,7 +168,7 @@ export const mssqlAgentProvider = {
         const first = new Map(rows.toReversed().map((row) => [row["job_id"], row]));
         return {
             ...list,
-            ...(agent?.[0] && { isAgentRunning: agent.some((row) => row["status_desc"] === "Running") }),
+            ...(states.has("Running") ? { isAgentRunning: true } : states.has("Stopped") ? { isAgentRunning: false } : {}),
             jobs: [...first.values()].toReversed().map((row) => jobIn(row, schedulesOf(row["job_id"]))),
         };
     },
