@@ -86,7 +86,7 @@ async function dropTable(engine: EngineId, { schema, name, options }: Table, ser
     const isElsewhere = "foreign" in options || "definition" in options;
     const rows = isElsewhere ? 0 : await server.count(`SELECT COUNT(*) FROM ${path}`).catch(() => undefined);
     const isVersioned = engine === "mssql" && "system_versioning history_table" in options;
-    const loses = rows === undefined ? `${name} goes with all its rows.` : `${name} has ${rowsText(rows)}.`;
+    const loses = rows === undefined ? "All its rows go with it." : `${rowsText(rows)} ${rows === 1 ? "goes" : "go"} with it.`;
     return [
         [...(isVersioned ? [`ALTER TABLE ${path} SET (SYSTEM_VERSIONING = OFF)`] : []), `DROP TABLE ${path}`],
         rows === 0 ? {} : { loses },

@@ -9,7 +9,7 @@ import { formatDefinitionForDiff } from "./definitionEquality.ts";
 export type TextPlaces = [from: number, length: number, otherFrom: number, otherLength: number];
 
 /** How servers write a long text that nobody has parted into lines. */
-const longestLine = 140;
+const longestLine = 80;
 
 const setting = /^set \w/i;
 
