@@ -291,7 +291,7 @@ test("SQL Server: a login that sees only itself is told the right that it needs"
     const { requests, asked } = await openSqlServer("0");
     const { lacks } = await requests.read(sqlServer, false);
     expect(lacks).toEqual({
-        text: "CORP\\anna sees only its own sessions.",
+        text: "The login CORP\\anna sees only its own sessions.",
         hidesWaits: true,
         grant: "USE master;\nGRANT VIEW SERVER PERFORMANCE STATE TO [CORP\\anna];",
     });

@@ -154,7 +154,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
             )}
             <footer className="script-status">
                 <span>
-                    {counted(rows.length, "session")}, {waiting} {waiting === 1 ? "waits" : "wait"}
+                    {counted(rows.length, "session")}, {waiting === 0 ? "none waits" : `${waiting} ${waiting === 1 ? "waits" : "wait"}`}
                 </span>
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>

@@ -138,7 +138,7 @@ function lacks({ login, edition, maySeeServer, maySeePerformance, maySeeDatabase
     // Older versions don't know the smaller right.
     const right = isAzure ? "VIEW DATABASE STATE" : maySeePerformance === "" ? "VIEW SERVER STATE" : "VIEW SERVER PERFORMANCE STATE";
     return {
-        text: `${login} sees only its own sessions.`,
+        text: `The login ${login} sees only its own sessions.`,
         hidesWaits: true,
         grant: `${isAzure ? "" : "USE master;\n"}GRANT ${right} TO ${nameInSql("mssql", login)};`,
     };

@@ -121,7 +121,7 @@ export const pgsqlSessionProvider: SessionProvider = {
             at: Number(about!.at) * 1000,
             ...(about!.seesAll !== "true" && {
                 lacks: {
-                    text: `${about!.login} may not see what other users' sessions do.`,
+                    text: `The login ${about!.login} may not see what other users' sessions do.`,
                     hidesWaits: false,
                     grant: `GRANT pg_monitor TO ${nameInSql("pgsql", about!.login)};`,
                 },

@@ -13,10 +13,10 @@ const requests = backend.client<DeadlockCollectorRequests>(DEADLOCK_COLLECTOR_CH
 export const notesDeadlocks = ({ engine }: SavedConnection): boolean => engine === "mssql";
 
 const times: { label: string; hours?: number }[] = [
-    { label: "the last hour", hours: 1 },
-    { label: "the last 24 hours", hours: 24 },
-    { label: "the last 7 days", hours: 7 * 24 },
-    { label: "all that the server knows" },
+    { label: "Deadlocks of the last hour", hours: 1 },
+    { label: "Deadlocks of the last 24 hours", hours: 24 },
+    { label: "Deadlocks of the last 7 days", hours: 7 * 24 },
+    { label: "All deadlocks that the server knows" },
 ];
 
 /** Shows the deadlocks that a server has noted, in the given tab or in a new one. Without hours all that it still knows. */
@@ -50,7 +50,7 @@ export async function openServerDeadlocks({ id, name }: SavedConnection, hours?:
 
 export const deadlockTimes = (connection: SavedConnection, tab?: string): MenuEntries =>
     times.map(({ label, hours }) => ({
-        label: `Deadlocks of ${label}`,
+        label,
         icon: "deadlock",
         run: () => void openServerDeadlocks(connection, hours, tab),
     }));
