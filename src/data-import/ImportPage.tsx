@@ -3,7 +3,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { databaseOf, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
-import { Icon } from "../pieces/Icon.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -33,17 +33,14 @@ function NoFile({ id, state }: TabProps<ImportState>): ReactNode {
 
 function Unreadable({ id, state, why }: TabProps<ImportState> & { why: string }): ReactNode {
     return (
-        <div className="notice" role="alert" data-region="content">
-            <p className="failed">
-                <Icon name="failed" /> {why}
-            </p>
+        <FailedNotice why={why}>
             <button type="button" className="push-button" onClick={() => readAgain(id)}>
                 Try again
             </button>{" "}
             <button type="button" className="plain-button" onClick={() => void chooseImportFile(id, state)}>
                 Choose another file…
             </button>
-        </div>
+        </FailedNotice>
     );
 }
 

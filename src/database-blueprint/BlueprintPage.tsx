@@ -7,6 +7,7 @@ import { lookAt, useSeenDatabase } from "../database-clone/seenDatabases.ts";
 import { TableRows } from "../database-clone/TableRows.tsx";
 import { chooseFile } from "../files/chooseFile.ts";
 import { changeText } from "../files/fileFacts.ts";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
 import { Ring, Track } from "../pieces/Signs.tsx";
@@ -142,14 +143,11 @@ export default function BlueprintPage(props: TabProps<BlueprintState>): ReactNod
         <div className="clone-page">
             <BlueprintBar {...props} />
             {failure !== undefined ? (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {failure}
-                    </p>
+                <FailedNotice why={failure}>
                     <button type="button" className="push-button" data-focus onClick={() => void lookAt(id, source!, true)}>
                         Try again
                     </button>
-                </div>
+                </FailedNotice>
             ) : !database ? (
                 <p className="notice muted" role="status" data-region="content">
                     {source ? (

@@ -10,6 +10,7 @@ import { drawnEngines } from "../database-clone/cloneState.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -176,14 +177,11 @@ export default function BuildPage(props: TabProps<BuildState>): ReactNode {
                     <Ring /> Reading the blueprint
                 </p>
             ) : (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {failure}
-                    </p>
+                <FailedNotice why={failure}>
                     <button type="button" className="push-button" data-focus onClick={() => void buildFromBlueprint(server)}>
                         Choose another blueprint…
                     </button>
-                </div>
+                </FailedNotice>
             )}
         </div>
     );

@@ -6,6 +6,7 @@ import { chooseFile } from "../files/chooseFile.ts";
 import { changeText, sizeText } from "../files/fileFacts.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
@@ -231,14 +232,11 @@ export default function ClonePage(props: TabProps<CloneState>): ReactNode {
         <div className="clone-page">
             <CloneBar {...props} />
             {failure !== undefined ? (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {failure}
-                    </p>
+                <FailedNotice why={failure}>
                     <button type="button" className="push-button" data-focus onClick={() => void lookAt(id, source!, true)}>
                         Try again
                     </button>
-                </div>
+                </FailedNotice>
             ) : database && source ? (
                 <Choice {...props} seen={database} />
             ) : (

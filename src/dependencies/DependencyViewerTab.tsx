@@ -5,6 +5,7 @@ import { objectKey, type ObjectName } from "../../backend/metaInfo/schemaModel.t
 import { useConnection } from "../connections/connectionStore.ts";
 import { openDefinition } from "../objectTree/openObject.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Graph } from "../pieces/Graph.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
@@ -244,11 +245,7 @@ export default function DependencyViewerTab(props: TabProps<DependencyState>): R
                 </label>
             </div>
             {problem !== undefined ? (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {problem}
-                    </p>
-                </div>
+                <FailedNotice why={problem} />
             ) : graph && connection ? (
                 <Content key={key} {...props} connection={connection} graph={graph} centre={centre} />
             ) : (

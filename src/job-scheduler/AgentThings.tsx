@@ -3,6 +3,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { callText, type AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import type { AgentThings as Things } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Ring } from "../pieces/Signs.tsx";
@@ -44,14 +45,11 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                 <Ring /> Asking {server}
             </p>
         ) : (
-            <div className="notice" role="alert" data-region="content">
-                <p className="failed">
-                    <Icon name="failed" /> {failure}
-                </p>
+            <FailedNotice why={failure}>
                 <button type="button" className="push-button" onClick={() => void readThings(id, part)}>
                     Try again
                 </button>
-            </div>
+            </FailedNotice>
         );
     }
     const before = draft?.before as Thing | undefined;

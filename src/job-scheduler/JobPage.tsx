@@ -5,6 +5,7 @@ import type { JobDefinition, JobStep } from "../../backend/job-scheduler/types/j
 import { useConnection } from "../connections/connectionStore.ts";
 import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
@@ -276,14 +277,11 @@ export default function JobPage(props: TabProps<JobState>): ReactNode {
             </div>
             {editor && <Content {...props} editor={editor} />}
             {open?.is === "failed" && (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {open.why}
-                    </p>
+                <FailedNotice why={open.why}>
                     <button type="button" className="push-button" onClick={() => void openEditor(id)}>
                         Try again
                     </button>
-                </div>
+                </FailedNotice>
             )}
             {(!open || open.is === "opening") && (
                 <p className="opening muted" role="status">

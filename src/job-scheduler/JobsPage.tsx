@@ -4,6 +4,7 @@ import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTy
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CommandButton } from "../pieces/buttons.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
@@ -143,14 +144,11 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
                 <Ring /> Asking {connection.name} for its jobs
             </p>
         ) : (
-            <div className="notice" role="alert" data-region="content">
-                <p className="failed">
-                    <Icon name="failed" /> {failure}
-                </p>
+            <FailedNotice why={failure}>
                 <CommandButton command="readJobs" icon="refresh" kind="next">
                     Try again
                 </CommandButton>
-            </div>
+            </FailedNotice>
         );
     }
     return (

@@ -5,6 +5,7 @@ import { engines } from "../../language/engines.ts";
 import { useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CommandButton } from "../pieces/buttons.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
@@ -81,14 +82,11 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                 <Ring /> Asking {connection.name}
             </p>
         ) : (
-            <div className="notice" role="alert" data-region="content">
-                <p className="failed">
-                    <Icon name="failed" /> {failure}
-                </p>
+            <FailedNotice why={failure}>
                 <CommandButton command="readSessions" icon="refresh" kind="next">
                     Try again
                 </CommandButton>
-            </div>
+            </FailedNotice>
         );
     }
     const { first, more } = headline(rows, list.lacks);

@@ -3,7 +3,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { useConnection } from "../connections/connectionStore.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
-import { Icon } from "../pieces/Icon.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
@@ -158,14 +158,11 @@ export default function DesignerPage(props: TabProps<DesignerState>): ReactNode 
                 </p>
             )}
             {open?.is === "failed" && (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {open.why}
-                    </p>
+                <FailedNotice why={open.why}>
                     <button type="button" className="push-button" onClick={() => void openDesign(id)}>
                         Try again
                     </button>
-                </div>
+                </FailedNotice>
             )}
             {(!open || open.is === "opening") && (
                 <p className="opening muted" role="status">

@@ -2,7 +2,7 @@ import { useEffect, useRef, type ReactNode } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { useGrid } from "../grid/useGrid.ts";
 import { GridWithMap, MapStatus } from "../map/GridWithMap.tsx";
-import { Icon } from "../pieces/Icon.tsx";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -161,14 +161,11 @@ export default function TablePage(props: TabProps<TableState>): ReactNode {
             <TableBar {...props} model={isOpen ? table.model : undefined} />
             {isOpen && <Rows key={state.at} tab={id} model={table.model} />}
             {table?.is === "failed" && (
-                <div className="notice" role="alert" data-region="content">
-                    <p className="failed">
-                        <Icon name="failed" /> {table.why}
-                    </p>
+                <FailedNotice why={table.why}>
                     <button type="button" className="push-button" onClick={() => void openTable(id, state, true)}>
                         Try again
                     </button>
-                </div>
+                </FailedNotice>
             )}
             {(!table || table.is === "opening") && (
                 <p className="opening muted" role="status">
