@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, expect, test } from "vitest";
+import { dialects } from "../../grammars/dialects.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { startMariadb } from "../../tools/mariadb.ts";
 import { nvarchar, say, startScriptedSqlServer, types } from "../../tools/scriptedSqlServer.ts";
@@ -201,7 +202,10 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
             ["3", "16", String(start), "86400", "0", "0", right, "1", "moni]tor", "dbo", "Shop"],
         );
     let right = "1";
+    const { parse } = await dialects.tsql();
+    const mistakes: string[] = [];
     const server = await startScriptedSqlServer((batch) => {
+        mistakes.push(...parse(batch).errors.map(({ message }) => `${message} ${batch}`));
         ticks += 1;
         const found = (
             [
@@ -257,6 +261,7 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
     await expect.poll(() => guest.seen.problems?.processor?.mend).toBe("GRANT VIEW SERVER PERFORMANCE STATE TO [moni]]tor];");
     expect(guest.seen.points).toEqual({});
     expect(guest.seen.sizes?.tables).toHaveLength(1);
+    expect(mistakes).toEqual([]);
 });
 
 const table = (name: string, bytes: number) => ({ schema: "dbo", name, bytes, indexBytes: 0, rows: 1 });
