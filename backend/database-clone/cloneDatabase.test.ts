@@ -132,10 +132,10 @@ test.runIf(hasPostgresql)("the check finds a row that became another one, and th
 test.runIf(hasPostgresql)("rights come along when they are wanted, and a login without them is told before anything is made", async () => {
     const source = await original("pgsql", "guarded", [
         ...shop,
-        "create role reader login createdb",
-        "create role clerk",
-        "grant select on customer, orders to reader",
-        "grant update (name) on customer to clerk with grant option",
+        "create role copyist login createdb",
+        "create role copy_clerk",
+        "grant select on customer, orders to copyist",
+        "grant update (name) on customer to copy_clerk with grant option",
         "create function secret() returns int language sql as 'select 1'",
         "revoke execute on function secret from public",
         'alter database guarded set search_path = public, "$user"',
@@ -144,14 +144,14 @@ test.runIf(hasPostgresql)("rights come along when they are wanted, and a login w
     ]);
     const { notes, target } = await clone(source, "guarded_copy", { withRights: true });
     expect(notes).toEqual([]);
-    const rights = `select has_table_privilege('reader', 'orders', 'select'), has_table_privilege('reader', 'log', 'select'),
-        has_column_privilege('clerk', 'customer', 'name', 'update with grant option'), has_function_privilege('clerk', 'secret()', 'execute')`;
+    const rights = `select has_table_privilege('copyist', 'orders', 'select'), has_table_privilege('copyist', 'log', 'select'),
+        has_column_privilege('copy_clerk', 'customer', 'name', 'update with grant option'), has_function_privilege('copy_clerk', 'secret()', 'execute')`;
     expect(await ask(target, rights)).toEqual([["true", "false", "true", "false"]]);
     const own = `select current_setting('search_path'), current_setting('work_mem'), shobj_description(oid, 'pg_database')
         from pg_database where datname = current_database()`;
     expect(await ask(target, own)).toEqual([['public, "$user"', "5MB", "it's ours"]]);
 
-    const reader = { ...source, connection: { ...source.connection, user: "reader" } };
+    const reader = { ...source, connection: { ...source.connection, user: "copyist" } };
     await expect(clone(reader, "guarded_again")).rejects.toThrow("Your login may not read all rows of public.log.");
     expect(await ask(source, "select 1 from pg_database where datname = 'guarded_again'")).toEqual([]);
 });
