@@ -29,7 +29,9 @@ export const isFatal = ({ severity = "" }: PgsqlNotice): boolean => severity ===
 export function pgsqlMessage(notice: PgsqlNotice, statement: string): Message {
     const { message = "", severity = "ERROR", code, detail, hint, where, position, internalQuery } = notice;
     const isError = /^(ERROR|FATAL|PANIC)$/.test(severity);
-    const more = [detail, hint, internalQuery && `In: ${internalQuery}`, isError && where].filter(Boolean).join("\n");
+    // Of a parameter it tells nothing but the number.
+    const place = isError && !where?.startsWith("unnamed portal parameter") && where;
+    const more = [detail, hint, internalQuery && `In: ${internalQuery}`, place].filter(Boolean).join("\n");
     return {
         severity: isError ? "error" : severity === "WARNING" ? "warning" : "info",
         text: code === cancelled && /user request/.test(message) ? "Cancelled." : message,

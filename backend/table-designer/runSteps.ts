@@ -21,15 +21,14 @@ export async function runSteps(
     signal: AbortSignal,
     told: (step: number) => void,
 ): Promise<RefusedStep | undefined> {
-    const { begin, commit, rollback } = explorerProviders[engine];
+    const { strictly, begin, commit, rollback } = explorerProviders[engine];
     const isOne = isTransactional(engine);
     if (engine === "pgsql") {
         // The catalog was read without it, but people write names as their sessions understand them.
         await session.query("RESET search_path");
     }
-    if (engine === "mysql") {
-        // Else values that don't fit would be cut without a word.
-        await session.query("SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES')");
+    if (strictly) {
+        await session.query(strictly);
     }
     const faults = (): Promise<Set<string>> => sqliteFaults((statement) => session.rows(statement, { signal }));
     const before = engine === "sqlite" ? await faults() : undefined;

@@ -82,6 +82,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         first: limited,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
+        // A 0 that somebody gives stays one, too.
+        strictly: "SET SESSION sql_mode = CONCAT_WS(',', NULLIF(@@sql_mode, ''), 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')",
         begin: "START TRANSACTION",
         commit: "COMMIT",
         rollback: "ROLLBACK",

@@ -80,13 +80,18 @@ export interface Conflict {
     name: string;
     /** The row's values as they are now, by their columns; nothing when the row is gone. */
     now?: Record<string, string | null>;
+    /** Of those that `now` has only the beginnings of: their lengths, and as much as a changed row is compared with. */
+    cut?: Record<string, { length: number; whole: string }>;
 }
 
 export interface Saved {
     /** When there are any, nothing was changed. */
     conflicts: Conflict[];
-    /** The row whose statement the database refused, and its reason. Then nothing was changed either. */
-    refused?: { name: string; why: string };
+    /**
+     * The row whose statement the database refused, and its reason. Then nothing was changed either, but for the rows that
+     * `stays` names: they were saved before, and the table's engine takes nothing back.
+     */
+    refused?: { name: string; why: string; stays?: string[] };
     /** New and changed rows as the database has them now, as far as they could be read back. */
     rows: { name: string; values: (string | null)[]; cut: [column: number, length: number][] }[];
 }

@@ -8,6 +8,7 @@ import { filesIn, restOf, type FileValue } from "./fileValues.ts";
 import { binaryParts } from "../binary-value/binaryParts.ts";
 import type { FileProcess } from "../files/fileProcess.ts";
 import { ownCounts } from "./ownCounts.ts";
+import { hasTransactions } from "../mysqlTransactions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
 import type { Conflict, RowEdit, Saved } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
@@ -49,12 +50,22 @@ export class ChangeRun {
     }
 
     public async save(edits: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
-        const { begin, commit, rollback } = explorerProviders[this.table.engine];
-        if (begin) {
-            await this.session.query(begin);
+        const { strictly, begin, commit, rollback } = explorerProviders[this.table.engine];
+        for (const statement of [strictly, begin]) {
+            if (statement) {
+                await this.session.query(statement);
+            }
         }
         let isCommitting = false;
+        /** The edits that are done, in their order. */
+        const done: RowEdit[] = [];
+        let inOrder: RowEdit[] = [];
+        let takesBack = true;
         try {
+            takesBack =
+                this.table.engine !== "mysql"
+                || edits.length === 1
+                || (await hasTransactions((statement) => this.session.rows(statement), this.table.name));
             const { conflicts, storage } = await this.look(edits);
             if (conflicts.length > 0) {
                 await this.session.query(rollback);
@@ -63,8 +74,8 @@ export class ChangeRun {
             const keys = new Map<string, Key>();
             let toldAt = 0;
             // A value that a deleted row gives free may come back in a new one.
-            const inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
-            for (const [done, edit] of inOrder.entries()) {
+            inOrder = (["delete", "update", "insert"] as const).flatMap((does) => edits.filter((edit) => edit.does === does));
+            for (const edit of inOrder) {
                 const key = await this.change(edit, storage.get(edit.name)).catch((error: Error) => {
                     const isRefusal = error instanceof StatementError || error instanceof RefusedEdit;
                     throw isRefusal ? Object.assign(new RefusedEdit(wordsOf(error)), { row: edit.name }) : error;
@@ -72,9 +83,10 @@ export class ChangeRun {
                 if (key) {
                     keys.set(edit.name, key);
                 }
+                done.push(edit);
                 if (Date.now() - toldAt > tellingPause) {
                     toldAt = Date.now();
-                    told(done + 1);
+                    told(done.length);
                 }
             }
             const rows = await this.readBack(keys);
@@ -92,6 +104,12 @@ export class ChangeRun {
                         { cause: error },
                     );
                 }
+            }
+            const next = inOrder[done.length];
+            if (!takesBack && done.length > 0) {
+                const why = this.signal.aborted ? "You stopped it" : (error as Error).message;
+                const stays = done.map(({ name }) => name);
+                return { conflicts: [], ...(next && { refused: { name: next.name, why, stays } }), rows: [] };
             }
             if (error instanceof RefusedEdit && error.row !== undefined) {
                 return { conflicts: [], refused: { name: error.row, why: error.message }, rows: [] };
@@ -142,7 +160,7 @@ export class ChangeRun {
                         conflicts.push({ name });
                         continue;
                     }
-                    const shown = shownColumns.read(row).values;
+                    const { values: shown, cut } = shownColumns.read(row);
                     const others = wanted.flatMap((column, at) => {
                         const isOther =
                             does === "delete"
@@ -151,7 +169,12 @@ export class ChangeRun {
                         return isOther ? [[column.name, shown[at]!] as const] : [];
                     });
                     if (others.length > 0) {
-                        conflicts.push({ name, now: Object.fromEntries(others) });
+                        const now = Object.fromEntries(others);
+                        const begun = cut.flatMap(([at, length]) => {
+                            const column = wanted[at]!.name;
+                            return column in now ? [[column, { length, whole: shownText(row[at]!)! }] as const] : [];
+                        });
+                        conflicts.push({ name, now, ...(begun.length > 0 && { cut: Object.fromEntries(begun) }) });
                     }
                     const kinds = row.slice(shownColumns.select.length);
                     storage.set(name, new Map(kinds.map((kind, at) => [wanted[at]!.name, String(kind)])));

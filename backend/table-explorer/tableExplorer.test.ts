@@ -329,3 +329,38 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
     } while (after);
     expect(rows).toEqual(["1", "2.5", "1a", "00ff"]);
 });
+
+test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can't take back is told", async () => {
+    const { key, before, ...edit } = { name: "a", does: "update", key: ["1"], before: {} } as const;
+    await run(
+        "mysql",
+        "create table old (id int auto_increment primary key, code varchar(3), made date) engine=MyISAM",
+        "insert into old values (1, 'one', '2026-01-01'), (2, 'two', null)",
+    );
+    const open: typeof sessions.open = async (...asked) => {
+        const session = await sessions.open(...asked);
+        await session.query("set sql_mode = ''");
+        return session;
+    };
+    const explorer = createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations });
+    const old = place("mysql", "old");
+    const save = async (...edits: RowEdit[]) => explorer.save.lasting(call, "tab", old, edits);
+    for (const values of [{ code: "three" }, { made: "2026-02-30" }] as Record<string, string>[]) {
+        expect(await save({ ...edit, key: [...key], before, values })).toMatchObject({ refused: { name: "a" } });
+    }
+    const edits: RowEdit[] = [
+        { name: "b", does: "insert", key: [], before, values: { id: "0", code: "new" } },
+        { name: "c", does: "insert", key: [], before, values: { id: "2" } },
+        { ...edit, key: [...key], before, values: { code: "1" } },
+    ];
+    expect(await save(...edits)).toEqual({
+        conflicts: [],
+        refused: { name: "c", why: expect.stringContaining("Duplicate"), stays: ["a", "b"] },
+        rows: [],
+    });
+    expect(await run("mysql", "select id, code from old order by id")).toEqual([
+        ["0", "new"],
+        ["1", "1"],
+        ["2", "two"],
+    ]);
+});

@@ -32,6 +32,8 @@ export interface TableExplorerProvider {
     foldsOnlyAscii?: boolean;
     /** Looks for a pattern of LIKE, whose own signs have a `!` in front, without regard to case. */
     like(text: string, pattern: string): string;
+    /** Run before anything is changed, where the server would else cut values that don't fit, or make others of them. */
+    strictly?: string;
     begin?: string;
     commit: string;
     rollback: string;

@@ -1,5 +1,5 @@
 import { memo, useEffect, useState, type ReactNode } from "react";
-import type { Conflict, WrittenEdit } from "../../backend/table-explorer/requests.ts";
+import type { Conflict, Saved, WrittenEdit } from "../../backend/table-explorer/requests.ts";
 import { changeKind } from "../grid/gridView.ts";
 import { useGrid } from "../grid/useGrid.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
@@ -15,6 +15,13 @@ const mostShown = 300;
 const signs = { new: "+", deleted: "−", changed: "~" } as const;
 
 const shown = (value: string | null): string => (value === null ? "NULL" : `"${value.slice(0, 60)}"`);
+
+const refusalText = ({ why, stays = [] }: NonNullable<Saved["refused"]>): string =>
+    `${why.replace(/\.?$/, ".")} ${
+        stays.length > 0
+            ? `${counted(stays.length)} before it ${stays.length === 1 ? "is" : "are"} saved, since this table has no transactions.`
+            : "Nothing was saved."
+    }`;
 
 function ConflictNote({ model, conflict }: { model: TableModel; conflict: Conflict }): ReactNode {
     const { now } = conflict;
@@ -65,7 +72,7 @@ const Statement = memo(function Statement({ model, name, kind, written, refusal,
                 {written && "problem" in written && <p className="failed">{written.problem}</p>}
                 {refusal !== undefined && (
                     <p className="failed" role="alert">
-                        {refusal.replace(/\.?$/, ".")} Nothing was saved.
+                        {refusal}
                     </p>
                 )}
                 {conflict && <ConflictNote model={model} conflict={conflict} />}
@@ -125,7 +132,7 @@ export function ChangesPanel({ tab, model }: { tab: string; model: TableModel })
                         name={name}
                         kind={changeKind(change)}
                         written={written.get(name)}
-                        refusal={refused?.name === name ? refused.why : undefined}
+                        refusal={refused?.name === name ? refusalText(refused) : undefined}
                         conflict={conflicts.get(name)}
                     />
                 ))}

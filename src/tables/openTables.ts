@@ -112,6 +112,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
 /** Reads the rows anew; when the table itself has changed, it is opened anew with what waits to be saved. */
 export async function refreshTable(tab: string, state: TableState): Promise<void> {
     const model = modelInFront(tab, state)!;
+    await model.saving;
     const shape = await tableRequests.shape(tab, model.place, true).catch(() => model.shape);
     if (JSON.stringify(shape) === JSON.stringify(model.shape)) {
         await model.refresh();

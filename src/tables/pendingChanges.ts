@@ -43,7 +43,7 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
     let saved: Saved | undefined;
     model.tableRows.isSaving = true;
     // Stopped too late it is saved all the same, and must be taken for that.
-    await model.work(`Saving ${counted(edits.length)}`, async (signal, say) => {
+    const work = model.work(`Saving ${counted(edits.length)}`, async (signal, say) => {
         saved = await until(
             signal,
             tableRequests
@@ -51,6 +51,9 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
                 .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${counted(edits.length)}`)),
         );
     });
+    model.saving = work;
+    await work;
+    model.saving = undefined;
     model.tableRows.isSaving = false;
     if (!saved) {
         return false;
@@ -60,19 +63,22 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
     if (saved.refused) {
         refusals.set(model, { ...saved.refused, change: changes.get(saved.refused.name) });
     }
-    if (saved.conflicts.length > 0 || saved.refused) {
+    const { conflicts, refused } = saved;
+    const done = refused ? edits.filter(({ name }) => refused.stays?.includes(name)) : edits;
+    if (conflicts.length > 0 || done.length === 0) {
         model.changed();
         return false;
     }
-    const isWhole = takeSaved(model, edits, saved);
+    const isWhole = takeSaved(model, done, saved);
     // Rows that were added or marked while it was being saved still wait.
-    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => changes.get(name) !== change)));
+    const names = new Set(done.map(({ name }) => name));
+    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !names.has(name) || changes.get(name) !== change)));
     model.takeRows();
     if (!isWhole) {
         await model.refresh();
     }
-    tell(`${counted(edits.length)} saved.`);
-    return true;
+    tell(`${counted(done.length)} saved.`);
+    return !refused;
 }
 
 /** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */
@@ -96,16 +102,11 @@ function settle(model: TableModel, name: string): void {
 }
 
 /** The values that the row has now, in the place of those that were read. */
-function takeTheirs(model: TableModel, { name, now }: Conflict): void {
-    const row = model.tableRows.rowNamed(name);
-    if (!now) {
-        model.tableRows.remove(new Set([name]));
-    } else if (row) {
-        model.tableRows.put(
-            name,
-            row.map((value, column) => now[model.shape.columns[column]!.name] ?? (model.shape.columns[column]!.name in now ? null : value)),
-            [],
-        );
+function takeTheirs(model: TableModel, conflict: Conflict): void {
+    if (conflict.now) {
+        model.tableRows.renew(conflict.name, conflict);
+    } else {
+        model.tableRows.remove(new Set([conflict.name]));
     }
 }
 
@@ -118,10 +119,15 @@ export function keepTheirs(model: TableModel, conflict: Conflict): void {
 
 /** The own change stays, and may now take the place of what somebody else has written. */
 export function keepMine(model: TableModel, conflict: Conflict): void {
-    const { name, now = {} } = conflict;
+    const { name, now = {}, cut = {} } = conflict;
     const change = model.changes.rows.get(name);
     if (change) {
-        const before = new Map([...change.before].map(([column, value]) => [column, now[model.shape.columns[column]!.name] ?? value]));
+        const before = new Map(
+            [...change.before].map(([column, value]) => {
+                const called = model.shape.columns[column]!.name;
+                return [column, called in now ? (cut[called]?.whole ?? now[called]!) : value];
+            }),
+        );
         model.changes.rows = new Map(model.changes.rows).set(name, { ...change, before });
     }
     takeTheirs(model, conflict);

@@ -27,6 +27,8 @@ export class TableModel extends GridModel {
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
     /** The values that columns may hold, where their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
+    /** While changes are being saved. */
+    public saving: Promise<unknown> | undefined;
     private readonly tab: string;
     private isGrowing = false;
 
@@ -58,6 +60,12 @@ export class TableModel extends GridModel {
             ...(where.trim() !== "" && { where }),
             order: order.map(({ column, descending }) => ({ column: columns[column]!.name, descending })),
         };
+    }
+
+    /** What is begun stops what runs, but never a saving: it waits for that. */
+    public override async work<Result>(...work: Parameters<typeof GridModel.prototype.work<Result>>): Promise<Result | undefined> {
+        await this.saving;
+        return super.work(...work);
     }
 
     /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */

@@ -1,5 +1,5 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
-import type { PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
+import type { Conflict, PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
 import { packValues, type PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -203,6 +203,19 @@ export class TableRows implements GridSource {
         this.places!.set(newName, at);
         if (known < 0) {
             this.added.add(newName);
+        }
+    }
+
+    /** Puts what some columns of a row hold now in the place of what was read. */
+    public renew(name: string, { now = {}, cut = {} }: Pick<Conflict, "now" | "cut">): void {
+        const row = this.loaded[this.indexOf(name)];
+        if (row) {
+            const values = this.columns.map((column, at) => (column.name in now ? now[column.name]! : row.values[at]!));
+            const lengths = this.columns.flatMap((column, at): [number, number][] => {
+                const length = column.name in now ? cut[column.name]?.length : row.cut?.get(at);
+                return length === undefined ? [] : [[at, length]];
+            });
+            this.put(name, values, lengths);
         }
     }
 

@@ -76,6 +76,40 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
     ]);
 }, 60_000);
 
+test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
+    const { page } = window;
+    const long = "x".repeat(2000);
+    sql(`update orders set note = '${long}' where id < 3`);
+    await openTable("orders");
+    await cell(0, 2).click();
+    await page.keyboard.type("7");
+    await press("Enter");
+    await page.keyboard.type("8");
+    await press("Enter");
+    sql("update orders set total = null where id < 3");
+    await press("Control+S");
+    await page.getByRole("button", { name: "Take theirs" }).first().click();
+    await page.getByRole("button", { name: "Keep mine" }).click();
+    await cell(0, 3).click();
+    await press("F2", "Control+End");
+    await page.keyboard.type("!");
+    await press("Control+Enter");
+
+    const other = new DatabaseSync(file);
+    other.exec("begin immediate");
+    await press("Control+S");
+    await page.getByText("Saving 2 rows").waitFor();
+    await press("F5", "Control+Delete");
+    await page.waitForTimeout(300);
+    other.exec("rollback");
+    other.close();
+    await page.getByText("2 rows saved.").waitFor();
+    expect(sql("select total, note from orders where id < 3")).toEqual([
+        { total: null, note: `${long}!` },
+        { total: 8, note: long },
+    ]);
+}, 60_000);
+
 test("from a value to its row, from there to the rows that name it, and back", async () => {
     const { page } = window;
     await openTable("orders");

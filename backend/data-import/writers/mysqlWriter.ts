@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { optionsOf } from "../../metaInfo/schemaModel.ts";
+import { hasTransactions } from "../../mysqlTransactions.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import type { ImportColumn } from "../importTypes.ts";
@@ -13,10 +14,6 @@ import { gatherRows, writeAroundRefusals, type OpenRowWriter, type Refusal, type
  */
 const strictly = "set session sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,NO_ENGINE_SUBSTITUTION'";
 
-/** A view has no engine of its own. */
-const tableFacts = `
-    select coalesce(e.transactions, 'YES') from information_schema.tables t left join information_schema.engines e on e.engine = t.engine
-    where t.table_schema = database() and t.table_name = ?`;
 const computedColumns = `
     select column_name from information_schema.columns
     where table_schema = database() and table_name = ? and generation_expression <> ''`;
@@ -71,8 +68,7 @@ export const openMysqlWriter: OpenRowWriter = (target, columns, signal) =>
         // A database of another character set would lose characters.
         const options = optionsOf({ "default charset": characterSet !== "utf8mb4" && "utf8mb4" });
         await transaction.begin(target.isNew ? columns : undefined, options);
-        const [[transactions] = []] = await ask({ text: tableFacts, parameters: [target.table] });
-        const isTransactional = transactions !== "NO";
+        const isTransactional = await hasTransactions(ask, target.table);
         const computed = new Set((await ask({ text: computedColumns, parameters: [target.table] })).map(([name]) => name));
         const columnsOfKey = new Map<string, string[]>();
         for (const [key, column] of (await ask({ text: uniqueKeys, parameters: [target.table] })) as [string, string][]) {

@@ -10,6 +10,7 @@ export type WriteValue = (column: ValueColumn, value: ReturnType<typeof columnVa
 /** The table as its changes are written. */
 export interface ChangedTable {
     engine: EngineId;
+    name: string;
     path: string;
     columns: readonly ExplorerColumn[];
     key: readonly ExplorerColumn[];
@@ -24,6 +25,7 @@ export interface ChangeGenerator {
 
 export const changedTable = (engine: EngineId, { schema, name }: TablePlace, { columns, key }: TableShape): ChangedTable => ({
     engine,
+    name,
     path: pathInSql(engine, schema, name),
     columns,
     key: key.map((column) => columns[column]!),
