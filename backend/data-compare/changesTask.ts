@@ -25,7 +25,7 @@ import { followingRows } from "./followingRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges } from "./runChanges.ts";
 import { scriptFrame } from "./scriptFrame.ts";
-import { changedTable, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
+import { changedTable, foldsTexts, scriptLine, writtenChange, writtenUpdate, type ChangedTable } from "./scriptGenerator.ts";
 import { keyTextOf, ownForm } from "./valueForm.ts";
 
 /** A table that shall change, and the rows in which it differs. */
@@ -35,6 +35,8 @@ export interface TableChanges {
     file: string;
     /** How many rows of each kind the file has. */
     counts: Record<DifferenceKind, number>;
+    /** Whether rows of it have the same key. */
+    isRepeating: boolean;
     taken: TakenRows;
 }
 
@@ -53,9 +55,6 @@ const longestText = 20_000_000;
 const partLength = 1_000_000;
 /** Others may read it as the user's settings say, like any file that a program saves for them. */
 const usualMode = 0o666;
-
-/** These take texts for equal that differ in case or accents. */
-const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
 
 function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): OrderedTable["keyTexts"] {
     return columns.map(({ target }) => {
@@ -82,11 +81,12 @@ const viewOf = ({ schema, name }: { schema: string; name: string }): Table => ({
 });
 
 class Changes {
+    public readonly all: ChangedTable[];
     public readonly filled: ChangedTable[];
     private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
 
     public constructor(engine: EngineId, source: EngineId, tables: readonly TableChanges[], known: readonly (Table | undefined)[]) {
-        this.tables = tables.map(({ table, columns, file, counts, taken }, at) => {
+        this.tables = tables.map(({ table, columns, file, counts, isRepeating, taken }, at) => {
             const differences = openDifferences(file, columns.length);
             const count = counts.changed + counts.missing + counts.extra;
             const ofKind = function* (kind: DifferenceKind): Generator<Difference> {
@@ -101,7 +101,7 @@ class Changes {
                 }
             };
             return {
-                written: changedTable(engine, source, table, columns, known[at]),
+                written: changedTable(engine, source, table, columns, known[at], isRepeating),
                 ordered: {
                     table: known[at] ?? viewOf(table),
                     columns: columns.map(({ target }) => target.name),
@@ -113,6 +113,7 @@ class Changes {
                 close: () => differences.close(),
             };
         });
+        this.all = this.tables.map(({ written }) => written);
         this.filled = this.tables
             .filter((_, at) => takenCount(tables[at]!.taken.missing, tables[at]!.counts.missing) > 0)
             .map(({ written }) => written);
@@ -169,6 +170,20 @@ export default job(
         }
         await reader.close();
         const changes = new Changes(engine, source, tables, known);
+        const unclear = tables.find(
+            ({ isRepeating, taken, counts }, at) =>
+                isRepeating
+                && !changes.all[at]!.findsOneOfLikeRows
+                && takenCount(taken.changed, counts.changed) + takenCount(taken.extra, counts.extra) > 0,
+        );
+        if (unclear) {
+            const why = `Rows of ${unclear.table.name} have the same key, so a statement could change more of them than it should. Choose a key that tells them apart, or leave this table out.`;
+            notes.push(why);
+            // Whoever runs a script elsewhere doesn't count what each statement changes.
+            if (does === "text" || (typeof does === "object" && "write" in does)) {
+                throw new Error(why);
+            }
+        }
         const frame = scriptFrame(engine, changes.filled);
 
         function* script(): Generator<string> {

@@ -47,6 +47,8 @@ export interface CompareCounts {
     extra: number;
     /** Rows of either side whose key another row of it has, too. */
     repeated: number;
+    /** Those of the target among them: a statement that finds one of them by its key finds the others, too. */
+    repeatedInTarget: number;
 }
 
 /** How far one of the pairs is. */

@@ -261,6 +261,19 @@ test("keys meet in one order, however the servers sort, and what has no key is c
     }
 });
 
+test.runIf(postgresql)("a partition is known beside its table, so that its rows are not changed twice", async () => {
+    await run(
+        "pgsql",
+        "create table measured (day date primary key, size int) partition by range (day)",
+        `create table "measured 2026" partition of measured for values from ('2026-01-01') to ('2027-01-01')`,
+    );
+    const [whole, part] = ["measured", "measured 2026"].map((name) => ({ schema: "public", name }));
+    const described = await comparisons.describe.lasting(call, { connection: "pgsql" }, [whole!, part!]);
+    expect(described.map((table) => "isPartition" in table)).toEqual([false, true]);
+    const [alone] = await comparisons.describe.lasting(call, { connection: "pgsql" }, [part!]);
+    expect(alone).not.toHaveProperty("isPartition");
+});
+
 /** The bytes of a point whose second number is 2. */
 const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
 
@@ -320,6 +333,29 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
             [3, 0],
             [4, 0],
         ]);
+    });
+
+    test("of rows that are alike only one goes, also by a script, and none that only looks like it to the server", async () => {
+        for (const side of [target, source]) {
+            await run(side, "drop table if exists alike", "create table alike (word varchar(9), other int)");
+        }
+        await run(target, "insert into alike values ('a', 1), ('a', 1), ('a', 1), ('A', 1), ('b', null), ('b', null)");
+        await run(source, "insert into alike values ('a', 1), ('A', 1), ('b', null)");
+        const pairs = [pairOf(target, source, "alike", ["word", "other"], ["word", "other"])];
+        await compare(target, source, pairs);
+        const one: TakenRows = { ...all(pairs)[0]!, extra: { all: false, except: [1] } };
+        const script = await comparisons.scriptText.lasting(call, "tab", [one]);
+        await run(target, ...piecesOf(script, engineOf(target)).map(({ start, end }) => script.slice(start, end)));
+        const [found] = await compare(target, source, pairs);
+        expect(found!.extra).toBe(2);
+        await comparisons.run.lasting(call, "tab", all(pairs, "extra"));
+        const [after] = await compare(target, source, pairs);
+        expect([after!.equal, after!.extra]).toEqual([3, 0]);
+
+        await run(target, "insert into alike values ('a', 2)");
+        const byWord = [pairOf(target, source, "alike", ["word", "other"])];
+        await compare(target, source, byWord);
+        await expect(comparisons.scriptText.lasting(call, "tab", all(byWord, "extra"))).rejects.toThrow("Rows of alike have the same key");
     });
 
     test("numbers go on behind the new rows, and what the database computes is left to it", async () => {

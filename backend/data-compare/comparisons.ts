@@ -79,11 +79,13 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
         if (does === "run" && target.connection.readOnly) {
             throw new Error(`${target.connection.name} is a connection that only reads.`);
         }
-        const tables = [...comparison.outcomes].flatMap(([pair, { columns, file, changed, missing, extra }]): TableChanges[] => {
-            const { target: table } = comparison.pairs[pair]!;
-            const counts = { changed, missing, extra };
-            return "query" in table ? [] : [{ table, columns, file, counts, taken: taken[pair]! }];
-        });
+        const tables = [...comparison.outcomes].flatMap(
+            ([pair, { columns, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {
+                const { target: table } = comparison.pairs[pair]!;
+                const counts = { changed, missing, extra };
+                return "query" in table ? [] : [{ table, columns, file, counts, isRepeating: repeatedInTarget > 0, taken: taken[pair]! }];
+            },
+        );
         return (await doJob(
             processes,
             "dataChanges",

@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import type { Table } from "../metaInfo/schemaModel.ts";
+import { objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 import type { ResultColumn } from "../sessions/engineSession.ts";
@@ -28,6 +28,7 @@ export async function describeRows(
 ): Promise<(DescribedRows | { failure: string })[]> {
     const ask: AskRows = (statement) => session.rows(statement, { signal });
     const described: (DescribedRows | { failure: string })[] = [];
+    const asked = new Set(all.map((rows) => ("query" in rows ? "" : objectKey({ kind: "table", signature: "", ...rows }))));
     // What reads the catalog changes where names without a schema are looked for, so queries go first.
     for (const rows of [...all.filter((rows) => "query" in rows), ...all.filter((rows) => !("query" in rows))]) {
         const describe = async (): Promise<DescribedRows> => {
@@ -44,6 +45,7 @@ export async function describeRows(
             return {
                 columns: shape.columns.map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "the database computes it" })),
                 key: shape.key.map((column) => columns[column]!.name),
+                ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };
         };
         described[all.indexOf(rows)] = await describe().catch((error: Error) => {

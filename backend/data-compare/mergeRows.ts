@@ -96,7 +96,7 @@ export async function mergeRows(
     };
     const target = new Side(targetRows, byKey, "target");
     const source = new Side(sourceRows, byKey, "source");
-    const counts: CompareCounts = { equal: 0, changed: 0, missing: 0, extra: 0, repeated: 0 };
+    const counts: CompareCounts = { equal: 0, changed: 0, missing: 0, extra: 0, repeated: 0, repeatedInTarget: 0 };
 
     function compare(own: Cell[], wanted: Cell[]): void {
         let differing: number[] | undefined;
@@ -132,5 +132,5 @@ export async function mergeRows(
             await Promise.all([lacksTarget && target.fetch(), lacksSource && source.fetch()]);
         }
     }
-    return { ...counts, repeated: target.repeated + source.repeated };
+    return { ...counts, repeated: target.repeated + source.repeated, repeatedInTarget: target.repeated };
 }

@@ -17,6 +17,8 @@ export interface DescribedRows {
     columns: { name: string; type: string; isComputed: boolean }[];
     /** The columns that tell each row from all others, where the database knows any. */
     key: string[];
+    /** Its rows are also those of another table that is asked for. */
+    isPartition?: boolean;
 }
 
 /** The rows that differ are a result like any other, whose columns `FIRST_VALUE` explains. */

@@ -14,7 +14,7 @@ export interface KeyColumn {
 }
 
 /** The order of a text's bytes in UTF-8, whatever the column's own collation. */
-const bytesOf: Record<EngineId, (name: string) => string> = {
+export const bytesOf: Record<EngineId, (name: string) => string> = {
     pgsql: (name) => `${name}::text COLLATE "C"`,
     mysql: (name) => `CAST(CONVERT(${name} USING utf8mb4) AS BINARY)`,
     sqlite: (name) => `${name} COLLATE BINARY`,

@@ -8,7 +8,12 @@ import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
 import type { Difference } from "./differences.ts";
 import { placeholder } from "./placeholder.ts";
+import { bytesOf } from "./rowsQuery.ts";
+import { keyOf } from "../table-explorer/tableShape.ts";
 import { writtenValue } from "./writtenValue.ts";
+
+/** These take texts for equal that differ in case or accents. */
+export const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
 
 export const quoteBacktickIdentifier = (name: string): string => quoteIdentifier(name, "`");
 
@@ -31,6 +36,10 @@ export interface ChangedTable {
     engine: EngineId;
     path: string;
     columns: WrittenColumn[];
+    /** Whether some rows are alike in all columns, so that a change must say that it means one of them. */
+    findsOneOfLikeRows: boolean;
+    /** Whether texts of the key must have the same letters: no unique key of the table says that one is enough. */
+    isKeyByLetters: boolean;
 }
 
 /** `table` is how the catalog has it now; nothing for a view. */
@@ -40,11 +49,16 @@ export function changedTable(
     { schema, name }: { schema: string; name: string },
     columns: readonly ComparedColumn[],
     table: Table | undefined,
+    isRepeating: boolean,
 ): ChangedTable {
+    const key = new Set(columns.flatMap(({ isKey, target }) => (isKey ? target.name : [])));
+    const known = keyOf(table).key;
     const nameOf = (column: string): string => (engine === "mysql" ? quoteBacktickIdentifier(column) : nameInSql(engine, column));
     return {
         engine,
         path: pathInSql(engine, schema, name),
+        findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
+        isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true } = table?.columns.find((other) => other.name === column.target.name) ?? {};
             return {
@@ -68,7 +82,7 @@ const roundedNumbers: Partial<Record<EngineId, (value: string) => string>> = {
     mssql: (value) => `CAST(${value} AS real)`,
 };
 
-function condition({ engine, columns }: ChangedTable, own: readonly Cell[]): string {
+function condition({ engine, columns, isKeyByLetters }: ChangedTable, own: readonly Cell[]): string {
     const parts = columns.flatMap(({ isKey, name, type, target }, at) => {
         const value = own[at]!;
         if (!isKey) {
@@ -81,11 +95,33 @@ function condition({ engine, columns }: ChangedTable, own: readonly Cell[]): str
         if (type.kind === "float" && type.bits === 32 && /^[-\d.e+]+$/i.test(written)) {
             return `${name} = ${roundedNumbers[engine]?.(written) ?? written}`;
         }
+        if (isKeyByLetters && type.kind === "text") {
+            return `${name} = ${written} AND ${bytesOf[engine](name)} = ${bytesOf[engine](written)}`;
+        }
         // PostgreSQL has no way to compare these.
         return engine === "pgsql" && (type.kind === "json" || type.kind === "xml") ? `${name}::text = ${written}` : `${name} = ${written}`;
     });
     return parts.join(" AND ");
 }
+
+/** Finds one of the rows that are alike. */
+const oneOf: Record<EngineId, (path: string, condition: string) => string> = {
+    // Each partition numbers its own rows.
+    pgsql: (path, found) => `(tableoid, ctid) = (SELECT tableoid, ctid FROM ${path} WHERE ${found} LIMIT 1)`,
+    mysql: (_, found) => `${found} LIMIT 1`,
+    sqlite: (path, found) => `rowid = (SELECT rowid FROM ${path} WHERE ${found} LIMIT 1)`,
+    mssql: (_, found) => found,
+    oracle: (_, found) => `${found} AND ROWNUM = 1`,
+};
+
+/** The end of a statement that changes one row. */
+function whereOne(table: ChangedTable, own: readonly Cell[]): string {
+    const found = condition(table, own);
+    return `WHERE ${table.findsOneOfLikeRows ? oneOf[table.engine](table.path, found) : found}`;
+}
+
+/** SQL Server says how many rows it may be before it says which. */
+const most = ({ engine, findsOneOfLikeRows }: ChangedTable): string => (engine === "mssql" && findsOneOfLikeRows ? "TOP (1) " : "");
 
 /** Sets some columns of one row, which is found by its key. */
 export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes: readonly [column: number, value: Cell][]): WrittenChange {
@@ -93,7 +129,7 @@ export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes
         const { name, target, type } = table.columns[at]!;
         return `${name} = ${writtenValue(table.engine, target, type, value)}`;
     });
-    return { kind: "changed", sql: `UPDATE ${table.path} SET ${written.join(", ")} WHERE ${condition(table, own)}` };
+    return { kind: "changed", sql: `UPDATE ${most(table)}${table.path} SET ${written.join(", ")} ${whereOne(table, own)}` };
 }
 
 function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
@@ -130,7 +166,7 @@ export function writtenChange(
         case "missing":
             return writtenInsert(table, wanted);
         case "extra":
-            return { kind, sql: `DELETE FROM ${table.path} WHERE ${condition(table, own)}` };
+            return { kind, sql: `DELETE ${most(table)}FROM ${table.path} ${whereOne(table, own)}` };
         case "changed": {
             const columns = changeable(table, difference);
             return columns.length === 0

@@ -183,12 +183,16 @@ async function comparePairs(
 ): Promise<void> {
     const { target, source } = state;
     const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
-    const pairs = await pairsOf(state);
-    const described = await describePairs(target, source, pairs, (cancel) => isNow() && put(tab, { cancel }));
+    const found = await pairsOf(state);
+    const described = await describePairs(target, source, found, (cancel) => isNow() && put(tab, { cancel }));
     if (!isNow()) {
         return;
     }
-    const standings = pairs.map((pair, at) => standingOf(pair, described.target[at]!, described.source[at]!));
+    const isPartition = (table: Described[number]): boolean => "isPartition" in table;
+    // Their rows are compared with their table's, and would be changed twice.
+    const whole = found.flatMap((pair, at) => (state.tables && isPartition(described.target[at]!) ? [] : { pair, at }));
+    const pairs = whole.map(({ pair }) => pair);
+    const standings = whole.map(({ pair, at }) => standingOf(pair, described.target[at]!, described.source[at]!));
     const asked = standings.flatMap(({ failure }, at) => (failure === undefined ? at : []));
     const { shown } = compareTabOf(tab).comparison!;
     change(tab, {
