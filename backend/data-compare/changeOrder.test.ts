@@ -80,7 +80,7 @@ test("whatever rows a table has, its changes come in an order that all its keys 
             const column = { name, type, kind: "number" } as const;
             return { target: column, source: column, isKey: at === 0 };
         });
-        const written = changedTable("sqlite", "sqlite", table, compared, table);
+        const written = changedTable("sqlite", "sqlite", table, compared, table, false);
         const statements: string[] = [];
         const run = (): void => {
             for (const { difference, without, completes, loosens } of changeOrder([ordered])) {

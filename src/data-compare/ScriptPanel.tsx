@@ -5,7 +5,7 @@ import { engines } from "../../language/engines.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
-import { Ring } from "../pieces/Signs.tsx";
+import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { counted, shownClock } from "../results/shownTimes.ts";
@@ -95,6 +95,7 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
             text: (
                 <>
                     <p>
+                        {target.production && <Badge kind="error">Production</Badge>}{" "}
                         {does.join(", ").replace(/^./, (letter) => letter.toUpperCase())}
                         {database !== undefined && ` in ${database}`}. If one of the statements doesn't change exactly one row, nothing
                         changes. What others have changed in these rows since {shownClock(comparison.began)} is overwritten.

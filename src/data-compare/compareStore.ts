@@ -188,9 +188,8 @@ async function comparePairs(
     if (!isNow()) {
         return;
     }
-    const isPartition = (table: Described[number]): boolean => "isPartition" in table;
     // Their rows are compared with their table's, and would be changed twice.
-    const whole = found.flatMap((pair, at) => (state.tables && isPartition(described.target[at]!) ? [] : { pair, at }));
+    const whole = found.flatMap((pair, at) => (state.tables && "isPartition" in described.target[at]! ? [] : { pair, at }));
     const pairs = whole.map(({ pair }) => pair);
     const standings = whole.map(({ pair, at }) => standingOf(pair, described.target[at]!, described.source[at]!));
     const asked = standings.flatMap(({ failure }, at) => (failure === undefined ? at : []));
