@@ -3,6 +3,7 @@ import { META_INFO_CHANNELS, type MetaInfoRequests, type Provenance } from "../.
 import { objectKey, type ObjectName, type SchemaObject } from "../../backend/metaInfo/schemaModel.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
 
 export const metaInfoRequests = backend.client<MetaInfoRequests>(META_INFO_CHANNELS);
 
@@ -63,15 +64,22 @@ export function followDatabase(connection: string, database: string | undefined,
         .catch(() => followed.delete(key));
 }
 
+/** What was known stays when the server doesn't answer. */
 export async function listDatabases(connection: string): Promise<void> {
     const put = (list: DatabaseList): void => setState(({ lists }) => ({ lists: new Map(lists).set(connection, list) }));
-    if (!Array.isArray(getState().lists.get(connection))) {
+    const isKnown = Array.isArray(getState().lists.get(connection));
+    if (!isKnown) {
         put("loading");
     }
     try {
         put(await metaInfoRequests.databases(connection));
     } catch (error) {
-        put({ message: (error as Error).message });
+        const { message } = error as Error;
+        if (isKnown) {
+            tell(`The databases stand as they were read before: ${message}`, { failed: true });
+        } else {
+            put({ message });
+        }
     }
 }
 
