@@ -274,6 +274,24 @@ test.runIf(postgresql)("a partition is known beside its table, so that its rows 
     expect(alone).not.toHaveProperty("isPartition");
 });
 
+test.runIf(mariadb)("a moment that the database notes at each change stays as it is where both sides have the same", async () => {
+    for (const [side, size] of [
+        ["mysql", 1],
+        ["mysql other", 2],
+    ] as const) {
+        await run(
+            side,
+            "create table noted (id int primary key, size int, changed timestamp default now() on update now())",
+            `insert into noted values (1, ${size}, '2020-01-01')`,
+        );
+    }
+    const pairs = [pairOf("mysql", "mysql other", "noted", ["id", "size", "changed"])];
+    await compare("mysql", "mysql other", pairs);
+    await comparisons.run.lasting(call, "tab", all(pairs, "changed"));
+    const [after] = await compare("mysql", "mysql other", pairs);
+    expect(after!.equal).toBe(1);
+});
+
 /** The bytes of a point whose second number is 2. */
 const point = (x: string): string => `0101000000000000000000${x}0000000000000040`;
 

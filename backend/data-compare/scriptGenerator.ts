@@ -29,6 +29,8 @@ interface WrittenColumn extends ComparedColumn {
     isNullable: boolean;
     /** Whether the database counts its new rows. */
     isNumbered: boolean;
+    /** Whether the database notes there when a row changes, unless it is told what the column shall have. */
+    isStamped: boolean;
 }
 
 /** A table as its changes are written. */
@@ -60,7 +62,7 @@ export function changedTable(
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
-            const { value, nullable = true } = table?.columns.find((other) => other.name === column.target.name) ?? {};
+            const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
             return {
                 ...column,
                 name: nameOf(column.target.name),
@@ -68,6 +70,7 @@ export function changedTable(
                 isComputed: value?.from === "expression" || column.target.type === "rowversion",
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
+                isStamped: options?.["on update"] !== undefined,
                 isNumbered: value?.from === "identity" || (value?.from === "default" && value.expression.startsWith("nextval(")),
                 isGiven: value?.from === "identity" && (engine === "mssql" || value.always),
             };
@@ -129,7 +132,9 @@ export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes
         const { name, target, type } = table.columns[at]!;
         return `${name} = ${writtenValue(table.engine, target, type, value)}`;
     });
-    return { kind: "changed", sql: `UPDATE ${most(table)}${table.path} SET ${written.join(", ")} ${whereOne(table, own)}` };
+    const changed = new Set(changes.map(([at]) => at));
+    const kept = table.columns.flatMap(({ isStamped, name }, at) => (isStamped && !changed.has(at) ? `${name} = ${name}` : []));
+    return { kind: "changed", sql: `UPDATE ${most(table)}${table.path} SET ${[...written, ...kept].join(", ")} ${whereOne(table, own)}` };
 }
 
 function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
