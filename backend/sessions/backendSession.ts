@@ -50,6 +50,8 @@ export interface BackendSession {
     server: string;
     /** As it was after the last statement. */
     transaction: () => TransactionState;
+    /** Whether its connection has ended, so that every statement would fail. */
+    isLost: () => boolean;
     /** All that one statement gives, in memory. */
     query(statement: string | Statement, options?: QueryOptions): Promise<QueryAnswer>;
     /** The rows of its first result. */
@@ -191,6 +193,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
     const session: BackendSession = {
         server,
         transaction: () => transaction,
+        isLost: () => lost !== undefined,
         stream: (statement, take, signal) => turns.take("", () => run(statement, take, signal)),
         async query(statement, { signal, mostRows = usualRows } = {}) {
             const results: QueryResult[] = [];

@@ -3,6 +3,7 @@ import type { Sessions } from "./sessions.ts";
 
 interface Kept {
     session: Promise<BackendSession>;
+    opened?: BackendSession;
     users: number;
     idle?: NodeJS.Timeout;
 }
@@ -42,12 +43,17 @@ export function createKeptSessions(open: Sessions["open"], idleTime: number): Ke
         close,
         keys: () => [...sessions.keys()],
         async within(key, connection, database, task) {
-            const kept = sessions.get(key) ?? { session: open(connection, database), users: 0 };
+            if (sessions.get(key)?.opened?.isLost()) {
+                // It ended while nobody asked it anything.
+                void close(key);
+            }
+            const kept: Kept = sessions.get(key) ?? { session: open(connection, database), users: 0 };
             sessions.set(key, kept);
             clearTimeout(kept.idle);
             kept.users++;
             try {
-                return await task(await kept.session);
+                kept.opened = await kept.session;
+                return await task(kept.opened);
             } catch (error) {
                 if (isLost(error) && sessions.get(key) === kept) {
                     void close(key);

@@ -69,7 +69,8 @@ async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
         model.changed();
         return false;
     }
-    const isWhole = takeSaved(model, done, saved);
+    // Where no rows were wanted yet, these alone would pass for all.
+    const isWhole = !model.hasBegun || takeSaved(model, done, saved);
     // Rows that were added or marked while it was being saved still wait.
     const names = new Set(done.map(({ name }) => name));
     model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !names.has(name) || changes.get(name) !== change)));
