@@ -18,6 +18,16 @@ function textOf(engine: EngineId, object: SchemaObject | undefined): string {
     return scriptText(engine, statements);
 }
 
+/** Names and texts in quotes, each of which may hold words and blanks that mean nothing there. */
+const quoted = /'[^'\\]*(?:\\.[^'\\]*)*'|"[^"]*"|`[^`]*`|\[[^\]]*\]/gs;
+const kept = /\uE000(\d+)\uE001/g;
+
+function laidOutText(text: string): string {
+    const quotes: string[] = [];
+    const plain = text.replaceAll(quoted, (quote) => `\uE000${quotes.push(quote) - 1}\uE001`);
+    return formatDefinitionForDiff(plain).replaceAll(kept, (sign, number: string) => quotes[Number(number)] ?? sign);
+}
+
 /** An object as it is and as it would be, laid out so that a difference shows in its own line. */
 export function shownTexts(engine: EngineId, now: SchemaObject | undefined, afterwards: SchemaObject | undefined): [string, string] {
     const texts: [string, string] = [textOf(engine, now), now === afterwards ? "" : textOf(engine, afterwards)];
@@ -26,8 +36,8 @@ export function shownTexts(engine: EngineId, now: SchemaObject | undefined, afte
     }
     const isView = (now ?? afterwards)?.kind === "view";
     if (isView && texts.some((text) => text.split("\n").some((line) => line.length > longestLine))) {
-        const laidOut = texts.map(formatDefinitionForDiff) as [string, string];
-        // Blanks inside texts are lost on the way: then only the servers' own texts show what differs.
+        const laidOut = texts.map(laidOutText) as [string, string];
+        // Blanks inside comments are lost on the way: then only the servers' own texts show what differs.
         return laidOut[0] === laidOut[1] && texts[0] !== texts[1] ? texts : laidOut;
     }
     return texts;
