@@ -91,9 +91,11 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await page.getByRole("button", { name: "Take theirs" }).first().click();
     await page.getByRole("button", { name: "Keep mine" }).click();
     await cell(0, 3).click();
-    await press("F2", "Control+End");
+    await press("F2");
+    await page.locator(".grid-editor").waitFor();
+    await press("Control+End");
     await page.keyboard.type("!");
-    await press("Control+Enter");
+    await press("Enter");
 
     const other = new DatabaseSync(file);
     other.exec("begin immediate");
