@@ -39,7 +39,7 @@ export interface Explained {
 export interface OwnedSession {
     readonly state: SessionState;
     readonly entries: Entry[];
-    connect(connection: string, database?: string): Promise<void>;
+    connect(connection: string, database?: string, onlyReads?: boolean): Promise<void>;
     run(statements: RunStatement[]): Promise<void>;
     cancel(): Promise<boolean>;
     /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
@@ -216,9 +216,10 @@ export function createOwnedSession(
         }
     }
 
-    async function open(connection: string, database: string | undefined): Promise<void> {
+    async function open(connection: string, database: string | undefined, onlyReads: boolean): Promise<void> {
         const attempt = attempts;
-        const target = await targetOf(connection);
+        const saved = await targetOf(connection);
+        const target = onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved;
         if (attempt !== attempts) {
             throw connectingCancelled;
         }
@@ -250,14 +251,14 @@ export function createOwnedSession(
         get entries() {
             return entries;
         },
-        async connect(connection, database) {
+        async connect(connection, database, onlyReads = false) {
             if (isBusy()) {
                 throw new Error("This tab's session is running a script. Cancel that first.");
             }
             void endProcess();
             state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
             changed(entries.length, true);
-            opening = open(connection, database);
+            opening = open(connection, database, onlyReads);
             const own = opening;
             try {
                 await own;

@@ -110,8 +110,8 @@ export type TextForm = "tabs" | "csv" | "json" | "sql";
 export interface SessionRequests {
     /** Tells of every session, first as it is, then as it changes, until the window ends. Ending it ends no session. */
     watch: () => Lasting<SessionChange>;
-    /** Opens a session, in place of a lost one, too. Nothing else ever opens one. */
-    connect: (owner: string, connection: string, database?: string) => void;
+    /** Opens a session, in place of a lost one, too. Nothing else ever opens one. With `onlyReads` it can change nothing. */
+    connect: (owner: string, connection: string, database?: string, onlyReads?: boolean) => void;
     /** Answers when the run has begun; what comes of it is told by `watch`. */
     run: (owner: string, statements: RunStatement[]) => void;
     /** Answers when the session is free again, or false after 2 s: then only `end` helps. */

@@ -165,7 +165,7 @@ export function createSessions({
                     watchers.delete(watcher);
                 },
             },
-            connect: (owner, connection, database) => sessionOf(owner).connect(connection, database),
+            connect: (owner, connection, database, onlyReads) => sessionOf(owner).connect(connection, database, onlyReads),
             run: (owner, statements) => sessionOf(owner).run(statements),
             cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
             async end(owner, forget) {

@@ -27,6 +27,10 @@ test("tiles read their queries, fail alone, and are there after a restart", asyn
     await tile("Products").getByText("2", { exact: true }).waitFor();
     await tile("Sales").getByText("no such table: sale").waitFor();
     await window.page.getByText("2 tiles, 1 failed").waitFor();
+    await add("Emptied", "delete from product returning id");
+    await tile("Emptied").getByText("attempt to write a readonly database").waitFor();
+    await window.page.getByRole("button", { name: "Emptied: query, pace, size…" }).click();
+    await window.page.getByRole("menuitem", { name: "Remove" }).click();
 
     await window.page.close();
     await window.app.end();

@@ -48,7 +48,9 @@ export async function readTile({ id, tileType, connection, database, sql }: Quer
     const execution = createExplorerExecutionId();
     const isNewest = (): boolean => readingOf(id).stop === stop;
     try {
-        const { entries } = await executeQueryV2(sql, { connection, ...(database !== undefined && { database }), id: execution, signal });
+        // It runs again and again, with nobody looking.
+        const place = { connection, ...(database !== undefined && { database }) };
+        const { entries } = await executeQueryV2(sql, { ...place, id: execution, onlyReads: true, signal });
         const result = entries.find((entry) => entry.kind === "result");
         if (!result) {
             throw new Error("The query gives no rows.");

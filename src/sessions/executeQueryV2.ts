@@ -9,6 +9,8 @@ interface Execution {
     database?: string;
     /** From `createExplorerExecutionId`. One that is used again keeps its session. */
     id: string;
+    /** Whether the statement may change nothing. */
+    onlyReads?: boolean;
     signal?: AbortSignal;
 }
 
@@ -16,10 +18,13 @@ interface Execution {
  * Runs one statement for another part of the window and settles when it is over: with its session, whose entries name the
  * results. They can be read until `endExecution`. Rejects with the server's words when it failed.
  */
-export async function executeQueryV2(statement: string | Statement, { connection, database, id, signal }: Execution): Promise<Session> {
+export async function executeQueryV2(
+    statement: string | Statement,
+    { connection, database, id, onlyReads, signal }: Execution,
+): Promise<Session> {
     signal?.throwIfAborted();
     const { state } = sessionOf(id);
-    if (state.phase !== "idle" && !(await connectSession(id, connection, database))) {
+    if (state.phase !== "idle" && !(await connectSession(id, connection, database, onlyReads))) {
         throw new Error(sessionOf(id).state.why ?? "The connection could not be opened.");
     }
     const cancel = (): void => void cancelExecution(id);

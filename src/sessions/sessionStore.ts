@@ -51,9 +51,9 @@ export function followSessions(): void {
 const failed = ({ message }: Error): unknown => tell(message, { failed: true });
 
 /** Opens a session, in place of a lost one, too. What comes of it the session itself tells. */
-export async function connectSession(owner: string, connection: string, database?: string): Promise<boolean> {
+export async function connectSession(owner: string, connection: string, database?: string, onlyReads?: boolean): Promise<boolean> {
     try {
-        await sessionRequests.connect(owner, connection, database);
+        await sessionRequests.connect(owner, connection, database, onlyReads);
         return true;
     } catch {
         return false;
