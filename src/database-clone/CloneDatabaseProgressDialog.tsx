@@ -242,7 +242,11 @@ function Next({ id, shown, chosen }: { id: string; shown: ShownClone; chosen: Cl
                 </button>
             )}
             {!isOther && run.isMade && (
-                <button type="button" className="push-button" onClick={() => void openCopy(run)}>
+                <button
+                    type="button"
+                    className={run.status === "succeeded" ? "push-button" : "plain-button"}
+                    onClick={() => void openCopy(run)}
+                >
                     Open {name}
                 </button>
             )}
