@@ -11,6 +11,8 @@ export class CellEditor {
     private readonly model: GridModel;
     private field: HTMLTextAreaElement | undefined;
     private place: Place | undefined;
+    /** The cell whose long value is being read, and what has been typed in its place. */
+    private opening: { place: Place; typed: string | undefined } | undefined;
     private end: (keeps: boolean) => void = () => {};
 
     public constructor(view: GridView, model: GridModel) {
@@ -20,6 +22,20 @@ export class CellEditor {
 
     public get isOpen(): boolean {
         return this.field !== undefined;
+    }
+
+    /** Takes the keys that are meant for the field while its value is being read: in the grid they would change other cells. */
+    public takeEarly({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+        if (key === "Escape") {
+            this.opening = undefined;
+        }
+        if (this.opening?.place !== this.model.selection.active) {
+            return false;
+        }
+        if (this.opening.typed !== undefined && key.length === 1 && !ctrlKey && !metaKey) {
+            this.opening.typed += key;
+        }
+        return true;
     }
 
     /** Writes what has been typed so far into the changes. */
@@ -51,9 +67,14 @@ export class CellEditor {
             return;
         }
         const isCut = model.isCut(place.row, column) && !model.changeOf(place.row)?.values.has(column);
+        const opening = { place, typed };
+        this.opening = isCut ? opening : undefined;
         // A cut value must be whole before anybody types into it.
         const whole = isCut ? await model.work("Reading the whole value", () => model.wholeValue(place.row, column)) : (there ?? null);
-        const isStill = model.selection.active === place && model.nameOf(place.row) === name;
+        const isStill = model.selection.active === place && model.nameOf(place.row) === name && (!isCut || this.opening === opening);
+        if (this.opening === opening) {
+            this.opening = undefined;
+        }
         if (whole instanceof Uint8Array) {
             model.problem = `This value has ${whole.length.toLocaleString("en")} bytes, too many to be typed. Paste others in its place, or set it to NULL.`;
             model.changed(0, 0);
@@ -65,7 +86,7 @@ export class CellEditor {
         const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
         // The field knows only one kind of line end; the value gets its own back.
         const usesReturns = whole?.includes("\r\n") ?? false;
-        this.show(place, typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
+        this.show(place, opening.typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
             const value = usesReturns ? text.replaceAll("\n", "\r\n") : text;
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });

@@ -119,7 +119,8 @@ function listenToFilters({ root }: GridView, model: GridModel): void {
 export function listenToKeys(view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): void {
     listenToFilters(view, model);
     view.root.addEventListener("keydown", (event) => {
-        if (event.target === view.root && !event.isComposing && obey(event, view, model, editor, actions)) {
+        const isMeant = event.target === view.root && !event.isComposing;
+        if (isMeant && (editor.takeEarly(event) || obey(event, view, model, editor, actions))) {
             event.preventDefault();
             event.stopPropagation();
         }

@@ -96,6 +96,11 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await press("Control+End");
     await page.keyboard.type("!");
     await press("Enter");
+    // The first letter has the long value read.
+    await cell(1, 3).click();
+    await page.keyboard.type("paid");
+    await page.locator(".grid-editor").waitFor();
+    await press("Enter");
 
     const other = new DatabaseSync(file);
     other.exec("begin immediate");
@@ -108,7 +113,7 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await page.getByText("2 rows saved.").waitFor();
     expect(sql("select total, note from orders where id < 3")).toEqual([
         { total: null, note: `${long}!` },
-        { total: 8, note: long },
+        { total: 8, note: "paid" },
     ]);
 }, 60_000);
 
