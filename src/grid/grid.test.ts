@@ -151,8 +151,9 @@ test("sorts, filters and finds by keys alone", async () => {
     await press("Enter", "Escape");
     await expect.poll(async () => Number(await page.locator(".grid").getAttribute("aria-rowcount"))).toBeLessThan(1100);
     await press("Control+ArrowDown");
-    await expect.poll(async () => Number(await activeText())).toBeGreaterThanOrEqual(500_000);
-    expect(Number(await activeText())).toBeLessThan(510_000);
+    // The first row fits the filter, too, and is the active one until the window has drawn the last.
+    await expect.poll(async () => Number(await activeText())).toBeLessThan(510_000);
+    expect(Number(await activeText())).toBeGreaterThanOrEqual(500_000);
 
     await press("Control+Home", "Control+F");
     await page.keyboard.type("customer 55433");
