@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
+import type { CatalogQuery } from "../catalogQuery.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
 import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
@@ -9,6 +9,7 @@ import { pgsqlQueries } from "../pgsqlQueries.ts";
 import { sqliteQueries, sqliteViewColumns } from "../sqliteQueries.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 import type { ReadPart } from "./compareTypes.ts";
+import type { SequenceCatalogRunner } from "./providers/sequences/sequenceCatalogRunner.ts";
 
 const queries = {
     mssql: { ...mssqlQueries, ...mssqlBulkTableQueries },
@@ -58,7 +59,7 @@ export interface SchemaReading {
 }
 
 /** Reads a database's structure, and tells what it is at whenever that changes. */
-export async function readSchema(engine: EngineId, ask: AskRows, onPart: (part: ReadPart) => void): Promise<SchemaReading> {
+export async function readSchema(engine: EngineId, ask: SequenceCatalogRunner, onPart: (part: ReadPart) => void): Promise<SchemaReading> {
     const timings: CompareTimings = {};
     const counts = new Map<string, number>();
     let current: ReadPart | undefined;
