@@ -42,17 +42,20 @@ const longestInFormula = 255;
 /** Nothing longer looks like a date. */
 const longestDate = 40;
 
-/** The beginnings of the months' names: Excel takes "MAR 1" for a day, but not "Row 1". */
-const months = new Set(
-    ["cs", "da", "de", "en", "es", "fi", "fr", "hu", "it", "nl", "pl", "pt", "sv", "tr"].flatMap((language) =>
-        Array.from({ length: 12 }, (_, month) =>
-            new Intl.DateTimeFormat(language, { month: "long" })
-                .format(new Date(2000, month, 15))
-                .slice(0, 3)
-                .toLowerCase(),
-        ),
-    ),
-);
+let months: ReadonlySet<string> | undefined;
+
+/** The beginnings of the months' names: Excel takes "MAR 1" for a day, but not "Row 1". They take 30 ms, which nobody waits for at a start. */
+const monthBeginnings = (): ReadonlySet<string> =>
+    (months ??= new Set(
+        ["cs", "da", "de", "en", "es", "fi", "fr", "hu", "it", "nl", "pl", "pt", "sv", "tr"].flatMap((language) => {
+            const { format } = new Intl.DateTimeFormat(language, { month: "long" });
+            return Array.from({ length: 12 }, (_, month) =>
+                format(new Date(2000, month, 15))
+                    .slice(0, 3)
+                    .toLowerCase(),
+            );
+        }),
+    ));
 
 /** Whether Excel would take a text for a number, a date or a formula, and so change or carry out what it says. */
 function isChanged(text: string): boolean {
@@ -61,7 +64,7 @@ function isChanged(text: string): boolean {
     }
     const words = text.length > longestDate || !/\d/.test(text) ? undefined : (text.match(/\p{L}+/gu) ?? []);
     return words
-        ? words.every((word) => /^(?:e|[ap]m?)$/i.test(word) || months.has(word.slice(0, 3).toLowerCase()))
+        ? words.every((word) => /^(?:e|[ap]m?)$/i.test(word) || monthBeginnings().has(word.slice(0, 3).toLowerCase()))
         : /^[\d.,]+$/.test(text);
 }
 

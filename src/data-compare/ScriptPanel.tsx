@@ -1,4 +1,5 @@
 import { useEffect, useState, type ReactNode } from "react";
+import { ScriptButtons } from "../connections/ScriptButtons.tsx";
 import { takenCount, type DifferenceKind, type ShownScript } from "../../backend/data-compare/compareTypes.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines } from "../../language/engines.ts";
@@ -182,26 +183,13 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
                             disabled={count === 0}
                             onClick={() => void saveScript()}
                         />
-                        <button
-                            type="button"
-                            className="plain-button"
-                            aria-label="Open in a tab"
-                            data-hint="Open the script in a tab"
-                            disabled={count === 0}
-                            onClick={() => void openScript()}
-                        >
-                            <Icon name="script" />
-                            <span data-rare>Open in a tab</span>
-                        </button>
-                        <button
-                            type="button"
-                            className="push-button"
-                            disabled={count === 0 || target.readOnly === true}
-                            data-hint={target.readOnly ? "This connection only reads" : undefined}
-                            onClick={() => void run()}
-                        >
-                            Run on {target.name}…
-                        </button>
+                        <ScriptButtons
+                            isEmpty={count === 0}
+                            target={target.name}
+                            onlyReads={target.readOnly}
+                            open={() => void openScript()}
+                            run={() => void run()}
+                        />
                     </>
                 )}
             </div>

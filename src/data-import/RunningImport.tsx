@@ -2,10 +2,11 @@ import type { ReactNode } from "react";
 import { encodings, type Encoding } from "../../backend/data-import/encodingNames.ts";
 import type { FilePlan } from "../../backend/data-import/importTypes.ts";
 import type { ImportRun } from "../../backend/data-import/requests.ts";
+import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { Icon } from "../pieces/Icon.tsx";
-import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
+import { Ring, Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../results/shownTimes.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { importRequests } from "./importRequests.ts";
@@ -132,14 +133,7 @@ export function RunningImport({ id, shown }: { id: string; shown: ShownRun }): R
                     <span>{nameOfPath(plan.file)}</span>
                 </span>
                 <span className="muted">into</span>
-                {connection && (
-                    <span className="connection">
-                        <EngineSign engine={connection.engine} />
-                        <span>{connection.name}</span>
-                        <small>{place.database ?? connection.database}</small>
-                    </span>
-                )}
-                {connection?.production && <Badge kind="error">Production</Badge>}
+                {connection && <ConnectionLabel connection={connection} database={place.database ?? connection.database} />}
                 <b>{place.table}</b>
             </div>
             <Standing run={run} />

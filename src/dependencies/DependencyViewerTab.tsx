@@ -2,6 +2,7 @@ import { useEffect, useId, useMemo, useRef, useState, type MouseEvent, type Reac
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { objectKey, type ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { openDefinition } from "../objectTree/openObject.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
@@ -10,7 +11,7 @@ import { Graph } from "../pieces/Graph.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { shortText } from "../pieces/shortText.ts";
-import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import { Ring } from "../pieces/Signs.tsx";
 import { counted, shownClock } from "../results/shownTimes.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -212,14 +213,7 @@ export default function DependencyViewerTab(props: TabProps<DependencyState>): R
     return (
         <div className="dependencies-page">
             <div className="bar" data-region="bar">
-                {connection && (
-                    <span className="connection">
-                        <EngineSign engine={connection.engine} />
-                        <span>{connection.name}</span>
-                        {state.database !== undefined && <small>{state.database}</small>}
-                    </span>
-                )}
-                {connection?.production && <Badge kind="error">Production</Badge>}
+                {connection && <ConnectionLabel connection={connection} database={state.database} />}
                 {state.before.length > 0 && <CommandButton command="dependencyBack" icon="back" />}
                 <b>{state.object.name}</b>
                 <div className="segments" role="radiogroup" aria-label="View">

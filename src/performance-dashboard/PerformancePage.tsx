@@ -2,10 +2,11 @@ import { useEffect, useId, useState, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { figures, type Figure, type FigureId, type SeriesId } from "../../backend/performance-dashboard/figures.ts";
 import type { DearStatement } from "../../backend/performance-dashboard/requests.ts";
+import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import { Ring } from "../pieces/Signs.tsx";
 import { openSessions } from "../session-browser/sessionsTab.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { FigureCharts } from "./FigureCharts.tsx";
@@ -164,13 +165,7 @@ export default function PerformancePage(props: TabProps<PerformanceState>): Reac
     return (
         <div className="performance-page">
             <div className="bar" data-region="bar">
-                {connection && (
-                    <span className="connection">
-                        <EngineSign engine={connection.engine} />
-                        <span>{connection.name}</span>
-                    </span>
-                )}
-                {connection?.production && <Badge kind="error">Production</Badge>}
+                {connection && <ConnectionLabel connection={connection} />}
                 <span className="gap" />
                 <div className="segments" role="radiogroup" aria-label="How far back">
                     {([5, 60] as const).map((minutes) => (

@@ -1,4 +1,5 @@
 import { useEffect, type ReactNode } from "react";
+import { ScriptButtons } from "../connections/ScriptButtons.tsx";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ChangeStep } from "../../backend/schema-compare/compareTypes.ts";
 import type { ShownPlan } from "../../backend/schema-compare/requests.ts";
@@ -122,26 +123,13 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
                     </span>
                 ) : (
                     <>
-                        <button
-                            type="button"
-                            className="plain-button"
-                            aria-label="Open in a tab"
-                            data-hint="Open the script in a tab, to change it or to keep it"
-                            disabled={count === 0}
-                            onClick={() => void openScript(plan!)}
-                        >
-                            <Icon name="script" />
-                            <span data-rare>Open in a tab</span>
-                        </button>
-                        <button
-                            type="button"
-                            className="push-button"
-                            disabled={count === 0 || target.readOnly === true}
-                            data-hint={target.readOnly ? "This connection only reads" : undefined}
-                            onClick={() => void run(plan!)}
-                        >
-                            Run on {name}…
-                        </button>
+                        <ScriptButtons
+                            isEmpty={count === 0}
+                            target={name}
+                            onlyReads={target.readOnly}
+                            open={() => void openScript(plan!)}
+                            run={() => void run(plan!)}
+                        />
                     </>
                 )}
             </div>

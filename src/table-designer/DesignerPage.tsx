@@ -1,11 +1,12 @@
 import { useEffect, useMemo, useRef, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { databaseOf, followDatabase, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
-import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
+import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
@@ -31,14 +32,12 @@ function Bar({ id, state, setState, connection, design }: BarProps): ReactNode {
     return (
         <div className="bar" data-region="bar">
             {connection && (
-                <span className="connection">
-                    <EngineSign engine={connection.engine} isConnected={design !== undefined} />
-                    <span>{connection.name}</span>
-                    <small>{state.database ?? connection.database}</small>
-                </span>
+                <ConnectionLabel
+                    connection={connection}
+                    database={state.database ?? connection.database}
+                    isConnected={design !== undefined}
+                />
             )}
-            {connection?.production && <Badge kind="error">Production</Badge>}
-            {connection?.readOnly && <Badge icon="readOnly">Read only</Badge>}
             <span className="gap" />
             {design && (
                 <>

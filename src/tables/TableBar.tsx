@@ -1,13 +1,13 @@
 import { Fragment, type ReactNode } from "react";
 import { compareEntries } from "../data-compare/openCompare.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
+import { ConnectionLabel } from "../connections/ConnectionLabel.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
 import { MapButton } from "../map/GridWithMap.tsx";
 import { importInto } from "../data-import/openImport.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
-import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import { exportEntries } from "../results/exportResult.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -102,14 +102,12 @@ export function TableBar({ id, state, model }: TabProps<TableState> & { model: T
     return (
         <div className="bar" data-region="bar">
             {connection && (
-                <span className="connection">
-                    <EngineSign engine={connection.engine} isConnected={model !== undefined} />
-                    <span>{connection.name}</span>
-                    <small>{state.database ?? connection.database}</small>
-                </span>
+                <ConnectionLabel
+                    connection={connection}
+                    database={state.database ?? connection.database}
+                    isConnected={model !== undefined}
+                />
             )}
-            {connection?.production && <Badge kind="error">Production</Badge>}
-            {connection?.readOnly && <Badge icon="readOnly">Read only</Badge>}
             <span className="gap" />
             <Way id={id} state={state} />
             <span className="push" />
