@@ -149,11 +149,9 @@ test("sorts, filters and finds by keys alone", async () => {
     await page.locator('[aria-label="Filter total"]:focus').waitFor();
     await page.keyboard.type(">= 500000");
     await press("Enter", "Escape");
-    await expect.poll(async () => Number(await page.locator(".grid").getAttribute("aria-rowcount"))).toBeLessThan(1100);
+    await expect.poll(() => page.locator(".grid").getAttribute("aria-rowcount")).toBe("999");
     await press("Control+ArrowDown");
-    // The first row fits the filter, too, and is the active one until the window has drawn the last.
-    await expect.poll(async () => Number(await activeText())).toBeLessThan(510_000);
-    expect(Number(await activeText())).toBeGreaterThanOrEqual(500_000);
+    await expect.poll(activeText).toBe("502051.19");
 
     await press("Control+Home", "Control+F");
     await page.keyboard.type("customer 55433");
