@@ -1,0 +1,223 @@
+import type { Duplex } from "node:stream";
+import { program, type Command } from "./commands.ts";
+import { readEvents, type EventSet } from "./events.ts";
+import { PacketReader, PacketWriter, type IdSizes } from "./packetForms.ts";
+
+const greeting = "JDWP-Handshake";
+/** Length and number of a packet, its flags, and the command or an error: in bytes. */
+const headLength = 11;
+const isReply = 0x80;
+/** Of one packet, in bytes. The classes of a large program need a few million. */
+const longestPacket = 64 * 1024 * 1024;
+/** For one answer, in milliseconds. A program that is stopped answers all the same. */
+const usualPatience = 30_000;
+
+const refusals: Partial<Record<number, string>> = {
+    10: "its thread has ended",
+    13: "it isn't stopped",
+    20: "the object is gone",
+    24: "nothing can stop there",
+    30: "it has gone on since",
+    34: "the value is of another type",
+    35: "the variable isn't there",
+    99: "it doesn't know how to do that",
+    101: "it was compiled without this information",
+    112: "it has ended",
+};
+
+/** What the debugged program refuses. */
+export class JdwpError extends Error {
+    override readonly name = "JdwpError";
+    readonly code: number;
+    constructor(code: number) {
+        super(`The debugged program refuses this: ${refusals[code] ?? "it gives no reason"} (error ${code}).`);
+        this.code = code;
+    }
+}
+
+interface Waiting {
+    resolve: (answer: PacketReader) => void;
+    reject: (error: Error) => void;
+    patience: NodeJS.Timeout;
+}
+
+/** Speaks the Java Debug Wire Protocol with a program, whichever of both has called the other. */
+export class JdwpConnection {
+    /** Settles with the reason, in a sentence, when the program can no longer be reached. */
+    readonly ended: Promise<string>;
+    readonly #stream: Duplex;
+    readonly #patience: number;
+    readonly #waiting = new Map<number, Waiting>();
+    #sizes: IdSizes = { field: 8, method: 8, object: 8, type: 8, frame: 8 };
+    #chunks: Buffer[] = [];
+    #length = 0;
+    #isGreeted = false;
+    #next = 1;
+    #why: string | undefined;
+    #tellEnd!: (why: string) => void;
+    #greet!: () => void;
+    readonly #greeted: Promise<void>;
+    /** What was told before the sizes of ids were known, or before anyone listened. */
+    #early: Buffer[] | undefined = [];
+    #onEvents: (events: EventSet) => void = () => {};
+
+    private constructor(stream: Duplex, patience: number) {
+        this.#stream = stream;
+        this.#patience = patience;
+        this.ended = new Promise((resolve) => {
+            this.#tellEnd = resolve;
+        });
+        this.#greeted = new Promise((resolve) => {
+            this.#greet = resolve;
+        });
+        stream.on("data", (data: Buffer) => this.#take(data));
+        stream.on("error", ({ message }) => this.#end(`The connection to the debugged program broke: ${message}.`));
+        stream.on("close", () => this.#end("The debugged program ended the connection."));
+    }
+
+    /** Greets the program that is at the other end. */
+    static async open(stream: Duplex, patience = usualPatience): Promise<JdwpConnection> {
+        const connection = new JdwpConnection(stream, patience);
+        const tooLate = setTimeout(() => connection.#end(`Who called didn't greet within ${patience / 1000} s.`), patience);
+        stream.write(greeting);
+        const why = await Promise.race([connection.#greeted, connection.ended]);
+        clearTimeout(tooLate);
+        if (why !== undefined) {
+            throw new Error(why);
+        }
+        connection.#sizes = await connection.ask(program.idSizes, {});
+        if (Object.values(connection.#sizes).some((size) => size < 1 || size > 8)) {
+            connection.#end("The debugged program has ids that no debugger knows.");
+        }
+        return connection;
+    }
+
+    /** Gets what the program tells from now on, and what it has told before. */
+    listen(onEvents: (events: EventSet) => void): void {
+        const early = this.#early ?? [];
+        this.#early = undefined;
+        this.#onEvents = onEvents;
+        early.forEach((data) => this.#tell(data));
+    }
+
+    ask<Sent, Got>({ set, number, sends, gets }: Command<Sent, Got>, given: Sent): Promise<Got> {
+        if (this.#why !== undefined) {
+            return Promise.reject(new Error(this.#why));
+        }
+        const writer = new PacketWriter(this.#sizes);
+        const head = writer.add(headLength);
+        sends.write(writer, given);
+        const packet = Buffer.concat(writer.parts);
+        const own = this.#next++;
+        head.writeUInt32BE(packet.length);
+        head.writeUInt32BE(own, 4);
+        head.writeUInt8(set, 9);
+        head.writeUInt8(number, 10);
+        head.copy(packet);
+        return new Promise<PacketReader>((resolve, reject) => {
+            const patience = setTimeout(
+                () => this.#end(`The debugged program gave no answer within ${this.#patience / 1000} s.`),
+                this.#patience,
+            );
+            this.#waiting.set(own, { resolve, reject, patience });
+            this.#stream.write(packet);
+        }).then((answer) => gets.read(answer));
+    }
+
+    /** Lets the program run on without a debugger. */
+    async close(): Promise<void> {
+        await this.ask(program.dispose, {}).catch(() => {});
+        this.#end("The debugger has left the program.");
+    }
+
+    #end(why: string): void {
+        if (this.#why !== undefined) {
+            return;
+        }
+        this.#why = why;
+        this.#stream.destroy();
+        for (const { reject, patience } of this.#waiting.values()) {
+            clearTimeout(patience);
+            reject(new Error(why));
+        }
+        this.#waiting.clear();
+        this.#tellEnd(why);
+    }
+
+    /** The next so many bytes, once they are there. */
+    #read(length: number): Buffer | undefined {
+        if (this.#length < length) {
+            return undefined;
+        }
+        const [all = Buffer.alloc(0)] = this.#chunks.length > 1 ? [Buffer.concat(this.#chunks)] : this.#chunks;
+        this.#length -= length;
+        this.#chunks = this.#length > 0 ? [all.subarray(length)] : [];
+        return all.subarray(0, length);
+    }
+
+    #take(data: Buffer): void {
+        this.#chunks.push(data);
+        this.#length += data.length;
+        if (!this.#isGreeted) {
+            const greeted = this.#read(greeting.length);
+            if (!greeted) {
+                return;
+            }
+            if (greeted.toString("latin1") !== greeting) {
+                this.#end("Who called is no program that could be debugged.");
+                return;
+            }
+            this.#isGreeted = true;
+            this.#greet();
+        }
+        while (this.#why === undefined && this.#length >= headLength) {
+            if (this.#chunks[0]!.length < headLength) {
+                this.#chunks = [Buffer.concat(this.#chunks)];
+            }
+            const length = this.#chunks[0]!.readUInt32BE();
+            if (length < headLength || length > longestPacket) {
+                this.#end(`The debugged program sent a packet of ${length} bytes; it can have ${headLength} to ${longestPacket}.`);
+                return;
+            }
+            const packet = this.#read(length);
+            if (!packet) {
+                return;
+            }
+            this.#takePacket(packet);
+        }
+    }
+
+    #takePacket(packet: Buffer): void {
+        const content = packet.subarray(headLength);
+        if ((packet[8]! & isReply) === 0) {
+            // Events are all that a program says unasked.
+            if (this.#early) {
+                this.#early.push(content);
+            } else {
+                this.#tell(content);
+            }
+            return;
+        }
+        const own = packet.readUInt32BE(4);
+        const waiting = this.#waiting.get(own);
+        this.#waiting.delete(own);
+        clearTimeout(waiting?.patience);
+        const error = packet.readUInt16BE(9);
+        if (error === 0) {
+            waiting?.resolve(new PacketReader(content, this.#sizes));
+        } else {
+            waiting?.reject(new JdwpError(error));
+        }
+    }
+
+    #tell(content: Buffer): void {
+        let events: EventSet;
+        try {
+            events = readEvents(new PacketReader(content, this.#sizes));
+        } catch (error) {
+            this.#end((error as Error).message);
+            return;
+        }
+        this.#onEvents(events);
+    }
+}

@@ -1,0 +1,53 @@
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { createServer, type AddressInfo, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+
+/** A compiled Java program for tests of the debugger. */
+export interface JavaProgram {
+    /** Starts its main class, which calls a debugger at this address before it does anything. */
+    start: (address: string) => StartedJava;
+    remove: () => void;
+}
+
+export interface StartedJava {
+    /** What it has printed, once it has ended. */
+    output: Promise<string>;
+    kill: () => void;
+}
+
+/** `sources` by their paths; the first has the main class. */
+export function compileJava(sources: Record<string, string>): JavaProgram {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-java-"));
+    const files = Object.entries(sources);
+    for (const [path, source] of files) {
+        mkdirSync(dirname(join(folder, path)), { recursive: true });
+        writeFileSync(join(folder, path), source);
+    }
+    execFileSync("javac", ["-g", "-encoding", "UTF-8", ...files.map(([path]) => path)], { cwd: folder });
+    const main = files[0]![0].replace(/\.java$/, "").replaceAll("/", ".");
+    return {
+        start(address) {
+            const agent = `-agentlib:jdwp=transport=dt_socket,server=n,suspend=y,address=${address}`;
+            const child = spawn("java", [agent, "-Xshare:auto", "-cp", folder, main], { stdio: ["ignore", "pipe", "inherit"] });
+            let output = "";
+            child.stdout.setEncoding("utf8").on("data", (text: string) => {
+                output += text;
+            });
+            return { output: once(child, "close").then(() => output), kill: () => void child.kill("SIGKILL") };
+        },
+        remove: () => rmSync(folder, { recursive: true }),
+    };
+}
+
+/** Waits for the program's call as a debugger does. */
+export async function startForDebugger(program: JavaProgram): Promise<StartedJava & { socket: Socket }> {
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const started = program.start(`127.0.0.1:${(server.address() as AddressInfo).port}`);
+    const [socket] = (await once(server, "connection")) as [Socket];
+    server.close();
+    return { ...started, socket };
+}
