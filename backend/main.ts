@@ -6,6 +6,9 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { createStorageAccountStore } from "./azure-storage/accounts/accountStore.ts";
+import { registerStorageAccountIpcHandlers } from "./azure-storage/accounts/ipcHandlers.ts";
+import { passToStorageProcess } from "./azure-storage/storageProcess.ts";
 import { registerConnectionDiagnosticsIpcHandlers } from "./connection-diagnostics/ipcHandlers.ts";
 import { registerConnectionImportIpcHandlers } from "./connection-import/ipcHandlers.ts";
 import { registerConnectionTransferIpcHandlers } from "./connection-transfer/ipcHandlers.ts";
@@ -85,6 +88,9 @@ async function main(): Promise<void> {
     registerConnectionImportIpcHandlers(ipc, connections, files);
     registerConnectionTransferIpcHandlers(ipc, connections, files);
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
+    const storageAccounts = createStorageAccountStore(userData, secrets, networkSettings.proxy);
+    registerStorageAccountIpcHandlers(ipc, storageAccounts);
+    passToStorageProcess(ipc, processes, storageAccounts, userData);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
     const targetOf = async (id: string): Promise<Target> => {
         await sampleIsThere;

@@ -1,24 +1,21 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { WebSocket } from "ws";
+import { createHandlerTable, failureOf, type HandlerTable } from "./handlers.ts";
 import {
     CLOSED_BECAUSE,
     type Answer,
     type Area,
     type Ask,
-    type Call,
     type Cancel,
     type Channels,
     type Events,
-    type Failure,
-    type Handlers,
     type Happening,
     type Part,
 } from "./requests.ts";
 import { decode, encode } from "./wire.ts";
 
 /** The back end's end of the request channels. It speaks with one window at a time: a newly opened one takes over. */
-export interface Ipc {
-    handle<Names extends Area<Names>>(channels: Channels<Names>, handlers: Handlers<Names>): void;
+export interface Ipc extends Pick<HandlerTable, "handle" | "pass"> {
     /** Calls that tell the window something; without a window they do nothing. */
     events<Names extends Area<Names>>(channels: Channels<Names>): Events<Names>;
 }
@@ -31,23 +28,6 @@ export interface IpcServer extends Ipc {
 
 /** Close code of the WebSocket protocol. */
 const unreadableMessage = 1007;
-
-type Handler = ((...given: unknown[]) => unknown) | { lasting: (call: Call, ...given: unknown[]) => unknown };
-
-const textOf = (value: unknown): string | undefined => (typeof value === "string" || typeof value === "number" ? String(value) : undefined);
-
-function failureOf(error: unknown): Failure {
-    if (typeof error !== "object" || error === null) {
-        return { message: String(error) };
-    }
-    const { message, name, kind = name, code, category } = error as Record<keyof Failure | "name", unknown>;
-    return {
-        message: textOf(message) ?? "The back end failed without a reason.",
-        kind: textOf(kind),
-        code: textOf(code),
-        category: textOf(category),
-    };
-}
 
 function readMessage(message: Buffer): Ask | Cancel | undefined {
     try {
@@ -73,19 +53,14 @@ function send(socket: WebSocket, message: Answer | Part | Happening): Promise<vo
 }
 
 export function createIpc(): IpcServer {
-    const handlers = new Map<string, Handler>();
+    const handlers = createHandlerTable();
     const running = new Set<Promise<void>>();
     const lasting = new Set<AbortController>();
     let window: WebSocket | undefined;
 
     async function answer(socket: WebSocket, { id, channel, given }: Ask, cancelled: AbortController): Promise<void> {
         try {
-            const handler = handlers.get(channel);
-            if (!handler) {
-                throw new Error(`Nothing in the back end answers "${channel}".`);
-            }
-            const call: Call = { signal: cancelled.signal, send: (part) => send(socket, { id, part }) };
-            const answer = await (typeof handler === "function" ? handler(...given) : handler.lasting(call, ...given));
+            const answer = await handlers.answer({ signal: cancelled.signal, send: (part) => send(socket, { id, part }) }, channel, given);
             void send(socket, { id, answer });
         } catch (error) {
             void send(socket, { id, failure: failureOf(error) });
@@ -93,14 +68,8 @@ export function createIpc(): IpcServer {
     }
 
     return {
-        handle(channels, areaHandlers) {
-            for (const [name, channel] of Object.entries<string>(channels)) {
-                if (handlers.has(channel)) {
-                    throw new Error(`The channel "${channel}" has a handler already.`);
-                }
-                handlers.set(channel, areaHandlers[name as keyof typeof areaHandlers] as Handler);
-            }
-        },
+        handle: handlers.handle,
+        pass: handlers.pass,
         events<Names extends Area<Names>>(channels: Channels<Names>) {
             const senders = Object.entries<string>(channels).map(([name, channel]) => [
                 name,

@@ -29,7 +29,7 @@ const withoutOptionalParts = {
 const withoutAzureSignIn = {
     name: "without-azure-sign-in",
     enforce: "pre",
-    resolveId: (id) => (id.startsWith("@azure/") ? "\0empty" : undefined),
+    resolveId: (id, importer = "") => (id.startsWith("@azure/") && /[\\/]tedious[\\/]/.test(importer) ? "\0empty" : undefined),
     load: (id) => (id === "\0empty" ? "export default {};" : undefined),
 };
 

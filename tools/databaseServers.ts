@@ -9,6 +9,7 @@ import { join } from "node:path";
 import type { TestProject } from "vitest/node";
 import { startMariadb } from "./mariadb.ts";
 import { startPostgresql } from "./postgresql.ts";
+import { startStorageEmulator } from "./storageEmulator.ts";
 
 export interface DatabaseServer {
     port: number;
@@ -17,10 +18,14 @@ export interface DatabaseServer {
 }
 
 /** Answers nothing where the server isn't installed. */
-export type StartServer = (folder: string) => Promise<(DatabaseServer & { process: ChildProcess }) | undefined>;
+export type StartServer<Server = DatabaseServer> = (folder: string) => Promise<(Server & { process: ChildProcess }) | undefined>;
 
-const starts = { mariadb: startMariadb, postgresql: startPostgresql } satisfies Record<string, StartServer>;
+const starts = { mariadb: startMariadb, postgresql: startPostgresql, storage: startStorageEmulator } satisfies Record<
+    string,
+    StartServer<object>
+>;
 type ServerName = keyof typeof starts;
+type ServerOf<Name extends ServerName> = Omit<NonNullable<Awaited<ReturnType<(typeof starts)[Name]>>>, "process">;
 
 declare module "vitest" {
     interface ProvidedContext {
@@ -34,20 +39,20 @@ declare module "vitest" {
  *     const server = await databaseServer("mariadb");
  *     describe.runIf(server)("sessions", () => ...
  */
-export async function databaseServer(name: ServerName): Promise<DatabaseServer | undefined> {
+export async function databaseServer<Name extends ServerName>(name: Name): Promise<ServerOf<Name> | undefined> {
     const { inject } = await import("vitest");
     const response = await fetch(`http://127.0.0.1:${inject("databaseServers")}/${name}`);
     if (!response.ok) {
         throw new Error(await response.text());
     }
-    return ((await response.json()) as DatabaseServer | null) ?? undefined;
+    return ((await response.json()) as ServerOf<Name> | null) ?? undefined;
 }
 
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
-    const running = new Map<string, Promise<DatabaseServer | null>>();
+    const running = new Map<string, Promise<object | null>>();
     const ends: (() => Promise<void>)[] = [];
 
-    async function start(name: ServerName): Promise<DatabaseServer | null> {
+    async function start(name: ServerName): Promise<object | null> {
         const folder = mkdtempSync(join(tmpdir(), `pelquin-${name}-`));
         ends.push(async () => rmSync(folder, { recursive: true, force: true }));
         const server = await starts[name](folder);
@@ -68,7 +73,8 @@ export default async function setup(project: TestProject): Promise<() => Promise
                 await exited;
             }
         });
-        return { port: server.port, certificate: server.certificate };
+        const { process: _, ...found } = server;
+        return found;
     }
 
     const asked = createServer((request, response) => {

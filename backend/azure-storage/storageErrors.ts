@@ -1,4 +1,15 @@
-export type StorageErrorCategory = "unsupported" | "conflict" | "unknown";
+export type StorageErrorCategory =
+    /** The service, the account or the item can't do this. */
+    | "unsupported"
+    /** Something has changed meanwhile, or stands in the way. */
+    | "conflict"
+    /** There is no such thing. */
+    | "missing"
+    /** This sign-in may not do it, or is none. */
+    | "denied"
+    /** The service can't be reached, or doesn't answer. */
+    | "unreachable"
+    | "unknown";
 
 /** Why a cloud operation is refused. */
 export interface StorageError {
@@ -13,3 +24,15 @@ export const storageError = (category: StorageErrorCategory, message: string, op
     message,
     ...options,
 });
+
+/** A refusal on its way up. */
+export class StorageRefusal extends Error implements StorageError {
+    public readonly category: StorageErrorCategory;
+    public readonly code?: string;
+
+    public constructor({ category, message, code }: StorageError) {
+        super(message);
+        this.category = category;
+        this.code = code;
+    }
+}

@@ -28,6 +28,7 @@ export const tasks = {
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     valueFile: () => import("../binary-value/valueFileTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
+    storage: () => import("../azure-storage/storageTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 
 export type TaskName = keyof typeof tasks;

@@ -2,9 +2,14 @@ import type { ReactNode } from "react";
 import { engines, type EngineId } from "../../language/engines.ts";
 import { Icon, type IconName } from "./Icon.tsx";
 
+/** What has two letters that stand for it. */
+export type SignedId = EngineId | "azure";
+
+const signed: Record<SignedId, { name: string; letters: string }> = { ...engines, azure: { name: "Azure Storage", letters: "AZ" } };
+
 /** The engine's letters; in outline while there is no connection. */
-export function EngineSign({ engine, isConnected = true }: { engine: EngineId; isConnected?: boolean }): ReactNode {
-    const { name, letters } = engines[engine];
+export function EngineSign({ engine, isConnected = true }: { engine: SignedId; isConnected?: boolean }): ReactNode {
+    const { name, letters } = signed[engine];
     const label = isConnected ? name : `${name}, not connected`;
     return (
         <i

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import type { EngineId } from "../../language/engines.ts";
 import type { IconName } from "../pieces/Icon.tsx";
+import type { SignedId } from "../pieces/Signs.tsx";
 
 export interface TabProps<State> {
     /** Names the tab's text, too: `readTabText(id)` and `writeTabText(id, ...)` of the workspace store. */
@@ -18,7 +18,7 @@ export interface Beginning<State> {
 
 /** What the strip shows of a tab besides its title. */
 export interface TabSigns {
-    engine?: EngineId;
+    engine?: SignedId;
     /** Its connection, its folder, its language: the tab's second line. */
     place: string;
     /** Missing for a tab that needs no connection. */

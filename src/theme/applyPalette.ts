@@ -34,6 +34,7 @@ function apply({ themePreset, ownColour, isDarkMode }: AppState): void {
         comment,
         "built-in": builtIn,
         variable,
+        azure: isDarkMode ? "#5fcde4" : "#0f6c80",
         ...Object.fromEntries(engineIds.map((engine) => [engine, engines[engine].hue[isDarkMode ? 1 : 0]])),
     };
     for (const [name, colour] of Object.entries(colours)) {

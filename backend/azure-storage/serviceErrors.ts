@@ -1,0 +1,80 @@
+import { connectErrorIn } from "../network/connectError.ts";
+import { storageError, StorageRefusal, type StorageErrorCategory } from "./storageErrors.ts";
+
+/** What the vendor's clients throw: each service keeps its code elsewhere. */
+interface ServiceFailure {
+    name?: string;
+    message?: string;
+    code?: string;
+    statusCode?: number;
+    details?: { errorCode?: string; odataError?: { code?: string } };
+}
+
+/** By the service's code. The text says what happened and what to do. */
+const known: Record<string, readonly [StorageErrorCategory, string]> = {
+    AuthenticationFailed: [
+        "denied",
+        "The service doesn't accept this key or signature. Check the account's key, the signature's end, and this computer's clock.",
+    ],
+    AuthorizationFailure: [
+        "denied",
+        "The account refuses this. Its firewall may not let this computer in, or the signed address doesn't allow it: ask who looks after the account.",
+    ],
+    AuthorizationPermissionMismatch: [
+        "denied",
+        "This sign-in may not do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough.",
+    ],
+    AuthorizationProtocolMismatch: ["denied", "This signed address works over https only. Use its https address."],
+    InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],
+    KeyBasedAuthenticationNotPermitted: ["denied", "This account doesn't let anybody in by its keys. Sign in instead."],
+    ConditionNotMet: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
+    UpdateConditionNotSatisfied: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
+    LeaseIdMissing: ["conflict", "Somebody holds a lease on it, so nobody else can change it. Wait for its end, or break the lease."],
+    LeaseAlreadyPresent: ["conflict", "Somebody else holds its lease. Wait for its end, or break the lease."],
+    LeaseIdMismatchWithBlobOperation: ["conflict", "The lease that Pelquin held has gone to somebody else."],
+    BlobArchived: ["conflict", "It lies in the archive and can't be read. Move it to another tier first, which takes hours."],
+    BlobBeingRehydrated: ["conflict", "It is on its way out of the archive, which takes hours. Try again when its tier has changed."],
+    ContainerBeingDeleted: ["conflict", "A container of this name is still being deleted. Try again in a minute."],
+    ShareBeingDeleted: ["conflict", "A share of this name is still being deleted. Try again in a minute."],
+    QueueBeingDeleted: ["conflict", "A queue of this name is still being deleted. Try again in a minute."],
+    TableBeingDeleted: ["conflict", "A table of this name is still being deleted. Try again in a minute."],
+    ServerBusy: ["unreachable", "The service has too much to do just now. Try again in a minute."],
+};
+
+const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
+    401: ["denied", "The service wants another sign-in."],
+    403: ["denied", "The service doesn't allow this."],
+    404: ["missing", "It is no longer there. Read the list anew."],
+    409: ["conflict", "Something stands in the way."],
+    412: known.ConditionNotMet!,
+    501: ["unsupported", "This service can't do that."],
+};
+
+const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|UND_ERR)/;
+
+/** The first sentence of what the service said itself. Ids and times follow in lines of their own. */
+const ownWords = (message = ""): string => message.split("\n", 1)[0]!.trim();
+
+/** Makes a refusal of whatever went wrong, once, where an answer leaves for the window. */
+export function serviceError(error: unknown): unknown {
+    if (typeof error !== "object" || error === null || error instanceof StorageRefusal) {
+        return error;
+    }
+    const { name, message, statusCode, details, code = details?.errorCode ?? details?.odataError?.code } = error as ServiceFailure;
+    const onTheWay = connectErrorIn(error);
+    if (onTheWay) {
+        return onTheWay;
+    }
+    const text = (code !== undefined && known[code]) || (statusCode !== undefined && byStatus[statusCode]) || undefined;
+    if (text) {
+        const isOwn = code !== undefined && code in known;
+        const said = isOwn ? "" : ownWords(message);
+        return new StorageRefusal(storageError(text[0], said && !said.startsWith("{") ? `${text[1]} It says: ${said}` : text[1], { code }));
+    }
+    if (name === "RestError" && statusCode === undefined && networkFailure.test(code ?? "")) {
+        return new StorageRefusal(
+            storageError("unreachable", "The service can't be reached. Check the account's name and this computer's network.", { code }),
+        );
+    }
+    return error;
+}

@@ -1,0 +1,16 @@
+import type { HandlerTable } from "../../desktop/handlers.ts";
+import { createStorageContentHandlers } from "./accounts/accountContents.ts";
+import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
+import type { StorageClients } from "./storageClients.ts";
+
+/** What each area's handlers stand on. */
+export interface StorageTools {
+    clients: StorageClients;
+    /** For what an area keeps among the user data. */
+    folder: string;
+}
+
+/** All that the process for storage answers. An area's channels begin with "storage:". */
+export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, tools: StorageTools): void {
+    handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
+}

@@ -1,0 +1,110 @@
+import type { TableClient, TableServiceClient } from "@azure/data-tables";
+import type { BlobServiceClient, PipelineLike } from "@azure/storage-blob";
+import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
+import type { ShareServiceClient } from "@azure/storage-file-share";
+import type { QueueServiceClient } from "@azure/storage-queue";
+import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
+import { proxyAgentOf } from "./proxyAgent.ts";
+
+/** The vendor's clients for a saved account. A client costs next to nothing once its package is loaded, so none is kept. */
+export interface StorageClients {
+    access(account: string): Promise<StorageAccess>;
+    blob(account: string): Promise<BlobServiceClient>;
+    dataLake(account: string): Promise<DataLakeServiceClient>;
+    share(account: string): Promise<ShareServiceClient>;
+    queue(account: string): Promise<QueueServiceClient>;
+    tables(account: string): Promise<TableServiceClient>;
+    table(account: string, name: string): Promise<TableClient>;
+}
+
+/** Somebody waits for most answers: what fails is tried again, but not for minutes. */
+const retryOptions = { maxTries: 3, retryDelayInMs: 500, maxRetryDelayInMs: 4000 };
+
+/** The service's address, with the signature where the account is reached by one. */
+function urlOf({ account, secrets }: StorageAccess, service: StorageService): string {
+    const endpoint = endpointOf(account, service);
+    return account.access === "address" ? `${endpoint}?${secrets.signature ?? ""}` : endpoint;
+}
+
+function withProxy<Pipeline extends PipelineLike>(pipeline: Pipeline, access: StorageAccess, service: StorageService): Pipeline {
+    const agent = proxyAgentOf(access, service);
+    if (agent) {
+        pipeline.factories.unshift({
+            create: (next) => ({
+                sendRequest(request) {
+                    request.agent = agent;
+                    return next.sendRequest(request);
+                },
+            }),
+        });
+    }
+    return pipeline;
+}
+
+interface ClientPackage<Client> {
+    newPipeline: (credential: never, options: { retryOptions: typeof retryOptions }) => PipelineLike;
+    StorageSharedKeyCredential: new (account: string, key: string) => unknown;
+    AnonymousCredential: new () => unknown;
+    Client: new (url: string, pipeline: never) => Client;
+}
+
+function connect<Client>(access: StorageAccess, service: StorageService, vendor: ClientPackage<Client>): Client {
+    const { account, secrets } = access;
+    const credential =
+        account.access === "key"
+            ? new vendor.StorageSharedKeyCredential(account.account, secrets.key ?? "")
+            : new vendor.AnonymousCredential();
+    const pipeline = withProxy(vendor.newPipeline(credential as never, { retryOptions }), access, service);
+    return new vendor.Client(urlOf(access, service), pipeline as never);
+}
+
+async function tableOptions(access: StorageAccess) {
+    const { AzureNamedKeyCredential, AzureSASCredential } = await import("@azure/data-tables");
+    const { account, secrets } = access;
+    const url = endpointOf(account, "table");
+    const agent = proxyAgentOf(access, "table");
+    return {
+        url,
+        credential:
+            account.access === "key"
+                ? new AzureNamedKeyCredential(account.account, secrets.key ?? "")
+                : new AzureSASCredential(secrets.signature ?? ""),
+        options: {
+            allowInsecureConnection: url.startsWith("http:"),
+            retryOptions: { maxRetries: 2, retryDelayInMs: 500, maxRetryDelayInMs: 4000 },
+            ...(agent && { agent }),
+        },
+    };
+}
+
+export function createStorageClients(access: StorageClients["access"]): StorageClients {
+    return {
+        access,
+        async blob(account) {
+            const vendor = await import("@azure/storage-blob");
+            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient });
+        },
+        async dataLake(account) {
+            const vendor = await import("@azure/storage-file-datalake");
+            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient });
+        },
+        async share(account) {
+            const vendor = await import("@azure/storage-file-share");
+            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient });
+        },
+        async queue(account) {
+            const vendor = await import("@azure/storage-queue");
+            return connect(await access(account), "queue", { ...vendor, Client: vendor.QueueServiceClient });
+        },
+        async tables(account) {
+            const { TableServiceClient } = await import("@azure/data-tables");
+            const { url, credential, options } = await tableOptions(await access(account));
+            return new TableServiceClient(url, credential as never, options);
+        },
+        async table(account, name) {
+            const { TableClient } = await import("@azure/data-tables");
+            const { url, credential, options } = await tableOptions(await access(account));
+            return new TableClient(url, name, credential as never, options);
+        },
+    };
+}

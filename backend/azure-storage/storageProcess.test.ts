@@ -1,0 +1,65 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createConnection } from "../../src/backend/connection.ts";
+import { openBackend } from "../../tools/backendTest.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { processProgram } from "../../tools/sessionTest.ts";
+import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
+import { createProcesses } from "../processes/processes.ts";
+import { createSecretStore } from "../connections/secretStore.ts";
+import { createStorageAccountStore } from "./accounts/accountStore.ts";
+import { registerStorageAccountIpcHandlers } from "./accounts/ipcHandlers.ts";
+import {
+    STORAGE_ACCOUNT_CHANNELS,
+    STORAGE_CONTENT_CHANNELS,
+    type StorageAccountRequests,
+    type StorageContentRequests,
+} from "./accounts/requests.ts";
+import { passToStorageProcess } from "./storageProcess.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const folder = mkdtempSync(join(tmpdir(), "pelquin-storage-"));
+const processes = createProcesses(processProgram);
+const window = createConnection();
+const accounts = window.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS);
+const contents = window.client<StorageContentRequests>(STORAGE_CONTENT_CHANNELS);
+let end: () => Promise<void>;
+
+beforeAll(async () => {
+    end = await openBackend(window, (ipc) => {
+        const store = createStorageAccountStore(
+            folder,
+            createSecretStore(async () => []),
+            async () => undefined,
+        );
+        registerStorageAccountIpcHandlers(ipc, store);
+        passToStorageProcess(ipc, processes, store, folder);
+    });
+});
+
+afterAll(async () => {
+    await end();
+    await processes.end();
+    rmSync(folder, { recursive: true });
+});
+
+test("an account is asked in the process for storage, and what it refuses comes as a sentence", async () => {
+    const { account, secrets } = emulatorAccess(emulator);
+    await accounts.save(account, secrets);
+    expect(readFileSync(join(folder, "storageAccounts.json"), "utf8")).not.toContain(secrets.key);
+
+    await (await emulatorClients(emulator).blob(account.id)).getContainerClient("storage-process").createIfNotExists();
+    const names: string[] = [];
+    await contents.list(account.id, "containers").onPart((part) => names.push(...part));
+    expect(names).toContain("storage-process");
+
+    await accounts.save(account, { key: Buffer.from("wrong").toString("base64") });
+    await expect(contents.list(account.id, "containers")).rejects.toMatchObject({
+        category: "denied",
+        message: expect.stringMatching(/^The account refuses this/),
+    });
+    await accounts.save(account, secrets);
+    await expect(contents.list("gone", "queues")).rejects.toThrow("This storage account is no longer saved.");
+});

@@ -1,0 +1,86 @@
+import { mkdirSync } from "node:fs";
+import { join } from "node:path";
+import { failureOf } from "../../desktop/handlers.ts";
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { Call } from "../../desktop/requests.ts";
+import type { Processes, TaskProcess } from "../processes/processes.ts";
+import type { StorageAccountStore } from "./accounts/accountStore.ts";
+import type { StorageOrder, StorageQuestion, StorageQuestions, StorageReport } from "./storageTask.ts";
+
+interface Asked {
+    call: Call;
+    resolve: (answer: unknown) => void;
+    reject: (error: Error) => void;
+}
+
+interface Running {
+    process: TaskProcess<StorageOrder>;
+    asked: Map<number, Asked>;
+}
+
+/**
+ * Has every request whose channel begins with "storage:" answered in a process of its own, which starts with the first of
+ * them and lives as long as the program.
+ */
+export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: StorageAccountStore, userData: string): void {
+    let current: Running | undefined;
+    let lastId = 0;
+
+    const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
+        access: accounts.access,
+    };
+
+    async function answerQuestion({ process }: Running, { question, name, given }: StorageQuestion): Promise<void> {
+        try {
+            process.order({ question, answer: await answers[name](...(given as never[])) });
+        } catch (error) {
+            process.order({ question, failure: failureOf(error) });
+        }
+    }
+
+    function take(running: Running, report: StorageReport): void {
+        if ("question" in report) {
+            void answerQuestion(running, report);
+            return;
+        }
+        const one = running.asked.get(report.id);
+        if ("part" in report) {
+            void one?.call.send(report.part);
+        } else if (report.failure) {
+            one?.reject(Object.assign(new Error(report.failure.message), report.failure));
+        } else {
+            one?.resolve(report.answer);
+        }
+    }
+
+    async function whenEnded(running: Running): Promise<void> {
+        const how = await running.process.ended;
+        current = undefined;
+        running.asked.forEach(({ reject }) => reject(new Error(`The process for storage ended unexpectedly: ${how}.`)));
+    }
+
+    function start(): Running {
+        const folder = join(userData, "storage");
+        mkdirSync(folder, { recursive: true });
+        const running: Running = { asked: new Map(), process: processes.start("storage", (report) => take(running, report)) };
+        running.process.order({ folder });
+        void whenEnded(running);
+        return running;
+    }
+
+    ipc.pass("storage:", async (call, channel, given) => {
+        const running = (current ??= start());
+        const id = ++lastId;
+        const cancel = (): void => running.process.order({ cancel: id });
+        call.signal.addEventListener("abort", cancel);
+        try {
+            return await new Promise((resolve, reject) => {
+                running.asked.set(id, { call, resolve, reject });
+                running.process.order({ id, channel, given });
+            });
+        } finally {
+            running.asked.delete(id);
+            call.signal.removeEventListener("abort", cancel);
+        }
+    });
+}

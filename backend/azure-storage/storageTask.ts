@@ -1,0 +1,77 @@
+// The process that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
+import { createHandlerTable, failureOf } from "../../desktop/handlers.ts";
+import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
+import type { Task } from "../processes/tasks.ts";
+import type { StorageAccess } from "./accounts/storageAccount.ts";
+import { registerStorageAreas } from "./storageAreas.ts";
+import { createStorageClients } from "./storageClients.ts";
+import { serviceError } from "./serviceErrors.ts";
+
+/** What this process asks the back end for. */
+export interface StorageQuestions {
+    access: (account: string) => StorageAccess;
+}
+
+export interface StorageQuestion {
+    question: number;
+    name: keyof StorageQuestions;
+    given: unknown[];
+}
+
+export type StorageOrder =
+    | { folder: string }
+    | Ask
+    | Cancel
+    /** The answer to a question. */
+    | (Omit<Answer, "id"> & { question: number });
+export type StorageReport = Answer | Part | StorageQuestion;
+
+const task: Task<StorageOrder, StorageReport> = (report) => {
+    const handlers = createHandlerTable();
+    const calls = new Map<number, AbortController>();
+    const questions = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
+    let lastQuestion = 0;
+
+    const ask = <Name extends keyof StorageQuestions>(
+        name: Name,
+        ...given: Parameters<StorageQuestions[Name]>
+    ): Promise<ReturnType<StorageQuestions[Name]>> =>
+        new Promise((resolve, reject) => {
+            const question = ++lastQuestion;
+            questions.set(question, { resolve, reject });
+            void report({ question, name, given });
+        });
+
+    async function answer({ id, channel, given }: Ask): Promise<void> {
+        const cancelled = new AbortController();
+        calls.set(id, cancelled);
+        const call = { signal: cancelled.signal, send: (part: unknown) => report({ id, part }) };
+        try {
+            await report({ id, answer: await handlers.answer(call, channel, given) });
+        } catch (error) {
+            await report({ id, failure: failureOf(cancelled.signal.aborted ? cancelled.signal.reason : serviceError(error)) });
+        } finally {
+            calls.delete(id);
+        }
+    }
+
+    return (order) => {
+        if ("folder" in order) {
+            registerStorageAreas(handlers, { clients: createStorageClients((account) => ask("access", account)), folder: order.folder });
+        } else if ("cancel" in order) {
+            calls.get(order.cancel)?.abort(new Error("This was cancelled."));
+        } else if ("question" in order) {
+            const { resolve, reject } = questions.get(order.question)!;
+            questions.delete(order.question);
+            if (order.failure) {
+                reject(Object.assign(new Error(order.failure.message), order.failure));
+            } else {
+                resolve(order.answer as never);
+            }
+        } else {
+            void answer(order);
+        }
+    };
+};
+
+export default task;

@@ -1,0 +1,54 @@
+import type { Area, Call, Channels, Failure, Handlers } from "./requests.ts";
+
+type Handler = ((...given: unknown[]) => unknown) | { lasting: (call: Call, ...given: unknown[]) => unknown };
+
+/** What answers requests in a process, whatever way they come. */
+export interface HandlerTable {
+    handle<Names extends Area<Names>>(channels: Channels<Names>, handlers: Handlers<Names>): void;
+    /** Answers every channel that begins so and has no handler of its own: another process does what is asked. */
+    pass(prefix: string, on: (call: Call, channel: string, given: unknown[]) => Promise<unknown>): void;
+    answer(call: Call, channel: string, given: unknown[]): Promise<unknown>;
+}
+
+const textOf = (value: unknown): string | undefined => (typeof value === "string" || typeof value === "number" ? String(value) : undefined);
+
+/** What of an error reaches whoever asked. */
+export function failureOf(error: unknown): Failure {
+    if (typeof error !== "object" || error === null) {
+        return { message: String(error) };
+    }
+    const { message, name, kind = name, code, category } = error as Record<keyof Failure | "name", unknown>;
+    return {
+        message: textOf(message) ?? "The back end failed without a reason.",
+        kind: textOf(kind),
+        code: textOf(code),
+        category: textOf(category),
+    };
+}
+
+export function createHandlerTable(): HandlerTable {
+    const handlers = new Map<string, Handler>();
+    const passed = new Map<string, Parameters<HandlerTable["pass"]>[1]>();
+    return {
+        handle(channels, areaHandlers) {
+            for (const [name, channel] of Object.entries<string>(channels)) {
+                if (handlers.has(channel)) {
+                    throw new Error(`The channel "${channel}" has a handler already.`);
+                }
+                handlers.set(channel, areaHandlers[name as keyof typeof areaHandlers] as Handler);
+            }
+        },
+        pass: (prefix, on) => void passed.set(prefix, on),
+        async answer(call, channel, given) {
+            const handler = handlers.get(channel);
+            if (handler) {
+                return typeof handler === "function" ? handler(...given) : handler.lasting(call, ...given);
+            }
+            const passOn = [...passed].find(([prefix]) => channel.startsWith(prefix))?.[1];
+            if (!passOn) {
+                throw new Error(`Nothing in the back end answers "${channel}".`);
+            }
+            return passOn(call, channel, given);
+        },
+    };
+}

@@ -1,0 +1,76 @@
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { join } from "node:path";
+import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
+import { createStorageClients, type StorageClients } from "../backend/azure-storage/storageClients.ts";
+import type { StartServer } from "./databaseServers.ts";
+import { root } from "./setup.mjs";
+
+/** The ports of its services. */
+export interface StorageEmulator {
+    blob: number;
+    queue: number;
+    table: number;
+}
+
+/** Its accounts. */
+const names = ["shopfiles", "shopbackup"] as const;
+type EmulatorAccount = (typeof names)[number];
+const keyOf = (account: string): string => createHash("sha512").update(account).digest("base64");
+
+/** All tests share it, so each works in containers, queues and tables of its own names. What it is given lies in its memory. */
+export const startStorageEmulator: StartServer<StorageEmulator> = async () => {
+    const child = spawn(
+        process.execPath,
+        [
+            join(root, "node_modules/azurite/dist/src/azurite.js"),
+            "--inMemoryPersistence",
+            "--disableTelemetry",
+            "--skipApiVersionCheck",
+            "--blobPort=0",
+            "--queuePort=0",
+            "--tablePort=0",
+        ],
+        {
+            env: { ...process.env, AZURITE_ACCOUNTS: names.map((name) => `${name}:${keyOf(name)}`).join(";") },
+            stdio: ["ignore", "pipe", "inherit"],
+        },
+    );
+    const ports = new Map<string, number>();
+    await new Promise<void>((resolve, reject) => {
+        child.on("exit", (code) => reject(new Error(`The storage emulator ended with ${code}.`)));
+        let log = "";
+        child.stdout.setEncoding("utf8").on("data", (text: string) => {
+            log += text;
+            for (const [, service, port] of log.matchAll(
+                /Azurite (\w+) service is successfully listening at http:\/\/127\.0\.0\.1:(\d+)/g,
+            )) {
+                ports.set(service!.toLowerCase(), Number(port));
+            }
+            if (ports.size === 3) {
+                resolve();
+            }
+        });
+    });
+    return { blob: ports.get("blob")!, queue: ports.get("queue")!, table: ports.get("table")!, process: child };
+};
+
+/** An account of the emulator as the user has saved it. */
+export function emulatorAccess({ blob, queue, table }: StorageEmulator, name: EmulatorAccount = "shopfiles"): StorageAccess {
+    const at = (port: number): string => `http://127.0.0.1:${port}/${name}`;
+    return {
+        account: {
+            id: name,
+            name,
+            environment: "public",
+            account: name,
+            access: "key",
+            endpoints: { blob: at(blob), queue: at(queue), table: at(table) },
+        },
+        secrets: { key: keyOf(name) },
+    };
+}
+
+/** The clients that the storage process works with, for accounts of the emulator by their names. */
+export const emulatorClients = (emulator: StorageEmulator): StorageClients =>
+    createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount));
