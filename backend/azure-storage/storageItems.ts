@@ -1,0 +1,54 @@
+/** What folders and files lie in: a container of blobs, which may be a Data Lake's file system, or a file share. */
+export interface StorageHolder {
+    /** The id of the saved account. */
+    account: string;
+    kind: "container" | "share";
+    name: string;
+}
+
+/**
+ * A path is the exact name at the service, so blobs may have empty names between their slashes. That of a folder ends with a
+ * slash, and "" is the top.
+ */
+export interface StorageItem {
+    kind: "folder" | "file";
+    path: string;
+    /** The rest is missing where the service doesn't tell it; folders of blobs have nothing but their name. */
+    size?: number;
+    /** In milliseconds since 1970. */
+    changed?: number;
+    etag?: string;
+    contentType?: string;
+    tier?: string;
+    /** The tier that it is on its way to, out of the archive. */
+    comingTier?: string;
+    isLeased?: boolean;
+}
+
+export const isFolder = (path: string): boolean => path === "" || path.endsWith("/");
+
+/** The last part of a path. */
+export const nameOf = (path: string): string => path.slice(path.lastIndexOf("/", path.length - 2) + 1).replace(/(?<=.)\/$/, "");
+
+/** The folder that it lies in. */
+export const folderOf = (path: string): string => path.slice(0, path.lastIndexOf("/", path.length - 2) + 1);
+
+/** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */
+export interface StorageProvider {
+    /** What lies directly in a folder, a page at a time. */
+    list(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
+    /** All that lies below a folder, files before the folders that they are in. */
+    walk(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
+    look(holder: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined>;
+    makeFolder(holder: string, path: string): Promise<void>;
+    /** Files and folders, also to another folder. Refuses where something is there already. */
+    rename: {
+        /** Whether it happens at once or not at all. Otherwise it copies, checks, and deletes then. */
+        isAtomic: boolean;
+        run(holder: string, from: string, to: string, signal: AbortSignal, onProgress: (done: number) => void): Promise<void>;
+    };
+    /** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag. */
+    read(holder: string, path: string, from: number, to: number, etag: string | undefined, signal: AbortSignal): Promise<Uint8Array>;
+    /** A single file, or a folder without anything in it. */
+    remove(holder: string, path: string, etag?: string): Promise<void>;
+}
