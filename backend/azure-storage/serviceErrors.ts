@@ -27,6 +27,10 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     AuthorizationProtocolMismatch: ["denied", "This signed address works over https only. Use its https address."],
     InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],
     KeyBasedAuthenticationNotPermitted: ["denied", "This account doesn't let anybody in by its keys. Sign in instead."],
+    PublicAccessNotPermitted: [
+        "denied",
+        "This account lets nobody in without signing in. Its owner can allow that, or make signed addresses.",
+    ],
     ConditionNotMet: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
     UpdateConditionNotSatisfied: ["conflict", "It has changed on the service since it was read. Read it anew, then decide again."],
     LeaseIdMissing: ["conflict", "Somebody holds a lease on it, so nobody else can change it. Wait for its end, or break the lease."],

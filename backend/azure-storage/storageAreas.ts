@@ -1,6 +1,8 @@
 import type { HandlerTable } from "../../desktop/handlers.ts";
 import { createStorageContentHandlers } from "./accounts/accountContents.ts";
 import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
+import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
+import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -13,4 +15,5 @@ export interface StorageTools {
 /** All that the process for storage answers. An area's channels begin with "storage:". */
 export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, tools: StorageTools): void {
     handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
+    handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
 }

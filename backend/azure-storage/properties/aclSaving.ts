@@ -1,0 +1,26 @@
+import { isDeepStrictEqual } from "node:util";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import type { ReadAcl, ResourceAcl, ResourceAclPort } from "./resourceAclPort.ts";
+
+const listOf = ({ publicAccess, policies }: ResourceAcl): ResourceAcl => ({ publicAccess, policies });
+
+/** Writes an access list unless somebody has changed it since it was read. One that is as it was isn't written at all. */
+export async function saveAcl(port: ResourceAclPort, read: ReadAcl, wanted: ResourceAcl): Promise<ReadAcl> {
+    const present = await port.read();
+    if (!isDeepStrictEqual(listOf(present), listOf(read))) {
+        throw new StorageRefusal(
+            storageError(
+                "conflict",
+                "Somebody has changed the access to this container since it was read. Read it anew, then decide again.",
+                {
+                    code: "ConditionNotMet",
+                },
+            ),
+        );
+    }
+    if (isDeepStrictEqual(listOf(wanted), listOf(read))) {
+        return present;
+    }
+    await port.write(wanted, present.changed);
+    return port.read();
+}

@@ -1,0 +1,90 @@
+import { serviceError } from "../serviceErrors.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import type { FileHeader, FileProperties, PropertiesPort } from "./propertiesPort.ts";
+import { headerProblem, metadataProblem, mostTags, tagProblem } from "./propertyRules.ts";
+
+/** By their names: a text for what is to have that value, null for what is to go. All others stay as they are. */
+export interface PropertyChanges {
+    headers?: Partial<Record<FileHeader, string | null>>;
+    metadata?: Record<string, string | null>;
+    tags?: Record<string, string | null>;
+}
+
+export interface PropertiesOps {
+    /** Answers whether anything had to be changed. */
+    change(file: FileProperties, changes: PropertyChanges): Promise<boolean>;
+}
+
+/** Nothing when all is so already. Names of metadata differ by more than their letter case. */
+function changed(
+    before: Record<string, string>,
+    changes: Record<string, string | null> = {},
+    ignoresCase = false,
+): Record<string, string> | undefined {
+    const after = new Map(Object.entries(before));
+    const nameIn = (name: string): string =>
+        ignoresCase ? ([...after.keys()].find((known) => known.toLowerCase() === name.toLowerCase()) ?? name) : name;
+    let isOther = false;
+    for (const [name, value] of Object.entries(changes)) {
+        const known = nameIn(name);
+        if (value === null) {
+            isOther = after.delete(known) || isOther;
+        } else if (after.get(known) !== value) {
+            after.set(known, value);
+            isOther = true;
+        }
+    }
+    return isOther ? Object.fromEntries(after) : undefined;
+}
+
+/** Why the service would refuse these for any file. */
+export function changesProblem({ headers = {}, metadata = {}, tags = {} }: PropertyChanges): string | undefined {
+    const problems = [
+        ...Object.values(headers).map((value) => headerProblem(value ?? "")),
+        ...Object.entries(metadata).map(([name, value]) => (value === null ? undefined : metadataProblem(name, value))),
+        ...Object.entries(tags).map(([name, value]) => (value === null ? undefined : tagProblem(name, value))),
+    ];
+    return problems.find((problem) => problem !== undefined);
+}
+
+export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
+    async change(file, changes) {
+        const headers = changed(file.headers as Record<string, string>, changes.headers as Record<string, string | null>);
+        const metadata = changed(file.metadata, changes.metadata, true);
+        const tags = changed(file.tags ?? {}, changes.tags);
+        if (tags && !file.tags) {
+            throw new StorageRefusal(storageError("unsupported", "This account has no tags, or doesn't let this sign-in see them."));
+        }
+        if (tags && Object.keys(tags).length > mostTags) {
+            throw new StorageRefusal(
+                storageError(
+                    "unsupported",
+                    `It would have ${Object.keys(tags).length} tags, and can have ${mostTags}. Take some away first.`,
+                ),
+            );
+        }
+        const done: string[] = [];
+        let { etag } = file;
+        try {
+            if (headers) {
+                etag = await port.setHeaders(file, headers, etag);
+                done.push("headers");
+            }
+            if (metadata) {
+                etag = await port.setMetadata(file.path, metadata, etag);
+                done.push("metadata");
+            }
+            if (tags) {
+                await port.setTags(file.path, tags, etag);
+            }
+        } catch (thrown) {
+            const error = serviceError(thrown);
+            if (done.length === 0 || !(error instanceof StorageRefusal)) {
+                throw error;
+            }
+            const { category, message, code } = error;
+            throw new StorageRefusal(storageError(category, `Its ${done.join(" and ")} changed, the rest didn't. ${message}`, { code }));
+        }
+        return Boolean(headers ?? metadata ?? tags);
+    },
+});

@@ -1,0 +1,168 @@
+import type { BlobItem, ContainerClient, ContainerListBlobFlatSegmentResponse, RestError } from "@azure/storage-blob";
+import type { ArchivePriority, FileProperties, PropertiesPort, Tier } from "./propertiesPort.ts";
+import type { AccessPolicy, ResourceAclPort } from "./resourceAclPort.ts";
+
+const kinds = { BlockBlob: "block", PageBlob: "page", AppendBlob: "append" } as const;
+
+const comingTiers: Record<string, Tier> = {
+    "rehydrate-pending-to-hot": "Hot",
+    "rehydrate-pending-to-cool": "Cool",
+    "rehydrate-pending-to-cold": "Cold",
+};
+
+/** Lists give etags without quotes, conditions want them. */
+const quoted = (etag: string): string => (etag.startsWith('"') ? etag : `"${etag}"`);
+
+const withoutGaps = <Value>(given: Record<string, Value | undefined>): Record<string, Value> =>
+    Object.fromEntries(Object.entries(given).filter((entry): entry is [string, Value] => entry[1] !== undefined && entry[1] !== ""));
+
+function propertiesOf({ name, properties, metadata = {}, tags }: BlobItem, hasTags: boolean): FileProperties {
+    const { contentType, contentEncoding, contentLanguage, contentDisposition, cacheControl } = properties;
+    return {
+        path: name,
+        size: properties.contentLength ?? 0,
+        created: properties.createdOn?.getTime(),
+        changed: properties.lastModified.getTime(),
+        etag: quoted(properties.etag),
+        kind: kinds[properties.blobType ?? "BlockBlob"],
+        headers: withoutGaps({ contentType, contentEncoding, contentLanguage, contentDisposition, cacheControl }),
+        contentHash: properties.contentMD5,
+        metadata,
+        tags: hasTags ? (tags ?? {}) : undefined,
+        tier: properties.accessTier,
+        hasUsualTier: properties.accessTierInferred,
+        tierChanged: properties.accessTierChangedOn?.getTime(),
+        comingTier: comingTiers[properties.archiveStatus ?? ""],
+        priority: properties.rehydratePriority as ArchivePriority | undefined,
+        isLeased: properties.leaseStatus === "locked",
+    };
+}
+
+/** Data Lakes, and programs that play one, keep a folder as an empty file with this mark. */
+const isFolderMark = ({ metadata = {} }: BlobItem): boolean =>
+    Object.entries(metadata).some(([name, value]) => name.toLowerCase() === "hdi_isfolder" && value.toLowerCase() === "true");
+
+type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
+
+/**
+ * Everything is read from lists: only they keep the letter case of metadata's names, which would otherwise be lost with the
+ * first change.
+ */
+export function createSdkPropertiesPort(container: ContainerClient): PropertiesPort {
+    let hasTags = true;
+
+    async function* pages(list: (includeTags: boolean) => AsyncIterableIterator<Page>): AsyncGenerator<FileProperties[]> {
+        const filesIn = ({ segment }: Page): FileProperties[] =>
+            segment.blobItems.filter((item) => !isFolderMark(item)).map((item) => propertiesOf(item, hasTags));
+        let iterator = list(hasTags);
+        let first: IteratorResult<Page>;
+        try {
+            first = await iterator.next();
+        } catch (error) {
+            // Data Lakes have no tags, and many a sign-in may see all but them.
+            if (!hasTags || ![400, 403, 409].includes((error as RestError).statusCode ?? 0)) {
+                throw error;
+            }
+            iterator = list(false);
+            first = await iterator.next();
+            hasTags = false;
+        }
+        if (!first.done) {
+            yield filesIn(first.value);
+            for await (const page of iterator) {
+                yield filesIn(page);
+            }
+        }
+    }
+
+    const pageSize = { maxPageSize: 1000 };
+    const of = (path: string) => container.getBlobClient(path);
+
+    return {
+        below: (prefix, abortSignal) =>
+            pages((includeTags) => container.listBlobsFlat({ prefix, includeMetadata: true, includeTags, abortSignal }).byPage(pageSize)),
+        within: (prefix, abortSignal) =>
+            pages((includeTags) =>
+                container.listBlobsByHierarchy("/", { prefix, includeMetadata: true, includeTags, abortSignal }).byPage(pageSize),
+            ),
+        async look(path, abortSignal) {
+            const { value } = await pages((includeTags) =>
+                // A name comes before all longer ones that begin with it.
+                container.listBlobsFlat({ prefix: path, includeMetadata: true, includeTags, abortSignal }).byPage({ maxPageSize: 1 }),
+            ).next();
+            const [file] = (value ?? []) as FileProperties[];
+            return file?.path === path ? file : undefined;
+        },
+        async setHeaders({ path, contentHash }, headers, etag) {
+            const { contentType, contentEncoding, contentLanguage, contentDisposition, cacheControl } = headers;
+            const answer = await of(path).setHTTPHeaders(
+                {
+                    blobContentType: contentType,
+                    blobContentEncoding: contentEncoding,
+                    blobContentLanguage: contentLanguage,
+                    blobContentDisposition: contentDisposition,
+                    blobCacheControl: cacheControl,
+                    // What isn't given is taken away.
+                    blobContentMD5: contentHash,
+                },
+                { conditions: { ifMatch: etag } },
+            );
+            return answer.etag!;
+        },
+        setMetadata: async (path, metadata, etag) => (await of(path).setMetadata(metadata, { conditions: { ifMatch: etag } })).etag!,
+        async setTags(path, tags, etag) {
+            await of(path).setTags(tags, { conditions: { ifMatch: etag } });
+        },
+        async setTier(path, tier, rehydratePriority) {
+            await of(path).setAccessTier(tier, { rehydratePriority });
+        },
+    };
+}
+
+interface ExactPolicy {
+    id: string;
+    accessPolicy?: Omit<AccessPolicy, "id">;
+}
+
+/**
+ * What the vendor's client stands on. The client itself makes dates of the texts, which loses what is below a millisecond and
+ * writes another text back.
+ */
+interface ExactContainer {
+    containerContext: {
+        getAccessPolicy(options: {
+            abortSignal?: AbortSignal;
+        }): Promise<ExactPolicy[] & { blobPublicAccess?: "blob" | "container"; lastModified: Date }>;
+        setAccessPolicy(options: {
+            access?: "blob" | "container";
+            containerAcl: ExactPolicy[];
+            modifiedAccessConditions: { ifUnmodifiedSince: Date };
+        }): Promise<unknown>;
+    };
+}
+
+/** The stored access policies of a container, and whether it is public. */
+export function accessPolicies(container: ContainerClient): ResourceAclPort {
+    const { containerContext } = container as unknown as ExactContainer;
+    return {
+        async read(abortSignal) {
+            const answer = await containerContext.getAccessPolicy({ abortSignal });
+            return {
+                publicAccess: answer.blobPublicAccess ?? "none",
+                policies: [...answer].map(({ id, accessPolicy }) => ({ id, ...withoutGaps({ ...accessPolicy }) })),
+                changed: answer.lastModified.getTime(),
+            };
+        },
+        async write({ publicAccess, policies }, unchangedSince) {
+            await containerContext.setAccessPolicy({
+                access: publicAccess === "none" ? undefined : publicAccess,
+                // An empty text is no limit. A policy without any element would be refused.
+                containerAcl: policies.map(({ id, startsOn = "", expiresOn = "", permissions }) => ({
+                    id,
+                    accessPolicy: { startsOn, expiresOn, permissions },
+                })),
+                modifiedAccessConditions: { ifUnmodifiedSince: new Date(unchangedSince) },
+            });
+        },
+    };
+}

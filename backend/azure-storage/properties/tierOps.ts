@@ -1,0 +1,35 @@
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import type { ArchivePriority, FileProperties, PropertiesPort, Tier } from "./propertiesPort.ts";
+
+export interface TierChange {
+    tier: Tier;
+    /** For what lies in the archive. */
+    priority?: ArchivePriority;
+}
+
+export interface TierOps {
+    /** Answers whether anything had to be changed. */
+    change(file: FileProperties, wanted: TierChange): Promise<boolean>;
+}
+
+const refuse = (message: string): never => {
+    throw new StorageRefusal(storageError("conflict", message));
+};
+
+/** A file that comes out of the archive counts as one of its new tier already: asking again only makes it quicker. */
+export const createTierOps = (port: PropertiesPort): TierOps => ({
+    async change({ path, kind, tier: present, comingTier, priority: given }, { tier, priority }) {
+        if (kind !== "block") {
+            refuse(`It is ${kind === "page" ? "a page" : "an append"} blob, and only block blobs have tiers.`);
+        }
+        if (comingTier && comingTier !== tier) {
+            refuse(`It is on its way out of the archive to ${comingTier}, which can't be stopped. Change its tier when it is there.`);
+        }
+        const isQuicker = comingTier !== undefined && priority === "High" && given !== "High";
+        if ((comingTier ?? present) === tier && !isQuicker) {
+            return false;
+        }
+        await port.setTier(path, tier, present === "Archive" ? priority : undefined);
+        return true;
+    },
+});
