@@ -37,6 +37,7 @@ import { registerJobSchedulerIpcHandlers } from "./job-scheduler/ipcHandlers.ts"
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
+import { registerOracleDebuggerIpcHandlers } from "./oracle-debugger/ipcHandlers.ts";
 import { doJob } from "./processes/job.ts";
 import { registerPerformanceDashboardIpcHandlers } from "./performance-dashboard/ipcHandlers.ts";
 import { createProcesses } from "./processes/processes.ts";
@@ -117,6 +118,7 @@ async function main(): Promise<void> {
     registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
     registerDeadlockCollectorIpcHandlers(ipc, sessions.open);
     registerSessionBrowserIpcHandlers(ipc, { open: sessions.open, targetOf });
+    registerOracleDebuggerIpcHandlers(ipc, { open: sessions.open, targetOf });
     const annotations = createSchemaAnnotationStore(userData);
     registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
     registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));

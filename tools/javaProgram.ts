@@ -15,6 +15,8 @@ export interface JavaProgram {
 export interface StartedJava {
     /** What it has printed, once it has ended. */
     output: Promise<string>;
+    /** Gives it something to read. */
+    say: (text: string) => void;
     kill: () => void;
 }
 
@@ -31,12 +33,18 @@ export function compileJava(sources: Record<string, string>): JavaProgram {
     return {
         start(address) {
             const agent = `-agentlib:jdwp=transport=dt_socket,server=n,suspend=y,address=${address}`;
-            const child = spawn("java", [agent, "-Xshare:auto", "-cp", folder, main], { stdio: ["ignore", "pipe", "inherit"] });
+            const child = spawn("java", [agent, "-Xshare:auto", "-cp", folder, main], { stdio: ["pipe", "pipe", "ignore"] });
             let output = "";
             child.stdout.setEncoding("utf8").on("data", (text: string) => {
                 output += text;
             });
-            return { output: once(child, "close").then(() => output), kill: () => void child.kill("SIGKILL") };
+            // One that was ended reads no more.
+            child.stdin.on("error", () => {});
+            return {
+                output: once(child, "close").then(() => output),
+                say: (text) => void child.stdin.write(text),
+                kill: () => void child.kill("SIGKILL"),
+            };
         },
         remove: () => rmSync(folder, { recursive: true }),
     };

@@ -20,8 +20,11 @@ export class StatementError extends Error {
     readonly code: string | undefined;
     readonly detail: string | undefined;
     readonly place: Message["place"];
-    constructor({ text, code, detail, place }: Message) {
+    /** What it said before. */
+    readonly before: readonly Message[];
+    constructor({ text, code, detail, place }: Message, before: readonly Message[] = []) {
         super(text);
+        this.before = before;
         this.code = code;
         this.detail = detail;
         this.place = place;
@@ -178,7 +181,10 @@ export async function openBackendSession(processes: Processes, target: Target, s
             signal?.throwIfAborted();
             if (takeFailure !== undefined || !succeeded) {
                 const error = messages.find(({ severity }) => severity === "error");
-                throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
+                throw new StatementError(
+                    error ?? { severity: "error", text: "The statement failed without a reason." },
+                    messages.filter((message) => message !== error),
+                );
             }
             return { changed, messages };
         } catch (error) {

@@ -1,0 +1,178 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { Call } from "../../desktop/requests.ts";
+import type { AskRows } from "../catalogQuery.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { buildLease } from "../oracle-lease/oracleLeaseSession.ts";
+import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { Message } from "../sessions/engineSession.ts";
+import { openForWork } from "../sessions/openForWork.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import { awaitCallBack, type CallBack } from "./callBack.ts";
+import { createDebuggedProgram, type DebuggedProgram } from "./debuggedProgram.ts";
+import type { DebugEnd } from "./ipcTypes.ts";
+import type { Readiness } from "./ipcTypesExtensions.ts";
+import type { DebugMessage, DebugProgress } from "./ipcTypesRuntime.ts";
+import type { DebugStart } from "./ipcTypesSession.ts";
+import { JdwpConnection } from "./jdwp/jdwpConnection.ts";
+import { checkReadiness } from "./readiness.ts";
+
+/** For the database to call back, in milliseconds. */
+const callPatience = 20_000;
+/** From the end of the debugger's connection to that of the call, in milliseconds. */
+const endPatience = 3000;
+/** The server must know that the call is to stop (ms) before its program is let go, or it would run on. */
+const stopHeadStart = 200;
+
+/** The debugger has settings of its own for how values are written. */
+const connect = `begin
+  dbms_debug_jdwp.connect_tcp(host => :1, port => :2, option_flags => 1);
+  begin
+    dbms_debug_jdwp.set_nls_parameter('NLS_NUMERIC_CHARACTERS', '.,');
+    dbms_debug_jdwp.set_nls_parameter('NLS_TIMESTAMP_FORMAT', 'YYYY-MM-DD HH24:MI:SS.FF');
+  exception
+    when others then null; -- then values are written as the session has them
+  end;
+end;`;
+
+export interface DebugSurroundings {
+    open: Sessions["open"];
+    targetOf: (connection: string) => Promise<Target>;
+}
+
+const kinds = { info: "output", warning: "info", error: "error" } as const;
+const toldBy = (messages: readonly Message[]): DebugMessage[] =>
+    messages.map(({ severity, text }) => ({ type: kinds[severity], content: text }));
+
+/** What is known when the database hasn't called. */
+function notCalled(readiness: Readiness, { port, strangers }: CallBack, address: string, why: string): { lacks: Readiness } {
+    const stranger = strangers.at(-1);
+    const text = stranger
+        ? `${stranger} called, which isn't the database's address as far as it is known here`
+        : `The server could not reach ${address} at port ${port}: ${why}`;
+    return {
+        lacks: {
+            ...readiness,
+            requirements: readiness.requirements.map((one) => (one.name === "Call back" ? { ...one, state: "missing", text } : one)),
+            ...(stranger && { stranger }),
+        },
+    };
+}
+
+interface Met {
+    jdwp: JdwpConnection;
+    /** Settles when the session's next statement will be debugged. */
+    connected: Promise<unknown>;
+}
+
+/** The connection over which the database is debugged, or why it hasn't called. */
+async function meet(session: BackendSession, callBack: CallBack, address: string, signal: AbortSignal): Promise<Met | string> {
+    const patience = AbortSignal.timeout(callPatience);
+    const connected = session.query(
+        { text: connect, parameters: [address, String(callBack.port)] },
+        { signal: AbortSignal.any([signal, patience]) },
+    );
+    const refused = connected.then(
+        () => wait(stopHeadStart, "another one answered it"),
+        (error: unknown) => (patience.aborted ? `it gave up after ${callPatience / 1000} s` : (error as Error).message),
+    );
+    const socket = await Promise.race([callBack.socket, refused]);
+    signal.throwIfAborted();
+    return typeof socket === "string" ? socket : { jdwp: await JdwpConnection.open(socket), connected };
+}
+
+interface Debugged {
+    start: DebugStart;
+    session: BackendSession;
+    /** Aborts when all is over, for whatever reason. */
+    signal: AbortSignal;
+    tell: (changes: Partial<DebugProgress>) => void;
+    begun: (program: DebuggedProgram) => void;
+}
+
+async function debugCall({ jdwp, connected }: Met, { start, session, signal, tell, begun }: Debugged): Promise<DebugEnd> {
+    const failed = new AbortController();
+    const stopping = AbortSignal.any([signal, failed.signal]);
+    const program = await createDebuggedProgram(jdwp, start, {
+        stopped: (stop) => tell({ debugState: "stopped", ...stop }),
+        running: () => tell({ debugState: "running", callStack: [], variables: [], condition: undefined, problem: undefined }),
+        placed: (lines) => tell({ lines }),
+        failed: (error) => failed.abort(error),
+    });
+    await connected;
+    begun(program);
+    tell({ debugState: "running" });
+    stopping.addEventListener("abort", async () => {
+        await wait(stopHeadStart);
+        await jdwp.close();
+    });
+    // A program that nobody can stop any more must not run on as if it were being debugged.
+    const watchEnd = async (): Promise<void> => {
+        const why = await jdwp.ended;
+        await wait(endPatience);
+        failed.abort(new Error(`${why} So the call was stopped.`));
+    };
+    void watchEnd();
+
+    const { call, keepsChanges } = start;
+    const messages: DebugMessage[] = [];
+    let isKept = false;
+    try {
+        messages.push(...toldBy((await session.query(call, { signal: stopping })).messages));
+        if (keepsChanges && session.transaction() !== "none") {
+            await session.query("commit", { signal });
+            isKept = true;
+        }
+    } catch (error) {
+        if (!(error instanceof StatementError)) {
+            throw error;
+        }
+        const { before, message, detail } = error;
+        messages.push(...toldBy(before), { type: "error", content: detail === undefined ? message : `${message}\n${detail}` });
+    }
+    return { messages, changes: isKept ? "kept" : session.transaction() === "none" ? "none" : "taken back" };
+}
+
+/** Debugs a call from its start to its end. `begun` gets the program as soon as there is one. */
+export async function runDebugged(
+    { open, targetOf }: DebugSurroundings,
+    start: DebugStart,
+    { signal: cancelled, send }: Call<DebugProgress>,
+    begun: (program: DebuggedProgram) => void,
+): Promise<DebugEnd> {
+    const target = await targetOf(start.connection);
+    const { name, readOnly, host = "localhost" } = target.connection;
+    if (readOnly) {
+        throw new Error(`${name} only reads. Debugging needs a connection that may change something.`);
+    }
+    let progress: DebugProgress = { debugState: "starting", callStack: [], variables: [], lines: {} };
+    const tell = (changes: Partial<DebugProgress>): void => {
+        progress = { ...progress, ...changes };
+        void send(progress);
+    };
+    tell({});
+    const lease = buildLease(await openForWork(open, start.connection, undefined, cancelled));
+    const { session } = lease;
+    const over = new AbortController();
+    const signal = AbortSignal.any([cancelled, over.signal]);
+    let callBack: CallBack | undefined;
+    let met: Met | string | undefined;
+    try {
+        const ask: AskRows = (statement) => session.rows(statement, { signal });
+        const { readiness, isReady, address, server, ports } = await checkReadiness(ask, target, start.unit);
+        if (!isReady) {
+            return { lacks: readiness };
+        }
+        callBack = await awaitCallBack(address, ports, [host, server, ...start.callers]);
+        met = await meet(session, callBack, address, signal);
+        return typeof met === "string"
+            ? notCalled(readiness, callBack, address, met)
+            : await debugCall(met, { start, session, signal, tell, begun });
+    } finally {
+        over.abort(new Error("The debugger has ended."));
+        if (typeof met === "object") {
+            await met.jdwp.close();
+        }
+        callBack?.close();
+        await lease.giveBack();
+    }
+}

@@ -1,0 +1,299 @@
+import { createTurns } from "../../desktop/turns.ts";
+import { readCondition } from "./breakpointCondition.ts";
+import { resolveBreakpointLine } from "./breakpointLineResolver.ts";
+import type { DebugFrame, DebugProgress, DebugVariable, Step, VariablePlace } from "./ipcTypesRuntime.ts";
+import type { Breakpoint, DebugStart, UnitName } from "./ipcTypesSession.ts";
+import { eventRequests, methods, program, referenceType, threads } from "./jdwp/commands.ts";
+import { eventKinds, type EventSet, type Modifier } from "./jdwp/events.ts";
+import { JdwpError, type JdwpConnection } from "./jdwp/jdwpConnection.ts";
+import type { Location } from "./jdwp/packetForms.ts";
+import { createProgramValues, type FramePlace } from "./programValues.ts";
+
+/** The classes of stored programs; all others are of the machine that runs them. */
+const ownClasses = "$Oracle.*";
+/** An event stops the whole program. */
+const suspendsAll = 2;
+const depths = { into: 0, over: 1, out: 2 };
+const byLine = 1;
+
+interface Stoppable {
+    line: number;
+    routine: string;
+    location: Location;
+}
+
+interface LoadedClass {
+    type: bigint;
+    kind: number;
+    signature: string;
+    unit: UnitName;
+    lines?: Promise<Stoppable[]>;
+}
+
+type Stop = Pick<DebugProgress, "callStack" | "variables" | "condition" | "problem">;
+
+interface Told {
+    stopped: (stop: Stop) => void;
+    running: () => void;
+    /** Where breakpoints have come to lie. */
+    placed: (lines: Record<number, number | null>) => void;
+    /** Nobody can say any more where the program is. */
+    failed: (error: Error) => void;
+}
+
+type Begin = Pick<DebugStart, "breakpoints" | "unit" | "routine">;
+
+/** A stored program as a debugger sees it: units and lines in place of classes and places in their code. */
+export interface DebuggedProgram {
+    go(step: Step): Promise<void>;
+    setBreakpoints(breakpoints: Breakpoint[]): Promise<void>;
+    variables(frame: number): Promise<DebugVariable[]>;
+    parts(parts: NonNullable<DebugVariable["parts"]>, from: number): Promise<DebugVariable[]>;
+    change(frame: number, place: VariablePlace, text: string): Promise<void>;
+}
+
+/** The database names a unit's class by its kind, its owner and its name, in this order. */
+function unitOf(signature: string): UnitName {
+    const parts = signature.replace(/^L|;$/g, "").split(/[/.]/);
+    return { owner: parts.at(-2) ?? "", name: parts.at(-1)! };
+}
+const isSame = (one: UnitName, other: UnitName): boolean => one.owner === other.owner && one.name === other.name;
+
+export async function createDebuggedProgram(jdwp: JdwpConnection, begin: Begin, told: Told): Promise<DebuggedProgram> {
+    const values = createProgramValues(jdwp);
+    /** What happens to the program and what the user wants come one after the other. */
+    const turns = createTurns();
+    const inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => turns.take("", work);
+    const classes = new Map<bigint, LoadedClass>();
+    let { breakpoints } = begin;
+    /** The breakpoints that the program knows, by the number of their request; none stands for one that nobody has set. */
+    const placed = new Map<number, Breakpoint | undefined>();
+    /** Lines where it stops once, such as that of the cursor. */
+    let passing: { unit: UnitName; line?: number; routine?: string } | undefined;
+    let stepping: number | undefined;
+    let frames: FramePlace[] | undefined;
+
+    const want = async (kind: "breakpoint" | "step" | "classPrepare", ...modifiers: Modifier[]): Promise<number> =>
+        (await jdwp.ask(eventRequests.set, { kind: eventKinds[kind], suspends: suspendsAll, modifiers })).request;
+
+    async function readLines({ type, kind }: LoadedClass): Promise<Stoppable[]> {
+        const { methods: routines } = await jdwp.ask(referenceType.methods, { type });
+        const tables = routines.map(async ({ method, name }) => {
+            try {
+                const { lines } = await jdwp.ask(methods.lineTable, { type, method });
+                return lines.map(({ line, index }): Stoppable => ({ line, routine: name, location: { kind, type, method, index } }));
+            } catch (error) {
+                // Compiled without its lines.
+                if (error instanceof JdwpError) {
+                    return [];
+                }
+                throw error;
+            }
+        });
+        return (await Promise.all(tables)).flat();
+    }
+    const linesOf = (loaded: LoadedClass): Promise<Stoppable[]> => (loaded.lines ??= readLines(loaded));
+
+    /** A package has two classes. The lines that people see are those of its body. */
+    async function unitLines(unit: UnitName): Promise<Stoppable[]> {
+        const own = [...classes.values()].filter((loaded) => isSame(loaded.unit, unit));
+        const bodies = own.filter(({ signature }) => /body/i.test(signature));
+        return (await Promise.all((bodies.length > 0 ? bodies : own).map(linesOf))).flat();
+    }
+
+    /** Sets a breakpoint where the line begins, in each routine that has a part of it. */
+    async function stopAt(lines: Stoppable[], line: number, breakpoint?: Breakpoint): Promise<void> {
+        const first = new Map<bigint, Location>();
+        for (const { location, line: own } of lines) {
+            const known = first.get(location.method);
+            if (own === line && (!known || location.index < known.index)) {
+                first.set(location.method, location);
+            }
+        }
+        for (const location of first.values()) {
+            placed.set(await want("breakpoint", { only: "location", location }), breakpoint);
+        }
+    }
+
+    async function place(): Promise<void> {
+        placed.clear();
+        await jdwp.ask(eventRequests.clearAllBreakpoints, {});
+        const found: Record<number, number | null> = {};
+        for (const breakpoint of breakpoints) {
+            const lines = await unitLines(breakpoint.unit);
+            if (lines.length > 0) {
+                const line = resolveBreakpointLine(
+                    breakpoint.line,
+                    lines.map((one) => one.line),
+                );
+                found[breakpoint.id] = line ?? null;
+                if (breakpoint.enabled && line !== undefined) {
+                    await stopAt(lines, line, breakpoint);
+                }
+            }
+        }
+        if (passing) {
+            const lines = await unitLines(passing.unit);
+            const { routine, line = 0 } = passing;
+            const inRoutine = lines.filter((one) => one.routine.toUpperCase() === routine?.toUpperCase());
+            const wished = resolveBreakpointLine(
+                line,
+                (inRoutine.length > 0 ? inRoutine : lines).map((one) => one.line),
+            );
+            if (wished !== undefined) {
+                await stopAt(lines, wished);
+            }
+        }
+        told.placed(found);
+    }
+
+    async function readFrames(thread: bigint): Promise<DebugFrame[]> {
+        const { frames: read } = await jdwp.ask(threads.frames, { thread, from: 0, count: -1 });
+        frames = read.map(({ frame, location }) => ({ thread, frame, location }));
+        return Promise.all(
+            read.map(async ({ location: { type, method, index } }, frameNumber): Promise<DebugFrame> => {
+                const loaded = classes.get(type) ?? note({ type, kind: 1, ...(await jdwp.ask(referenceType.signature, { type })) });
+                const own = (await linesOf(loaded)).filter(({ location }) => location.method === method && location.index <= index);
+                const at = own.reduce<Stoppable | undefined>(
+                    (last, one) => (last && last.location.index > one.location.index ? last : one),
+                    undefined,
+                );
+                const { unit } = loaded;
+                const isCall = frameNumber === read.length - 1 && !isSame(unit, begin.unit);
+                const routine = at?.routine ?? "";
+                return {
+                    frameNumber,
+                    programName:
+                        routine === "" || routine.toUpperCase() === unit.name ? unit.name : `${unit.name}.${routine.toUpperCase()}`,
+                    programOwner: unit.owner,
+                    lineNumber: at?.line ?? 0,
+                    ...(!isCall && { unit }),
+                };
+            }),
+        );
+    }
+
+    function note({ type, kind, signature }: Pick<LoadedClass, "type" | "kind" | "signature">): LoadedClass {
+        const loaded: LoadedClass = { type, kind, signature, unit: unitOf(signature) };
+        classes.set(type, loaded);
+        return loaded;
+    }
+
+    async function resume(): Promise<void> {
+        frames = undefined;
+        await jdwp.ask(program.resume, {});
+    }
+
+    async function endStep(): Promise<void> {
+        if (stepping !== undefined) {
+            await jdwp.ask(eventRequests.clear, { kind: eventKinds.step, request: stepping });
+            stepping = undefined;
+        }
+    }
+
+    /** Why the program stays here, if it does. */
+    async function reasonOf({ events }: EventSet): Promise<Pick<Stop, "condition" | "problem"> | undefined> {
+        let isStop = false;
+        for (const event of events) {
+            if (event.is === "step") {
+                isStop = true;
+            }
+            if (event.is === "breakpoint" && placed.has(event.request)) {
+                const condition = placed.get(event.request)?.condition;
+                if (condition === undefined) {
+                    isStop = true;
+                    continue;
+                }
+                try {
+                    if (await readCondition(condition)((path) => values.valueOf(frames![0]!, path))) {
+                        return { condition };
+                    }
+                } catch (error) {
+                    return { problem: `Stopped, as "${condition}" can't be decided. ${(error as Error).message}` };
+                }
+            }
+        }
+        return isStop ? {} : undefined;
+    }
+
+    async function take(set: EventSet): Promise<void> {
+        let hasNew = false;
+        for (const event of set.events) {
+            if (event.is === "classPrepare") {
+                const { unit } = note(event);
+                hasNew ||= [...breakpoints.map((one) => one.unit), ...(passing ? [passing.unit] : [])].some((one) => isSame(one, unit));
+            }
+        }
+        if (hasNew) {
+            await place();
+        }
+        const at = set.events.find((event) => event.is === "breakpoint" || event.is === "step");
+        if (at) {
+            const callStack = await readFrames(at.thread);
+            // In the call itself there is nothing to see.
+            const isInCall = !callStack[0]?.unit;
+            const reason = isInCall ? undefined : await reasonOf(set);
+            if (isInCall || reason) {
+                await endStep();
+            }
+            if (reason) {
+                if (passing) {
+                    passing = undefined;
+                    await place();
+                }
+                told.stopped({ callStack, variables: await values.variables(frames![0]!), ...reason });
+                return;
+            }
+        }
+        if (set.suspends > 0) {
+            await resume();
+        }
+    }
+
+    function frameAt(number: number): FramePlace {
+        const frame = frames?.[number];
+        if (!frame) {
+            throw new Error("The program has gone on. Its variables can be seen when it stops.");
+        }
+        return frame;
+    }
+
+    if (!breakpoints.some(({ enabled }) => enabled)) {
+        passing = { unit: begin.unit, routine: begin.routine };
+    }
+    await want("classPrepare", { only: "classMatch", pattern: ownClasses });
+    for (const loaded of (await jdwp.ask(program.allClasses, {})).classes) {
+        if (loaded.signature.startsWith("L$Oracle")) {
+            note(loaded);
+        }
+    }
+    await place();
+    jdwp.listen((set) => void inTurn(() => take(set)).catch(told.failed));
+
+    return {
+        go: (step) =>
+            inTurn(async () => {
+                const { thread } = frameAt(0);
+                if (typeof step === "object") {
+                    passing = step.to;
+                    await place();
+                } else if (step !== "on") {
+                    stepping = await want("step", { only: "step", thread, size: byLine, depth: depths[step] });
+                }
+                told.running();
+                await resume();
+            }),
+        setBreakpoints: (wished) =>
+            inTurn(async () => {
+                breakpoints = wished;
+                await place();
+            }),
+        variables: (frame) => inTurn(async () => values.variables(frameAt(frame))),
+        parts: (parts, from) =>
+            inTurn(async () => {
+                frameAt(0);
+                return values.parts(parts, from);
+            }),
+        change: (frame, place, text) => inTurn(async () => values.change(frameAt(frame), place, text)),
+    };
+}

@@ -1,0 +1,271 @@
+import { connect } from "node:net";
+import { afterAll, expect, test } from "vitest";
+import { bookingText, startDebuggedOracle, type DebuggedOracle } from "../../tools/debuggedOracle.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
+import { readCondition } from "./breakpointCondition.ts";
+import { resolveBreakpointLine } from "./breakpointLineResolver.ts";
+import { registerOracleDebuggerIpcHandlers } from "./ipcHandlers.ts";
+import type { DebugEnd, OracleDebuggerRequests } from "./ipcTypes.ts";
+import type { DebugProgress, DebugVariable } from "./ipcTypesRuntime.ts";
+import type { Breakpoint, DebugStart } from "./ipcTypesSession.ts";
+import { readinessQueries } from "./readiness.ts";
+import { routineCall } from "./routineCall.ts";
+import { unitQueries } from "./unitQueries.ts";
+import type { Handlers } from "../../desktop/requests.ts";
+
+const databases: DebuggedOracle[] = [];
+afterAll(() => databases.forEach((database) => database.end()));
+
+const unit = { owner: "LEDGER", name: "BOOKING" };
+const breakpoint = (id: number, line: number, more: Partial<Breakpoint> = {}): Breakpoint => ({ id, unit, line, enabled: true, ...more });
+
+/** What the window sees of a program that it debugs. */
+function debug(start: Partial<DebugStart> = {}, oracle = startDebuggedOracle()) {
+    databases.push(oracle);
+    let handlers!: Handlers<OracleDebuggerRequests>;
+    registerOracleDebuggerIpcHandlers(
+        { handle: (_channels: unknown, given: unknown) => void (handlers = given as Handlers<OracleDebuggerRequests>) },
+        oracle,
+    );
+    const cancelled = new AbortController();
+    let progress: DebugProgress | undefined;
+    let look: (() => void) | undefined;
+    const ended = Promise.resolve(
+        handlers.debug.lasting(
+            {
+                signal: cancelled.signal,
+                async send(part) {
+                    progress = part;
+                    look?.();
+                },
+            },
+            "tab",
+            {
+                connection: "ledger",
+                unit,
+                routine: "BOOK_MONTH",
+                call: "BEGIN\n  ledger.booking.book_month(DATE '2026-12-01');\nEND;",
+                breakpoints: [],
+                keepsChanges: false,
+                callers: [],
+                ...start,
+            },
+        ),
+    );
+    /** Where it stops next, or how it ends. */
+    async function stop(): Promise<DebugProgress> {
+        const stopped = new Promise<DebugProgress>((resolve) => {
+            look = () => progress?.debugState === "stopped" && resolve(progress);
+            look();
+        });
+        const end = ended.then((how: DebugEnd) => {
+            throw new Error(`It has ended: ${JSON.stringify(how)}`);
+        });
+        return Promise.race([stopped, end]);
+    }
+    async function go(
+        ...given: Parameters<OracleDebuggerRequests["go"]> extends [string, infer Step] ? [Step] : never
+    ): Promise<DebugProgress> {
+        await handlers.go("tab", ...given);
+        return stop();
+    }
+    return { oracle, handlers, ended, stop, go, cancel: () => cancelled.abort(new Error("This was cancelled.")) };
+}
+
+const lineOf = ({ callStack }: DebugProgress): number | undefined => callStack[0]?.lineNumber;
+const named = (variables: readonly DebugVariable[], name: string): DebugVariable => variables.find((one) => one.name === name)!;
+
+test("a routine stops, shows its variables, steps, takes another value, and leaves the session as it was", async () => {
+    const { oracle, handlers, ended, stop, go } = debug({
+        breakpoints: [
+            breakpoint(1, 14, { condition: "l_line.amount > 1000 and l_line.taxes(2) = 0" }),
+            breakpoint(2, 99),
+            breakpoint(3, 5, { enabled: false }),
+        ],
+    });
+    const first = await stop();
+    expect(first.callStack).toEqual([
+        { frameNumber: 0, programName: "BOOKING.BOOK_MONTH", programOwner: "LEDGER", lineNumber: 15, unit },
+        { frameNumber: 1, programName: "Call.MAIN", programOwner: "Block", lineNumber: 5 },
+    ]);
+    // The line with the comment can't stop, nor can any behind the last.
+    expect(first).toMatchObject({ condition: "l_line.amount > 1000 and l_line.taxes(2) = 0", lines: { 1: 15, 2: null, 3: 5 } });
+    expect(first.variables.map(({ name, value, type, scope }) => [name, value, type, scope])).toEqual([
+        ["P_MONTH", "2026-12-01 00:00:00", "String", "parameter"],
+        ["L_LINE", "", "T_LINE", "local"],
+        ["L_TOTAL", "590", "String", "local"],
+        ["I", "2", "int", "local"],
+        ["BOOKED", "590", "String", "package"],
+    ]);
+    const parts = await handlers.parts("tab", named(first.variables, "L_LINE").parts!, 0);
+    expect(parts.map(({ name, value }) => [name, value])).toEqual([
+        ["ACCOUNT", "4402"],
+        ["AMOUNT", "1180"],
+        ["NOTE", null],
+        ["TAXES", "2 items"],
+    ]);
+    expect(await handlers.parts("tab", named(parts, "TAXES").parts!, 0)).toMatchObject([
+        { name: "1", value: "188.4" },
+        { name: "2", value: "0" },
+    ]);
+    await handlers.change("tab", 0, named(first.variables, "L_TOTAL").place, "1000.5");
+    await handlers.change("tab", 0, named(parts, "NOTE").place, "schön");
+    await handlers.change("tab", 0, named(first.variables, "BOOKED").place, "7");
+    expect(named(await handlers.variables("tab", 0), "L_TOTAL").value).toBe("1000.5");
+    await expect(handlers.change("tab", 0, named(first.variables, "I").place, "2.5")).rejects.toThrow(
+        '"2.5" is no value for this variable.',
+    );
+
+    expect(lineOf(await go("over"))).toBe(16);
+    const inside = await go("into");
+    expect([lineOf(inside), inside.callStack.length, named(inside.variables, "BOOKED").value]).toEqual([5, 3, "7"]);
+    expect(lineOf(await go("out"))).toBe(18);
+    await handlers.setBreakpoints("tab", []);
+    const last = await go({ to: { unit, line: 19 } });
+    expect([lineOf(last), named(last.variables, "L_TOTAL").value]).toEqual([20, "3950.5"]);
+    await handlers.go("tab", "on");
+    expect(await ended).toEqual({ messages: [{ type: "output", content: "Booked 3950.5" }], changes: "taken back" });
+    expect(oracle.said.slice(-3)).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
+    await expect(async () => handlers.variables("tab", 0)).rejects.toThrow("Nothing is being debugged here any more.");
+});
+
+test("without a breakpoint it stops where the routine begins, and keeps its changes if that is wanted", async () => {
+    const { oracle, handlers, ended, stop } = debug({ keepsChanges: true });
+    expect(lineOf(await stop())).toBe(9);
+    await handlers.go("tab", "on");
+    expect(await ended).toMatchObject({ changes: "kept" });
+    expect(oracle.said.filter((text) => /^(?:commit|rollback)$/.test(text))).toEqual(["commit", "rollback"]);
+});
+
+test("a condition that can't be decided stops, and says why", async () => {
+    const { stop, cancel, ended } = debug({ breakpoints: [breakpoint(1, 18, { condition: "l_lien.amount > 5" })] });
+    expect((await stop()).problem).toBe('Stopped, as "l_lien.amount > 5" can\'t be decided. There is no l_lien here.');
+    cancel();
+    await expect(ended).rejects.toThrow("cancelled");
+});
+
+test("when the window goes, the call is stopped, its session given back and its port closed", async () => {
+    const { oracle, stop, cancel, ended } = debug();
+    await stop();
+    const [host, port] = ["127.0.0.1", 4000];
+    cancel();
+    await expect(ended).rejects.toThrow("This was cancelled.");
+    expect(oracle.said.slice(-3)).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
+    const calling = connect({ host, port });
+    const refusal = await new Promise((resolve) => {
+        calling.on("error", ({ message }) => resolve(message));
+        calling.on("connect", () => resolve("taken"));
+    });
+    expect(refusal).toContain("ECONNREFUSED");
+});
+
+test("missing rights are found before the start, with the statements that mend them", async () => {
+    const oracle = startDebuggedOracle();
+    oracle.answer(readinessQueries.login, "anna|10.20.4.31|ledger-server");
+    oracle.answer(readinessQueries.rights);
+    oracle.answer(readinessQueries.grants);
+    // Each is for others, or refuses.
+    oracle.answer(readinessQueries.network, "10.20.5.*|4000|4999|GRANTED", "10.21.0.0/16|4000|4999|GRANTED", "10.20.0.0/16|||DENIED");
+    oracle.answer(readinessQueries.compiled, "PACKAGE BODY|FALSE");
+    const end = await debug({}, oracle).ended;
+    const { requirements } = (end as Extract<DebugEnd, { lacks: unknown }>).lacks;
+    expect(requirements.map(({ name, state }) => `${name} ${state}`)).toEqual([
+        "Session missing",
+        "Program missing",
+        "Network missing",
+        "Compiled missing",
+        "Call back untried",
+    ]);
+    const mending = requirements.map(({ mend }) => mend);
+    expect(mending).toEqual([
+        'GRANT DEBUG CONNECT SESSION TO "anna";',
+        'GRANT DEBUG ON LEDGER.BOOKING TO "anna";',
+        expect.stringContaining("host => '10.20.4.31', lower_port => 4000, upper_port => 4999"),
+        "ALTER PACKAGE LEDGER.BOOKING COMPILE DEBUG BODY;",
+        undefined,
+    ]);
+    expect(await errorsIn("oracle", mending.slice(0, 3).join("\n"))).toEqual([]);
+    expect(oracle.said).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
+});
+
+test("a stranger's call is not taken, until the user knows him", async () => {
+    const oracle = startDebuggedOracle();
+    oracle.callsFrom = "127.0.0.2";
+    const refused = await debug({}, oracle).ended;
+    expect(refused).toMatchObject({ lacks: { stranger: "127.0.0.2" } });
+    const { stop, cancel, ended } = debug({ callers: ["127.0.0.2"] }, oracle);
+    expect(lineOf(await stop())).toBe(9);
+    cancel();
+    await expect(ended).rejects.toThrow();
+});
+
+test("texts, routines and calls are the database's own", async () => {
+    const { handlers, cancel, ended } = debug({}, startDebuggedOracle({ readOnly: true }));
+    await expect(ended).rejects.toThrow("Ledger test only reads.");
+    cancel();
+    expect(await handlers.units("ledger")).toEqual([unit, { owner: "LEDGER", name: "CLOSING" }]);
+    const { text, routines } = await handlers.source("ledger", unit);
+    expect(text).toBe(bookingText);
+    expect(routines).toEqual([
+        { name: "BOOK_MONTH", overload: "", arguments: [{ name: "P_MONTH", mode: "in", type: "DATE", isOptional: false }] },
+    ]);
+    expect(routineCall(unit, routines[0]!, { P_MONTH: "2026-12-01" })).toBe(
+        "BEGIN\n  LEDGER.BOOKING.BOOK_MONTH(P_MONTH => DATE '2026-12-01');\nEND;",
+    );
+    const call = routineCall(
+        unit,
+        {
+            name: "total",
+            overload: "",
+            returns: { type: "BOOLEAN" },
+            arguments: [
+                { name: "P_NAME", mode: "in", type: "VARCHAR2(32767)", isOptional: false },
+                { name: "P_SUM", mode: "in/out", type: "NUMBER", isOptional: false },
+                { name: "P_LINE", mode: "out", type: "LEDGER.T_LINE", isOptional: false },
+                { name: "P_DAYS", mode: "in", type: "NUMBER", isOptional: true },
+            ],
+        },
+        { P_NAME: "O'Neill", P_SUM: "2 * 3" },
+    );
+    expect(call).toBe(`DECLARE
+  result BOOLEAN;
+  P_SUM NUMBER := 2 * 3;
+  P_LINE LEDGER.T_LINE;
+BEGIN
+  result := LEDGER.BOOKING."total"(P_NAME => 'O''Neill', P_SUM => P_SUM, P_LINE => P_LINE);
+  dbms_output.put_line('Result: ' || CASE WHEN result THEN 'TRUE' WHEN NOT result THEN 'FALSE' END);
+  dbms_output.put_line('P_SUM: ' || P_SUM);
+END;`);
+    const queries = [...Object.values(unitQueries), ...Object.values(readinessQueries)].map((query) => `${query.text};`);
+    expect(await errorsIn("oracle", [...queries, call].join("\n"))).toEqual([]);
+});
+
+test("conditions are decided as PL/SQL decides them", async () => {
+    const values: Record<string, string | null> = { a: "10", "inv.total": "0.10", "t.1.x": "it's", none: null, "t.k": "9007199254740993" };
+    const decide = (condition: string): Promise<boolean | null> =>
+        readCondition(condition)(async (path) => values[path.join(".").toLowerCase()] ?? null);
+    const cases: [condition: string, truth: boolean | null][] = [
+        ["a > 9", true],
+        ["inv.total = .1 and not a <> 10.0", true],
+        ["t(1).x = 'it''s'", true],
+        ["t('k') = 9007199254740992", false],
+        ["a < -9.5 or (a >= 10 and none is null)", true],
+        ["none = 1", null],
+        ["none = 1 or a = 10", true],
+        ["none = 1 and a = 11", false],
+        ["not none = 1", null],
+        ["a is not null", true],
+        ["none = ''", null],
+    ];
+    for (const [condition, truth] of cases) {
+        expect([condition, await decide(condition)]).toEqual([condition, truth]);
+    }
+    expect(() => readCondition("a >")).toThrow("The condition needs a variable or a value at its end.");
+    expect(() => readCondition("a = 1 b")).toThrow('The condition needs AND, OR or a comparison in place of "b".');
+    expect(() => readCondition("a ; drop")).toThrow('A condition can\'t have "; drop" in it.');
+    expect([resolveBreakpointLine(3, [9, 5, 3]), resolveBreakpointLine(4, [9, 5, 3]), resolveBreakpointLine(10, [9])]).toEqual([
+        3,
+        5,
+        undefined,
+    ]);
+});

@@ -1,0 +1,16 @@
+import type { Channels } from "../../desktop/requests.ts";
+import type { OracleDebuggerRequests } from "./ipcTypes.ts";
+
+export const ORACLE_DEBUGGER_CHANNELS = {
+    units: "oracleDebugger:units",
+    source: "oracleDebugger:source",
+    debug: "oracleDebugger:debug",
+    go: "oracleDebugger:go",
+    setBreakpoints: "oracleDebugger:setBreakpoints",
+    variables: "oracleDebugger:variables",
+    parts: "oracleDebugger:parts",
+    change: "oracleDebugger:change",
+} as const satisfies Channels<OracleDebuggerRequests>;
+
+/** So many elements of a collection come at once. */
+export const partsAtOnce = 100;
