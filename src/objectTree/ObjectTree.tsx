@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState, type KeyboardEvent, type ReactNode } from "react";
+import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
@@ -13,15 +13,15 @@ import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
 import { structureEntries } from "../schema-compare/openStructures.ts";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
-import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries, type MenuItem } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSessionStore } from "../sessions/sessionStore.ts";
+import { useSideFilter } from "../side/sideFilter.ts";
 import { openDesigner, openNewTable } from "../table-designer/openDesigner.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
-import { commandNow, hintOf } from "../workspace/commands.ts";
+import { commandNow } from "../workspace/commands.ts";
 import { connectionNode, type DatabaseNode } from "./databaseNodes.tsx";
 import { openDefinition } from "./openObject.ts";
 import { openPropertyGraphQuery } from "./propertyGraphQueryTemplate.ts";
@@ -175,7 +175,7 @@ export function ObjectTree(): ReactNode {
             .join(" "),
     );
     const openNodes = useAppStore((state) => state.openNodes);
-    const [filter, setFilter] = useState("");
+    const { filter } = useSideFilter();
     const roots = useMemo(
         () => connections.map((connection) => connectionNode(connection, connected.split(" ").includes(connection.id))),
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- what is known of the databases stands below the roots
@@ -195,26 +195,6 @@ export function ObjectTree(): ReactNode {
     const need = useCallback((node: DatabaseNode) => node.load?.(false), []);
     return (
         <section className="object-tree">
-            <header className="side-head">
-                <label className="search">
-                    <Icon name="search" />
-                    <input
-                        type="search"
-                        placeholder="Find an object"
-                        aria-label="Find an object"
-                        value={filter}
-                        onChange={({ target }) => setFilter(target.value)}
-                        onKeyDown={({ key, currentTarget }) => {
-                            if (key === "ArrowDown" || key === "Enter") {
-                                currentTarget.closest("section")!.querySelector<HTMLElement>('[role="tree"]')!.focus();
-                            } else if (key === "Escape") {
-                                setFilter("");
-                            }
-                        }}
-                    />
-                </label>
-                <IconButton icon="fold" label={hintOf("side")} onClick={() => commandNow("side")!.run()} />
-            </header>
             <header className="tree-head">
                 <h2>Connections</h2>
                 <MenuButton entries={() => commandEntries(["importConnections", "exportConnections"])} align="end">

@@ -1,18 +1,26 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { IconName } from "../pieces/Icon.tsx";
+import type { MenuEntries } from "../pieces/menus.tsx";
 
 interface ContentKind {
+    /** All of them in an account. */
+    name: string;
     icon: IconName;
     /** Behind its name in the tree; nothing for the usual one. */
     note?: string;
     /** Shows it in a tab of its own, or goes to the tab that does so already. */
     open?: (account: string, name: string) => void;
+    /** What else can be done with one of them. `readContents` shows the tree what has changed. */
+    menu?: (account: StorageAccount, name: string) => MenuEntries;
+    /** What the account's own menu has of them, such as making a new one. */
+    accountMenu?: (account: StorageAccount) => MenuEntries;
 }
 
 /** What an account holds, in the order of the tree. */
 export const contentKinds: Record<StorageContent, ContentKind> = {
-    containers: { icon: "folder" },
-    shares: { icon: "folder", note: "share" },
-    queues: { icon: "index", note: "queue" },
-    tables: { icon: "table", note: "table" },
+    containers: { name: "Containers", icon: "folder" },
+    shares: { name: "File shares", icon: "folder", note: "share" },
+    queues: { name: "Queues", icon: "index", note: "queue" },
+    tables: { name: "Tables", icon: "table", note: "table" },
 };

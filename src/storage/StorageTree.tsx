@@ -1,0 +1,68 @@
+import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from "react";
+import { Tree } from "../pieces/Tree.tsx";
+import { useSideFilter } from "../side/sideFilter.ts";
+import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
+import { accountMenu, contentMenu, removeAccount } from "./accountMenu.ts";
+import { openContents, stopReading, useAccountContents } from "./accountContents.ts";
+import { contentKinds } from "./contentKinds.ts";
+import { useStorageAccounts } from "./storageAccounts.ts";
+import { accountNode, type StorageNode } from "./storageNodes.tsx";
+import "./storage.css";
+
+const menuOf = ({ account, content }: StorageNode) => (content ? contentMenu(account, content.kind, content.name) : accountMenu(account));
+
+function press({ account, content }: StorageNode, { key }: KeyboardEvent): boolean {
+    if (content || key !== "Delete") {
+        return false;
+    }
+    void removeAccount(account);
+    return true;
+}
+
+/** The storage accounts with what they hold. None is asked before the user opens it. */
+export function StorageTree(): ReactNode {
+    const { accounts } = useStorageAccounts();
+    const { known } = useAccountContents();
+    const { filter } = useSideFilter();
+    const openNodes = useAppStore((state) => state.openNodes);
+    const roots = useMemo(() => accounts.map((account) => accountNode(account, known.get(account.id))), [accounts, known]);
+    const isOpen = useMemo(() => {
+        const open = new Set(openNodes);
+        return (id: string) => open.has(id);
+    }, [openNodes]);
+    const setOpen = useCallback(({ id, account }: StorageNode, open: boolean) => {
+        if (open) {
+            openContents(account);
+        } else {
+            stopReading(account.id);
+        }
+        setNodeOpen(id, open);
+    }, []);
+    if (accounts.length === 0) {
+        return null;
+    }
+    return (
+        <section className="storage-tree">
+            <header className="tree-head">
+                <h2>Storage</h2>
+            </header>
+            <Tree
+                label="Storage accounts"
+                roots={roots}
+                isOpen={isOpen}
+                setOpen={setOpen}
+                filter={filter}
+                menuOf={menuOf}
+                choose={(node) => {
+                    if (node.content) {
+                        contentKinds[node.content.kind].open?.(node.account.id, node.content.name);
+                    } else {
+                        // One that was left open stands closed until it is asked what it holds.
+                        setOpen(node, !isOpen(node.id) || node.children?.() === undefined);
+                    }
+                }}
+                press={press}
+            />
+        </section>
+    );
+}

@@ -1,0 +1,66 @@
+import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import type { MenuEntries } from "../pieces/menus.tsx";
+import { ask, askValues } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { contentsOf, readContents, stopReading } from "./accountContents.ts";
+import { contentKinds } from "./contentKinds.ts";
+import { storageAccountRequests } from "./storageAccounts.ts";
+
+/** For accounts with so many that nobody wants to wait for their list. */
+async function openByName(account: StorageAccount): Promise<void> {
+    const given = await askValues({
+        title: `Which container of ${account.name}?`,
+        fields: [{ name: "name", label: "Name" }],
+        stay: "Stay",
+        next: "Open it",
+    });
+    const name = given?.get("name")?.trim();
+    if (name) {
+        contentKinds.containers.open?.(account.id, name);
+    }
+}
+
+export async function removeAccount({ id, name }: StorageAccount): Promise<void> {
+    const choice = await ask({
+        title: `Remove ${name} from the list?`,
+        text: "Nothing changes in Azure. The key or signature that is kept for it is forgotten.",
+        stay: "Keep it",
+        choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
+    });
+    if (choice) {
+        try {
+            stopReading(id);
+            await storageAccountRequests.remove(id);
+            tell(`${name} is removed.`);
+        } catch (error) {
+            tell(`${name} could not be removed: ${(error as Error).message}`, { failed: true });
+        }
+    }
+}
+
+/** What can be done with a saved account. */
+export const accountMenu = (account: StorageAccount): MenuEntries => {
+    const contents = contentsOf(account);
+    return [
+        contents.includes("containers") && {
+            label: "Open a container by name…",
+            icon: "open",
+            run: () => void openByName(account),
+        },
+        ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
+        contents.length > 0 && { label: "Read its lists anew", icon: "refresh", run: () => readContents(account) },
+        null,
+        { label: `Remove ${account.name}…`, icon: "delete", keys: "Del", run: () => void removeAccount(account) },
+    ];
+};
+
+/** What can be done with one thing in an account. */
+export function contentMenu(account: StorageAccount, kind: StorageContent, name: string): MenuEntries {
+    const { open, menu } = contentKinds[kind];
+    return [
+        open && { label: "Open", icon: "open", keys: "Enter", run: () => open(account.id, name) },
+        ...(menu?.(account, name) ?? []),
+        { label: "Copy its name", icon: "copy", run: () => void navigator.clipboard.writeText(name) },
+    ];
+}

@@ -1,0 +1,89 @@
+import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import type { Failure } from "../../desktop/requests.ts";
+import { nodeIdOf } from "../objectTree/nodeIds.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { EngineSign, Ring } from "../pieces/Signs.tsx";
+import type { Children, TreeNode } from "../pieces/treeRows.ts";
+import type { AccountContents, ContentList } from "./accountContents.ts";
+import { contentKinds } from "./contentKinds.ts";
+
+export interface StorageNode extends TreeNode {
+    account: StorageAccount;
+    /** What of the account it is; missing for the account itself, and for a list that can't be read. */
+    content?: { kind: StorageContent; name: string };
+}
+
+/** Lists are long, and come page by page. */
+const pageNodes = new WeakMap<readonly string[], StorageNode[]>();
+
+function nodesOf(account: StorageAccount, kind: StorageContent, page: readonly string[]): StorageNode[] {
+    const known = pageNodes.get(page);
+    if (known?.[0]?.account === account) {
+        return known;
+    }
+    const { icon, note } = contentKinds[kind];
+    const nodes = page.map((name): StorageNode => ({
+        id: nodeIdOf("storage", account.id, kind, name),
+        label: name,
+        sign: <Icon name={icon} />,
+        note,
+        account,
+        content: { kind, name },
+    }));
+    pageNodes.set(page, nodes);
+    return nodes;
+}
+
+/** Accounts of some sorts lack a service, and a signed address may be for others: there is nothing to tell then. */
+const isAbsent = ({ code }: Failure): boolean => code === "ENOTFOUND" || code === "AuthorizationServiceMismatch";
+
+function failedNode(account: StorageAccount, kind: StorageContent, { message }: Failure): StorageNode {
+    return {
+        id: nodeIdOf("storage", account.id, kind),
+        label: contentKinds[kind].name,
+        sign: <Icon name="failed" />,
+        marks: (
+            <small className="failed" data-hint={message}>
+                {message}
+            </small>
+        ),
+        account,
+    };
+}
+
+function childrenOf(account: StorageAccount, contents: AccountContents | undefined): Children | undefined {
+    if (account.container !== undefined) {
+        return nodesOf(account, "containers", [account.container]);
+    }
+    const lists = (Object.keys(contentKinds) as StorageContent[]).flatMap((kind): [StorageContent, ContentList][] => {
+        const list = contents?.[kind];
+        return list ? [[kind, list]] : [];
+    });
+    if (lists.length === 0) {
+        return undefined;
+    }
+    const failures = lists.flatMap(([, { failure }]) => failure ?? []);
+    if (failures.length === lists.length) {
+        return { failure: failures[0]!.message };
+    }
+    const nodes = lists.flatMap(([kind, { pages, failure }]) => [
+        ...pages.flatMap((page) => nodesOf(account, kind, page)),
+        ...(failure && !isAbsent(failure) ? [failedNode(account, kind, failure)] : []),
+    ]);
+    return nodes.length === 0 && lists.some(([, { isWhole }]) => !isWhole) ? "loading" : nodes;
+}
+
+export function accountNode(account: StorageAccount, contents: AccountContents | undefined): StorageNode {
+    const children = childrenOf(account, contents);
+    const isComing = Object.values(contents ?? {}).some((list) => list && !list.isWhole);
+    return {
+        id: nodeIdOf("storage", account.id),
+        label: account.name,
+        sign: <EngineSign engine="azure" />,
+        marks: isComing && children !== "loading" && <Ring label="More are coming" />,
+        note: Array.isArray(children) && children.length === 0 ? "empty" : undefined,
+        children: () => children,
+        account,
+    };
+}
