@@ -3,6 +3,8 @@ import { createStorageContentHandlers } from "./accounts/accountContents.ts";
 import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
 import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
 import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
+import { createSasHandlers } from "./sas/ipcHandlers.ts";
+import { SAS_CHANNELS, type SasRequests } from "./sas/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -16,4 +18,5 @@ export interface StorageTools {
 export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, tools: StorageTools): void {
     handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
+    handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
 }

@@ -1,0 +1,48 @@
+import type { Handlers } from "../../../desktop/requests.ts";
+import { accountFacts } from "../properties/containerFacts.ts";
+import type { AccessPolicy } from "../properties/resourceAclPort.ts";
+import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
+import type { StorageTools } from "../storageAreas.ts";
+import type { SasRequests } from "./requests.ts";
+import type { SasTarget } from "./sasPort.ts";
+import { targetKind } from "./sasRules.ts";
+import { createSdkSasPort } from "./sdkSasPort.ts";
+
+export function createSasHandlers({ clients }: StorageTools): Handlers<SasRequests> {
+    async function policiesOf({ account, holder }: SasTarget): Promise<AccessPolicy[]> {
+        if (holder?.kind !== "container") {
+            return [];
+        }
+        try {
+            return (await accessPolicies((await clients.blob(account)).getContainerClient(holder.name)).read()).policies;
+        } catch {
+            // An address can be signed without them.
+            return [];
+        }
+    }
+
+    async function problemOf(target: SasTarget): Promise<string | undefined> {
+        const { account } = await clients.access(target.account);
+        if (account.access === "address") {
+            return "This account is reached by a signed address, which can't sign others. Add the account with its key, or sign in.";
+        }
+        if (account.access !== "key" && (!target.holder || target.holder.kind === "share")) {
+            return "A sign-in can't sign for this. Add the account with its key.";
+        }
+        if (targetKind(target) !== "folder") {
+            return undefined;
+        }
+        const isLake = target.holder?.kind === "container" && (await accountFacts(await clients.blob(target.account)))?.isDataLake;
+        return isLake ? undefined : "Only a Data Lake signs single folders. Make an address for the container, or one for each file.";
+    }
+
+    return {
+        async choices(target) {
+            const { account } = await clients.access(target.account);
+            const signedBy = account.access === "key" ? "key" : "signIn";
+            const problem = await problemOf(target);
+            return { signedBy, policies: signedBy === "key" && problem === undefined ? await policiesOf(target) : [], problem };
+        },
+        sign: createSdkSasPort(clients).sign,
+    };
+}

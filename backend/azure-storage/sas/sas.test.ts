@@ -1,0 +1,76 @@
+import { expect, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
+import type { SasTarget, SasTerms } from "./sasPort.ts";
+import { longestBySignIn, termsProblem } from "./sasRules.ts";
+import { createSdkSasPort } from "./sdkSasPort.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const clients = emulatorClients(emulator);
+const account = "shopfiles";
+const port = createSdkSasPort(clients);
+const soon = (): number => Date.now() + 3600_000;
+
+/** What somebody gets who has nothing but the address. */
+async function answerOf(target: Omit<SasTarget, "account">, terms: SasTerms, more = "", options?: RequestInit): Promise<string | number> {
+    const address = await port.sign({ account, ...target }, terms);
+    const answer = await fetch(address + more, options);
+    return answer.ok ? answer.text() : answer.status;
+}
+
+test("an address opens what it was made for, as far as it allows it", async () => {
+    const container = (await clients.blob(account)).getContainerClient("sas-one");
+    await container.create();
+    const holder = { kind: "container", name: "sas-one" } as const;
+    const terms = { permissions: "r", expiresOn: soon() };
+    const writing = { method: "PUT", body: "new", headers: { "x-ms-blob-type": "BlockBlob" } };
+    for (const path of ["plain.txt", "a b/ü%41?#+&=.txt", "漢字/x"]) {
+        await container.getBlockBlobClient(path).upload(path, Buffer.byteLength(path));
+        expect(await answerOf({ holder, path }, terms)).toBe(path);
+        expect(await answerOf({ holder, path }, terms, "", writing)).toBe(403);
+        expect(await answerOf({ holder, path }, { ...terms, permissions: "rw" }, "", writing)).toBe("");
+    }
+    const list = "&restype=container&comp=list";
+    expect(await answerOf({ holder }, { ...terms, permissions: "rl" }, list)).toContain("plain.txt");
+    expect(await answerOf({ holder }, terms, list)).toBe(403);
+    expect(await answerOf({}, { ...terms, permissions: "rl" }, "&comp=list")).toContain("sas-one");
+});
+
+test("an address that refers to a stored policy is taken back with it", async () => {
+    const container = (await clients.blob(account)).getContainerClient("sas-policy");
+    await container.create();
+    await container.getBlockBlobClient("x").upload("1", 1);
+    const acl = accessPolicies(container);
+    const write = async (policies: { id: string; permissions: string; expiresOn: string }[]): Promise<void> =>
+        acl.write({ publicAccess: "none", policies }, (await acl.read()).changed);
+    await write([{ id: "readers", permissions: "r", expiresOn: new Date(soon()).toISOString() }]);
+    const target = { holder: { kind: "container", name: "sas-policy" }, path: "x" } as const;
+    expect(await answerOf(target, { policy: "readers" })).toBe("1");
+    await write([]);
+    expect(await answerOf(target, { policy: "readers" })).toBe(403);
+});
+
+test("what nobody could use is pointed out before an address is made", () => {
+    const now = Date.parse("2027-01-01T12:00:00Z");
+    const end = now + longestBySignIn;
+    expect([
+        termsProblem({ permissions: "r", expiresOn: end }, "signIn", {}, now),
+        termsProblem({ permissions: "r", expiresOn: end + 1 }, "signIn", {}, now),
+        termsProblem({ permissions: "r", expiresOn: end + 1 }, "key", {}, now),
+        termsProblem({ permissions: "r" }, "key", {}, now),
+        termsProblem({ permissions: "r", expiresOn: now }, "key", {}, now),
+        termsProblem({ expiresOn: end }, "key", {}, now),
+        termsProblem({}, "key", { permissions: "r", expiresOn: "2027-01-02" }, now),
+        termsProblem({}, "key", { permissions: "r", expiresOn: "2026-12-31T00:00:00.0000001Z" }, now),
+    ]).toEqual([
+        undefined,
+        "A sign-in can sign for 7 days at most.",
+        undefined,
+        "It needs an end.",
+        "This end has passed: nobody could use the address.",
+        "Choose what it allows.",
+        undefined,
+        "This end has passed: nobody could use the address.",
+    ]);
+});
