@@ -5,6 +5,8 @@ import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
 import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
 import { createSasHandlers } from "./sas/ipcHandlers.ts";
 import { SAS_CHANNELS, type SasRequests } from "./sas/requests.ts";
+import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
+import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "./folders/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -19,4 +21,5 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
+    handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
 }

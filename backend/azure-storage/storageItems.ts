@@ -1,3 +1,5 @@
+import { storageError, StorageRefusal } from "./storageErrors.ts";
+
 /** What folders and files lie in: a container of blobs, which may be a Data Lake's file system, or a file share. */
 export interface StorageHolder {
     /** The id of the saved account. */
@@ -27,11 +29,29 @@ export interface StorageItem {
 
 export const isFolder = (path: string): boolean => path === "" || path.endsWith("/");
 
+/** Where the last part of a path begins. */
+const nameAt = (path: string): number => path.slice(0, -1).lastIndexOf("/") + 1;
+
 /** The last part of a path. */
-export const nameOf = (path: string): string => path.slice(path.lastIndexOf("/", path.length - 2) + 1).replace(/(?<=.)\/$/, "");
+export const nameOf = (path: string): string => path.slice(nameAt(path)).replace(/(?<=.)\/$/s, "");
 
 /** The folder that it lies in. */
-export const folderOf = (path: string): string => path.slice(0, path.lastIndexOf("/", path.length - 2) + 1);
+export const folderOf = (path: string): string => path.slice(0, nameAt(path));
+
+/** An address can't hold these names: it would lead to another file. */
+const unreachable = /(?:^|\/)\.{1,2}(?:\/|$)|\\/;
+
+/** Goes before whatever is done with a path at the service. */
+export function checkPath(path: string): void {
+    if (unreachable.test(path)) {
+        throw new StorageRefusal(
+            storageError(
+                "unsupported",
+                `${path} can't be reached: no part of a path may be "." or "..", or have a backslash. Use another name.`,
+            ),
+        );
+    }
+}
 
 /** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */
 export interface StorageProvider {

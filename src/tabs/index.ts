@@ -15,6 +15,7 @@ import { tableTab } from "../tables/tableTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
+import { folderTab } from "../storage-folder/folderTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
 const kinds: Record<string, TabKind<unknown>> = {
@@ -36,6 +37,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     clone: cloneTab,
     blueprint: blueprintTab,
     build: buildTab,
+    folder: folderTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -1,0 +1,114 @@
+import type { Blob, BlobPort } from "./blobPort.ts";
+import { serviceError } from "./serviceErrors.ts";
+import { storageError, StorageRefusal } from "./storageErrors.ts";
+import { checkPath, isFolder } from "./storageItems.ts";
+
+/** Works on the service at the same time. */
+const atOnce = 8;
+/** Named in a message. */
+const mostNamed = 3;
+
+const refuse = (message: string): never => {
+    throw new StorageRefusal(storageError("conflict", message));
+};
+
+const named = (names: readonly string[]): string =>
+    names.slice(0, mostNamed).join(", ") + (names.length > mostNamed ? ` and ${(names.length - mostNamed).toLocaleString("en")} more` : "");
+
+/** Does a work for each, several at once. After the first failure none is begun any more; it is thrown when those under way have ended. */
+async function each<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
+    let next = 0;
+    let failure: { error: unknown } | undefined;
+    const worker = async (): Promise<void> => {
+        while (next < items.length && !failure) {
+            try {
+                await work(items[next++]!);
+            } catch (error) {
+                failure ??= { error };
+            }
+        }
+    };
+    await Promise.all(Array.from({ length: atOnce }, worker));
+    if (failure) {
+        throw failure.error;
+    }
+}
+
+/** All that moves. Refuses what would be lost or stuck on the way, before anything has changed. */
+async function blobsToMove(port: BlobPort, container: string, from: string, signal: AbortSignal): Promise<Blob[]> {
+    const found: Blob[] = [];
+    for await (const page of port.all(container, from, signal, true)) {
+        found.push(...page.filter(({ name }) => isFolder(from) || name === from));
+        if (!isFolder(from) && page.some(({ name }) => name > from)) {
+            break;
+        }
+    }
+    const problems: [wrong: (blob: Blob) => unknown, what: string][] = [
+        [({ isSnapshot }) => isSnapshot, "has snapshots, which would be lost. Delete them first, or copy it instead"],
+        [({ isLeased }) => isLeased, "is leased, so it can't be deleted after copying. End the lease first"],
+        [({ tier }) => tier === "Archive", "lies in the archive and can't be copied. Move it to another tier first, which takes hours"],
+    ];
+    for (const [isWrong, what] of problems) {
+        const wrong = [...new Set(found.filter(isWrong).map(({ name }) => name))];
+        if (wrong.length > 0) {
+            refuse(`Nothing was moved: ${what.replace(/^\w+/, (verb) => `${named(wrong)} ${verb}`)}.`);
+        }
+    }
+    return found.length > 0 ? found : refuse(`${from} is no longer there. Read the list anew.`);
+}
+
+/**
+ * Gives a blob, or all below a folder, another name. The service can't, so each is copied and its copy checked. Only when all
+ * copies are there the old ones are deleted; if one fails before, the copies go again.
+ */
+export async function moveBlobs(
+    port: BlobPort,
+    container: string,
+    from: string,
+    to: string,
+    signal: AbortSignal,
+    onProgress: (done: number) => void,
+): Promise<void> {
+    checkPath(to);
+    if (isFolder(from) && to.startsWith(from)) {
+        refuse(`${from} can't move into itself. Choose another folder.`);
+    }
+    for await (const { blobs, prefixes } of port.level(container, to, signal)) {
+        if (isFolder(to) ? blobs.length + prefixes.length > 0 : blobs.some(({ name }) => name === to)) {
+            refuse(`${to} is there already. Choose another name.`);
+        }
+    }
+    const originals = await blobsToMove(port, container, from, signal);
+    const copies: Blob[] = [];
+    try {
+        await each(originals, async (original) => {
+            signal.throwIfAborted();
+            const copy = await port.copy(container, original, to + original.name.slice(from.length), signal);
+            copies.push(copy);
+            if (copy.size !== original.size) {
+                refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);
+            }
+            onProgress(copies.length);
+        });
+    } catch (error) {
+        await each(copies, ({ name, etag }) => port.remove(container, name, etag)).catch(() =>
+            refuse(`${(serviceError(error) as Error).message} Everything is still in ${from}, and a part of the copies in ${to}.`),
+        );
+        throw error;
+    }
+
+    const kept: string[] = [];
+    let reason = "";
+    await each(originals, async ({ name, etag }) => {
+        try {
+            signal.throwIfAborted();
+            await port.remove(container, name, etag);
+        } catch (error) {
+            kept.push(name);
+            reason ||= (serviceError(error) as Error).message;
+        }
+    });
+    if (kept.length > 0) {
+        refuse(`Everything has been copied to ${to}, but some of the old ones are still there, too: ${named(kept)}. ${reason}`);
+    }
+}

@@ -1,0 +1,76 @@
+import { moveBlobs } from "./blobMoves.ts";
+import type { Blob, BlobPort } from "./blobPort.ts";
+import { storageError, StorageRefusal } from "./storageErrors.ts";
+import { isFolder, type StorageItem, type StorageProvider } from "./storageItems.ts";
+
+const fileOf = ({ name, ...properties }: Blob): StorageItem => ({ kind: "file", path: name, ...properties });
+
+const folderItem = (path: string): StorageItem => ({ kind: "folder", path });
+
+/** Folders are only what names have in common, or an empty blob whose name ends with a slash. */
+export function createBlobProvider(port: BlobPort): StorageProvider {
+    async function isThere(container: string, folder: string, signal: AbortSignal): Promise<boolean> {
+        for await (const { blobs, prefixes } of port.level(container, folder, signal)) {
+            if (blobs.length > 0 || prefixes.length > 0) {
+                return true;
+            }
+        }
+        return false;
+    }
+
+    return {
+        async *list(container, folder, signal) {
+            for await (const { blobs, prefixes } of port.level(container, folder, signal)) {
+                yield [...prefixes.map(folderItem), ...blobs.filter(({ name }) => name !== folder).map(fileOf)];
+            }
+        },
+
+        async *walk(container, folder, signal) {
+            /** Those that the walk is in, the outermost first. */
+            const within: string[] = [];
+            for await (const blobs of port.all(container, folder, signal)) {
+                const items: StorageItem[] = [];
+                for (const blob of blobs) {
+                    while (within.length > 0 && !blob.name.startsWith(within.at(-1)!)) {
+                        items.push(folderItem(within.pop()!));
+                    }
+                    const known = (within.at(-1) ?? folder).length;
+                    for (let at = blob.name.indexOf("/", known); at >= 0; at = blob.name.indexOf("/", at + 1)) {
+                        within.push(blob.name.slice(0, at + 1));
+                    }
+                    if (!isFolder(blob.name)) {
+                        items.push(fileOf(blob));
+                    }
+                }
+                yield items;
+            }
+            yield within.toReversed().map(folderItem);
+        },
+
+        async look(container, path, signal) {
+            if (isFolder(path)) {
+                return (await isThere(container, path, signal)) ? folderItem(path) : undefined;
+            }
+            const blob = await port.look(container, path, signal);
+            return blob && fileOf(blob);
+        },
+
+        async makeFolder(container, path) {
+            if (await isThere(container, path, new AbortController().signal)) {
+                throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
+            }
+            await port.makeFolder(container, path);
+        },
+
+        rename: { isAtomic: false, run: (...given) => moveBlobs(port, ...given) },
+
+        read: port.read,
+
+        async remove(container, path, etag) {
+            // Most folders have no blob of their own.
+            if (!isFolder(path) || (await port.look(container, path, new AbortController().signal))) {
+                await port.remove(container, path, etag);
+            }
+        },
+    };
+}

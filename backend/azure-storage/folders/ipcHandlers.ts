@@ -1,0 +1,48 @@
+import type { Handlers } from "../../../desktop/requests.ts";
+import { providerOf } from "../providerOf.ts";
+import { createSdkBlobPort } from "../sdkBlobPort.ts";
+import type { StorageTools } from "../storageAreas.ts";
+import { isFolder } from "../storageItems.ts";
+import type { StorageAmount, StorageFolderRequests } from "./requests.ts";
+
+export const createStorageFolderHandlers = (tools: StorageTools): Handlers<StorageFolderRequests> => ({
+    list: {
+        async lasting({ signal, send }, holder, folder) {
+            for await (const items of (await providerOf(tools, holder)).list(holder.name, folder, signal)) {
+                await send(items);
+            }
+        },
+    },
+    look: { lasting: async ({ signal }, holder, path) => (await providerOf(tools, holder)).look(holder.name, path, signal) },
+    count: {
+        async lasting({ signal, send }, holder, paths) {
+            const provider = await providerOf(tools, holder);
+            const amount: StorageAmount = { files: 0, bytes: 0, leased: 0 };
+            for (const path of paths) {
+                const pages = isFolder(path)
+                    ? provider.walk(holder.name, path, signal)
+                    : [[await provider.look(holder.name, path, signal)]];
+                for await (const page of pages) {
+                    const files = page.filter((item) => item?.kind === "file");
+                    amount.files += files.length;
+                    amount.bytes += files.reduce((sum, file) => sum + (file!.size ?? 0), 0);
+                    amount.leased += files.filter((file) => file!.isLeased).length;
+                    await send({ ...amount });
+                }
+            }
+            return amount;
+        },
+    },
+    makeFolder: async (holder, path) => (await providerOf(tools, holder)).makeFolder(holder.name, path),
+    isRenameAtomic: async (holder) => (await providerOf(tools, holder)).rename.isAtomic,
+    rename: {
+        lasting: async ({ signal, send }, holder, from, to) =>
+            (await providerOf(tools, holder)).rename.run(holder.name, from, to, signal, (done) => void send(done)),
+    },
+    readStart: {
+        lasting: async ({ signal }, holder, { path, size = 0, etag }, most) =>
+            (await providerOf(tools, holder)).read(holder.name, path, 0, Math.min(size, most), etag, signal),
+    },
+    createContainer: async (account, name) => createSdkBlobPort(await tools.clients.blob(account)).createContainer(name),
+    removeContainer: async (account, name) => createSdkBlobPort(await tools.clients.blob(account)).removeContainer(name),
+});

@@ -1,0 +1,123 @@
+import type { BlobClient, BlobGetPropertiesResponse, BlobItem, BlobServiceClient } from "@azure/storage-blob";
+import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
+import { storageError, StorageRefusal } from "./storageErrors.ts";
+import { checkPath } from "./storageItems.ts";
+
+/** Read in half a second at most, so that the first ones show at once and nothing else waits for long. */
+const maxPageSize = 1000;
+/** Between two questions how far a copy is (ms). */
+const intervalInMs = 500;
+
+/** "rehydrate-pending-to-hot" */
+const comingTierIn = (archiveStatus: string | undefined): string | undefined =>
+    archiveStatus?.replace(/^rehydrate-pending-to-(.)/, (_, letter: string) => letter.toUpperCase());
+
+/** A blob's properties as lists and single answers have them. */
+export const plainProperties = ({
+    contentLength,
+    lastModified,
+    etag,
+    contentType,
+    accessTier,
+    archiveStatus,
+    leaseState,
+}: BlobItem["properties"] | BlobGetPropertiesResponse): BlobProperties => ({
+    size: contentLength,
+    changed: lastModified?.getTime(),
+    // Lists have it without the quotes that the conditions of a request need.
+    etag: etag?.replace(/^(?!"|W\/)(.+)$/, '"$1"'),
+    contentType,
+    tier: accessTier,
+    comingTier: comingTierIn(archiveStatus),
+    isLeased: leaseState === "leased" || leaseState === "breaking" || undefined,
+});
+
+const blobIn = ({ name, properties, snapshot }: BlobItem): Blob => ({
+    name,
+    ...plainProperties(properties),
+    ...(snapshot !== undefined && { isSnapshot: true }),
+});
+
+/** The tags of a blob, or none where the access doesn't reach to them. */
+async function tagsOf(blob: BlobClient, abortSignal: AbortSignal): Promise<Record<string, string>> {
+    const { tagCount = 0 } = await blob.getProperties({ abortSignal });
+    return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : {};
+}
+
+export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
+    function blobOf(container: string, name: string): BlobClient {
+        checkPath(name);
+        return client.getContainerClient(container).getBlobClient(name);
+    }
+
+    const port: BlobPort = {
+        async createContainer(container) {
+            await client.createContainer(container);
+        },
+        async removeContainer(container) {
+            await client.deleteContainer(container);
+        },
+        async *level(container, prefix, abortSignal) {
+            const list = client.getContainerClient(container).listBlobsByHierarchy("/", { prefix, abortSignal });
+            for await (const { segment } of list.byPage({ maxPageSize })) {
+                yield { blobs: segment.blobItems.map(blobIn), prefixes: (segment.blobPrefixes ?? []).map(({ name }) => name) };
+            }
+        },
+        async *all(container, prefix, abortSignal, includeSnapshots) {
+            const list = client.getContainerClient(container).listBlobsFlat({ prefix, abortSignal, includeSnapshots });
+            for await (const { segment } of list.byPage({ maxPageSize })) {
+                yield segment.blobItems.map(blobIn);
+            }
+        },
+        async look(container, name, abortSignal) {
+            try {
+                return { name, ...plainProperties(await blobOf(container, name).getProperties({ abortSignal })) };
+            } catch (error) {
+                const { statusCode, details } = error as { statusCode?: number; details?: { errorCode?: string } };
+                if (statusCode === 404 && details?.errorCode !== "ContainerNotFound") {
+                    return undefined;
+                }
+                throw error;
+            }
+        },
+        async makeFolder(container, name) {
+            const marker = blobOf(container, name).getBlockBlobClient();
+            // Other programs know a folder by this.
+            await marker.upload("", 0, { metadata: { hdi_isfolder: "true" }, conditions: { ifNoneMatch: "*" } });
+        },
+        async read(container, name, from, to, ifMatch, abortSignal) {
+            if (to <= from) {
+                return new Uint8Array();
+            }
+            const { readableStreamBody } = await blobOf(container, name).download(from, to - from, {
+                conditions: { ifMatch },
+                abortSignal,
+            });
+            const parts: Buffer[] = [];
+            for await (const part of readableStreamBody!) {
+                parts.push(Buffer.from(part));
+            }
+            return Buffer.concat(parts);
+        },
+        async copy(container, { name, etag, tier }, target, abortSignal) {
+            const source = blobOf(container, name);
+            const poller = await blobOf(container, target).beginCopyFromURL(source.url, {
+                abortSignal,
+                conditions: { ifNoneMatch: "*" },
+                sourceConditions: { ifMatch: etag },
+                intervalInMs,
+                tags: await tagsOf(source, abortSignal),
+                tier,
+            });
+            const { copyStatus } = await poller.pollUntilDone();
+            if (copyStatus !== "success") {
+                throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy of ${name}: ${copyStatus}.`));
+            }
+            return (await port.look(container, target, abortSignal))!;
+        },
+        async remove(container, name, ifMatch) {
+            await blobOf(container, name).delete({ conditions: { ifMatch } });
+        },
+    };
+    return port;
+}

@@ -1,0 +1,108 @@
+import { useEffect, useMemo, type ReactNode } from "react";
+import { FailedNotice } from "../pieces/FailedNotice.tsx";
+import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
+import { Split } from "../pieces/Split.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { commandEntries } from "../workspace/commandEntries.ts";
+import { commandNow } from "../workspace/commands.ts";
+import { FolderBar } from "./FolderBar.tsx";
+import { commandGroups, folderCommands } from "./folderCommands.ts";
+import { FolderPanel } from "./FolderPanel.tsx";
+import { keyOf, mostItems, readFolder, sortList, stopReading, useFolderList, type FolderList } from "./folderLists.ts";
+import { folderIn, type FolderState } from "./folderState.ts";
+import { ItemList } from "./ItemList.tsx";
+import { openItem } from "./openFolder.ts";
+import "./storageFolder.css";
+
+/** What applies now, group by group. */
+function menuNow(): MenuEntries {
+    const groups = commandGroups.map((group) =>
+        Object.keys(folderCommands).filter((id) => folderCommands[id]!.group === group && commandNow(id)?.applies),
+    );
+    return groups.filter(({ length }) => length > 0).flatMap((ids, at) => [...(at > 0 ? [null] : []), ...commandEntries(ids)]);
+}
+
+const ends: Partial<Record<FolderList["state"], string>> = {
+    stopped: "Stopped. There may be more.",
+    full: `Only ${mostItems.toLocaleString("en")} are shown. Find the others by a part of their names.`,
+};
+
+function FolderStatus({ tab, list, chosen }: { tab: string; list: FolderList; chosen: number }): ReactNode {
+    const { items, state, read, order } = list;
+    return (
+        <div className="script-status">
+            <span>
+                {chosen > 0
+                    ? `${chosen.toLocaleString("en")} of ${items.length.toLocaleString("en")} chosen`
+                    : counted(items.length, "item")}
+            </span>
+            {state === "reading" && (
+                <span className="folder-reading">
+                    <Ring />
+                    {read.toLocaleString("en")} read so far{order.by !== "name" && ", sorted among these"}
+                    <button type="button" onClick={() => stopReading(tab)}>
+                        Stop
+                    </button>
+                </span>
+            )}
+            {ends[state] && <span>{ends[state]}</span>}
+            {state === "failed" && items.length > 0 && <span className="status-failure">{list.failure}</span>}
+        </div>
+    );
+}
+
+export default function FolderPage({ id, state, setState }: TabProps<FolderState>): ReactNode {
+    const list = useFolderList(id);
+    const key = keyOf(state);
+    useEffect(() => {
+        if (list?.key !== key) {
+            void readFolder(id, state);
+        }
+        // The state's other parts don't change what is read.
+    }, [id, key]);
+    const items = list?.items;
+    const chosen = useMemo(() => items?.filter(({ path }) => list!.chosen.has(path)) ?? [], [items, list?.chosen]);
+    if (!list) {
+        return null;
+    }
+    const isEmpty = list.items.length === 0;
+    const content =
+        isEmpty && list.state === "failed" ? (
+            <FailedNotice why={list.failure!}>
+                <button type="button" className="push-button" onClick={() => void readFolder(id, state)}>
+                    Try again
+                </button>
+            </FailedNotice>
+        ) : (
+            <div className="folder-content" data-region="content">
+                <ItemList
+                    tab={id}
+                    list={list}
+                    label={`Folders and files in ${folderIn(state) || state.holder.name}`}
+                    sort={(order) => {
+                        sortList(id, order);
+                        setState({ ...state, order });
+                    }}
+                    open={(item) => openItem({ tab: id, state }, item)}
+                    offer={(event) => openMenu(event, menuNow())}
+                />
+                {isEmpty && list.state === "whole" && (
+                    <p className="folder-empty">Nothing is in this {folderIn(state) === "" ? state.holder.kind : "folder"}.</p>
+                )}
+            </div>
+        );
+    return (
+        <div className="folder-page">
+            <FolderBar id={id} state={state} />
+            <Split name="folderPanel" direction="column" sized="last" size={176} least={72} label="Height of the details">
+                {content}
+                {!state.isPanelHidden && !(isEmpty && list.state === "failed") && (
+                    <FolderPanel tab={id} holder={state.holder} items={chosen} />
+                )}
+            </Split>
+            <FolderStatus tab={id} list={list} chosen={chosen.length} />
+        </div>
+    );
+}

@@ -1,0 +1,28 @@
+import type { ReactNode } from "react";
+import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { CommandButton } from "../pieces/buttons.tsx";
+import { itemsTitle, sizeOfAll } from "./itemWords.ts";
+import { panelParts } from "./panelParts.tsx";
+
+/** Stands below the list, whatever is chosen, so that rows don't move under the pointer. */
+export function FolderPanel({ tab, holder, items }: { tab: string; holder: StorageHolder; items: readonly StorageItem[] }): ReactNode {
+    return (
+        <section className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
+            <div className="panel-head">
+                <h2>{items.length === 0 ? "Nothing chosen" : itemsTitle(items)}</h2>
+                {items.some(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}
+                <span className="push" />
+                <CommandButton command="itemDetails" icon="choose" />
+            </div>
+            {items.length > 0 && (
+                <div className="folder-panel-parts">
+                    {panelParts
+                        .filter(({ applies }) => applies(items))
+                        .map(({ name, Part }) => (
+                            <Part key={name} tab={tab} holder={holder} items={items} />
+                        ))}
+                </div>
+            )}
+        </section>
+    );
+}

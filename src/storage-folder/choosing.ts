@@ -1,0 +1,36 @@
+import { changeList, folderListOf } from "./folderLists.ts";
+
+/** "only" drops what was chosen before, "toggle" keeps it, "reach" chooses all from the anchor on, "move" chooses nothing. */
+export type Choosing = "only" | "toggle" | "reach" | "move";
+
+/** Ctrl is the Command key on a Mac. */
+export const choosingBy = ({ ctrlKey, metaKey, shiftKey }: Record<"ctrlKey" | "metaKey" | "shiftKey", boolean>): Choosing =>
+    shiftKey ? "reach" : ctrlKey || metaKey ? "toggle" : "only";
+
+export function chooseItem(tab: string, at: number, how: Choosing): void {
+    const { items, chosen, anchor } = folderListOf(tab)!;
+    const cursor = items[at]?.path;
+    if (cursor === undefined) {
+        return;
+    }
+    if (how === "move") {
+        changeList(tab, { cursor });
+    } else if (how === "only") {
+        changeList(tab, { cursor, anchor: cursor, chosen: new Set([cursor]) });
+    } else if (how === "toggle") {
+        const next = new Set(chosen);
+        if (!next.delete(cursor)) {
+            next.add(cursor);
+        }
+        changeList(tab, { cursor, anchor: cursor, chosen: next });
+    } else {
+        const from = Math.max(
+            0,
+            items.findIndex(({ path }) => path === anchor),
+        );
+        const reached = items.slice(Math.min(from, at), Math.max(from, at) + 1);
+        changeList(tab, { cursor, chosen: new Set(reached.map(({ path }) => path)) });
+    }
+}
+
+export const chooseAll = (tab: string): void => changeList(tab, { chosen: new Set(folderListOf(tab)?.items.map(({ path }) => path)) });

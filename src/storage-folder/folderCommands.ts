@@ -1,0 +1,109 @@
+import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import type { IconName } from "../pieces/Icon.tsx";
+import { setTabState } from "../stores/workspaceStore.ts";
+import type { TabCommand } from "../tabs/tabKind.ts";
+import { chooseAll } from "./choosing.ts";
+import { chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
+import { folderIn, goInto, stepFolder, type FolderState } from "./folderState.ts";
+import { openItem, showFolder } from "./openFolder.ts";
+
+/** Where a command does its work. After it has changed something, `readFolder(tab, state)` shows it. */
+export interface FolderPlace {
+    tab: string;
+    state: FolderState;
+    holder: StorageHolder;
+    /** The one that the list shows. */
+    folder: string;
+}
+
+export interface FolderCommand {
+    label: string;
+    keys?: readonly string[];
+    /** Whether the keys are its own in the whole tab, and not in the list only. */
+    isEverywhere?: boolean;
+    /** Gives it a button in the bar, with a word or two where there is room. */
+    button?: { icon: IconName; word?: string };
+    /** Where the menu of a right click has it; without one it isn't there. */
+    group?: FolderCommandGroup;
+    /** Unless given, it takes one item or more. */
+    applies?: (items: readonly StorageItem[], place: FolderPlace) => boolean;
+    run: (items: readonly StorageItem[], place: FolderPlace) => void;
+}
+
+/** The groups of the menu, from top to bottom. */
+export const commandGroups = ["open", "transfer", "change", "facts", "list"] as const;
+export type FolderCommandGroup = (typeof commandGroups)[number];
+
+const always = (): boolean => true;
+
+/** All that can be done in a folder. The bar, the menu, the keys and the list behind F1 come from here. */
+export const folderCommands: Record<string, FolderCommand> = {
+    folderBack: {
+        label: "Back to the folder before",
+        keys: ["Alt+ArrowLeft"],
+        isEverywhere: true,
+        applies: (_, { state }) => stepFolder(state, -1) !== undefined,
+        run: (_, { tab, state, folder }) => showFolder(tab, stepFolder(state, -1)!, folder),
+    },
+    folderForward: {
+        label: "Forward to the folder behind",
+        keys: ["Alt+ArrowRight"],
+        isEverywhere: true,
+        applies: (_, { state }) => stepFolder(state, 1) !== undefined,
+        run: (_, { tab, state, folder }) => showFolder(tab, stepFolder(state, 1)!, folder),
+    },
+    openItem: {
+        label: "Open",
+        keys: ["Enter"],
+        group: "open",
+        applies: (items) => items.length === 1,
+        run: ([item], place) => openItem(place, item!),
+    },
+    folderUp: {
+        label: "Go to the folder above",
+        keys: ["Backspace", "Alt+ArrowUp"],
+        applies: (_, { folder }) => folder !== "",
+        run: (_, { tab, state, folder }) => showFolder(tab, goInto(state, folderOf(folder)), folder),
+    },
+    chooseAllItems: { label: "Choose all", keys: ["Ctrl+A"], group: "list", applies: always, run: (_, { tab }) => chooseAll(tab) },
+    readFolder: {
+        label: "Read the folder anew",
+        button: { icon: "refresh" },
+        keys: ["F5"],
+        isEverywhere: true,
+        group: "list",
+        applies: always,
+        run: (_, { tab, state }) => void readFolder(tab, state),
+    },
+    stopFolder: {
+        label: "Stop reading",
+        keys: ["Alt+Break"],
+        isEverywhere: true,
+        applies: (_, { tab }) => folderListOf(tab)?.state === "reading",
+        run: (_, { tab }) => stopReading(tab),
+    },
+    itemDetails: {
+        label: "Show or hide what the chosen ones have",
+        keys: ["Alt+Enter"],
+        isEverywhere: true,
+        applies: always,
+        run: (_, { tab, state }) => setTabState(tab, { ...state, isPanelHidden: !state.isPanelHidden }),
+    },
+};
+
+const isAny = (items: readonly StorageItem[]): boolean => items.length > 0;
+const placeOf = (tab: string, state: FolderState): FolderPlace => ({ tab, state, holder: state.holder, folder: folderIn(state) });
+
+/** The same commands as the tab brings them to the window. */
+export const folderTabCommands: Record<string, TabCommand<FolderState>> = Object.fromEntries(
+    Object.entries(folderCommands).map(([id, { label, keys, isEverywhere, applies = isAny, run }]) => [
+        id,
+        {
+            label,
+            keys,
+            keysIn: isEverywhere ? undefined : ".item-list",
+            applies: (tab: string, state: FolderState) => applies(chosenItems(tab), placeOf(tab, state)),
+            run: (tab: string, state: FolderState) => run(chosenItems(tab), placeOf(tab, state)),
+        },
+    ]),
+);

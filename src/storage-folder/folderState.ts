@@ -1,0 +1,120 @@
+import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
+
+export type SortColumn = "name" | "size" | "changed" | "tier";
+
+export interface ItemOrder {
+    by: SortColumn;
+    isDescending: boolean;
+}
+
+export interface FolderState {
+    holder: StorageHolder;
+    /** The folders that the tab has shown, the last one forward at the end. */
+    way: string[];
+    /** The place of the shown one among them. */
+    at: number;
+    order: ItemOrder;
+    /** Part of a name that is looked for below the folder, instead of showing what is in it. */
+    search?: string;
+    isPanelHidden?: boolean;
+}
+
+/** Folders kept for going back. */
+const longestWay = 100;
+
+const columns: readonly unknown[] = ["name", "size", "changed", "tier"] satisfies SortColumn[];
+
+export const folderIn = ({ way, at }: FolderState): string => way[at] ?? "";
+
+export const startIn = (holder: StorageHolder, folder = ""): FolderState => ({
+    holder,
+    way: [folder],
+    at: 0,
+    order: { by: "name", isDescending: false },
+});
+
+/** Shows another folder. Those that the user had gone back from are forgotten. */
+export function goInto(state: FolderState, folder: string): FolderState {
+    const way = [...state.way.slice(0, state.at + 1), folder].slice(-longestWay);
+    return { ...state, way, at: way.length - 1, search: undefined };
+}
+
+/** Goes back with -1, forward with 1; nothing at the ends. */
+export function stepFolder(state: FolderState, step: 1 | -1): FolderState | undefined {
+    const at = state.at + step;
+    return state.way[at] === undefined ? undefined : { ...state, at, search: undefined };
+}
+
+export function restoreFolderState(stored: unknown): FolderState {
+    const { holder, way, at, order, search, isPanelHidden } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
+    const { account, kind, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
+    const { by, isDescending } = (order ?? {}) as Partial<Record<keyof ItemOrder, unknown>>;
+    const folders = Array.isArray(way) ? way.filter((folder) => typeof folder === "string") : [];
+    return {
+        holder: { account: String(account ?? ""), kind: kind === "share" ? "share" : "container", name: String(name ?? "") },
+        way: folders.length > 0 ? folders : [""],
+        at: typeof at === "number" && folders[at] !== undefined ? at : 0,
+        order: { by: columns.includes(by) ? (by as SortColumn) : "name", isDescending: isDescending === true },
+        ...(typeof search === "string" && { search }),
+        ...(isPanelHidden === true && { isPanelHidden }),
+    };
+}
+
+// Numbers within names count as numbers, and letters don't part by their case alone.
+const { compare } = new Intl.Collator(undefined, { numeric: true });
+
+const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number> = {
+    name: () => 0,
+    size: (one, other) => (one.size ?? 0) - (other.size ?? 0),
+    changed: (one, other) => (one.changed ?? 0) - (other.changed ?? 0),
+    tier: (one, other) => compare(one.tier ?? "", other.tier ?? ""),
+};
+
+/** Folders stand first; what is equal goes by its path, so that no two items tie. */
+export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, other: StorageItem) => number {
+    const sign = isDescending ? -1 : 1;
+    return (one, other) => {
+        if (one.kind !== other.kind) {
+            return one.kind === "folder" ? -1 : 1;
+        }
+        const order = ways[by](one, other) || compare(one.path, other.path) || (one.path < other.path ? -1 : Number(one.path > other.path));
+        return sign * order;
+    };
+}
+
+/** Adds a page to a sorted list. Most pages fit in at a few places, so whole stretches are taken over at once. */
+export function mergeItems(
+    sorted: readonly StorageItem[],
+    page: readonly StorageItem[],
+    comparer: ReturnType<typeof comparerOf>,
+): StorageItem[] {
+    const pieces: (readonly StorageItem[])[] = [];
+    let taken = 0;
+    for (const item of page.toSorted(comparer)) {
+        const place = placeOf(sorted, item, comparer, taken);
+        if (place > taken) {
+            pieces.push(sorted.slice(taken, place));
+            taken = place;
+        }
+        pieces.push([item]);
+    }
+    return ([] as StorageItem[]).concat(...pieces, sorted.slice(taken));
+}
+
+/** Where an item stands in a sorted list, or would stand. */
+export function placeOf(sorted: readonly StorageItem[], item: StorageItem, comparer: ReturnType<typeof comparerOf>, from = 0): number {
+    let [low, high] = [from, sorted.length];
+    // Pages mostly come in their order.
+    if (high > low && comparer(sorted[high - 1]!, item) < 0) {
+        return high;
+    }
+    while (low < high) {
+        const middle = (low + high) >> 1;
+        if (comparer(sorted[middle]!, item) < 0) {
+            low = middle + 1;
+        } else {
+            high = middle;
+        }
+    }
+    return low;
+}

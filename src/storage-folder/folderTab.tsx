@@ -1,0 +1,28 @@
+import { lazy } from "react";
+import { useStorageAccount } from "../storage/storageAccounts.ts";
+import type { TabKind } from "../tabs/tabKind.ts";
+import { folderTabCommands } from "./folderCommands.ts";
+import { useFolderList } from "./folderLists.ts";
+import { restoreFolderState, type FolderState } from "./folderState.ts";
+
+const FolderPage = lazy(() => import("./FolderPage.tsx"));
+
+export const folderTab: TabKind<FolderState> = {
+    name: "Folder",
+    icon: "open",
+    // It begins from a container or a share.
+    beginnings: [],
+    restore: restoreFolderState,
+    useSigns(id, { holder }) {
+        const account = useStorageAccount(holder.account);
+        const isReading = useFolderList(id)?.state === "reading";
+        return {
+            engine: "azure",
+            place: account?.name ?? "its account is gone",
+            isConnected: account !== undefined,
+            ...(isReading && { mark: "running" }),
+        };
+    },
+    commands: folderTabCommands,
+    render: (props) => <FolderPage {...props} />,
+};

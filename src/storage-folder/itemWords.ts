@@ -1,0 +1,27 @@
+import { nameOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { counted } from "../results/shownTimes.ts";
+
+const two = (part: number): string => String(part).padStart(2, "0");
+
+/** To the minute, in the user's own zone: "2026-12-01 08:14". */
+export function shownMoment(at: number): string {
+    const date = new Date(at);
+    const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("-");
+    return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
+}
+
+/** What a tab calls a folder: its own name, or that of what holds it. */
+export const folderTitle = (holder: StorageHolder, folder: string): string => (folder === "" ? holder.name : nameOf(folder));
+
+/** "drafts", or "2 folders and 14 files" */
+export function itemsTitle(items: readonly StorageItem[]): string {
+    if (items.length === 1) {
+        return nameOf(items[0]!.path);
+    }
+    const folders = items.filter(({ kind }) => kind === "folder").length;
+    const files = items.length - folders;
+    return [folders > 0 && counted(folders, "folder"), files > 0 && counted(files, "file")].filter(Boolean).join(" and ");
+}
+
+export const sizeOfAll = (items: readonly StorageItem[]): string => sizeText(items.reduce((sum, { size = 0 }) => sum + size, 0));

@@ -1,0 +1,39 @@
+import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { activateTab, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { readFolder } from "./folderLists.ts";
+import { folderIn, goInto, restoreFolderState, startIn, type FolderState } from "./folderState.ts";
+import { folderTitle } from "./itemWords.ts";
+
+const kind = "folder";
+
+const isSame = (one: StorageHolder, other: StorageHolder): boolean =>
+    one.account === other.account && one.kind === other.kind && one.name === other.name;
+
+/** Shows a container, a share or one of its folders, in the tab that shows it already if there is one. */
+export function openFolder(holder: StorageHolder, folder = ""): void {
+    const open = useWorkspaceStore.getState().tabs.find((tab) => {
+        const state = tab.kind === kind ? restoreFolderState(tab.state) : undefined;
+        return state && isSame(state.holder, holder) && folderIn(state) === folder;
+    });
+    if (open) {
+        activateTab(open.id);
+    } else {
+        setTabSubject(openTab(kind, "Folder", startIn(holder, folder)), folderTitle(holder, folder));
+    }
+}
+
+/** Lets a tab show another folder. The keys begin at the one that it came from, if that lies in it. */
+export function showFolder(tab: string, state: FolderState, from: string): void {
+    const folder = folderIn(state);
+    setTabState(tab, state);
+    setTabSubject(tab, folderTitle(state.holder, folder));
+    const inside = from.startsWith(folder) && from !== folder ? from.slice(0, from.indexOf("/", folder.length) + 1) : undefined;
+    void readFolder(tab, state, inside);
+}
+
+/** Goes into a folder. A file opens a tab of its own. */
+export function openItem({ tab, state }: { tab: string; state: FolderState }, { kind: what, path }: StorageItem): void {
+    if (what === "folder") {
+        showFolder(tab, goInto(state, path), folderOf(path));
+    }
+}

@@ -1,0 +1,12 @@
+import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
+import { STORAGE_ACCOUNT_CHANNELS, type StorageAccountRequests } from "../backend/azure-storage/accounts/requests.ts";
+import { connectToApp } from "./backendTest.ts";
+import type { WindowUnderTest } from "./windowTest.ts";
+
+/** Saves an account in the running app, which alone knows its secrets, and opens the window anew. */
+export async function openWithAccount(window: WindowUnderTest, { account, secrets }: StorageAccess): Promise<void> {
+    await window.page.close();
+    const connection = await connectToApp(window.app.address);
+    await connection.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS).save(account, secrets);
+    await window.open();
+}
