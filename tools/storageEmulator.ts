@@ -15,7 +15,7 @@ export interface StorageEmulator {
 
 /** Its accounts. */
 const names = ["shopfiles", "shopbackup"] as const;
-type EmulatorAccount = (typeof names)[number];
+export type EmulatorAccount = (typeof names)[number];
 const keyOf = (account: string): string => createHash("sha512").update(account).digest("base64");
 
 /** All tests share it, so each works in containers, queues and tables of its own names. What it is given lies in its memory. */

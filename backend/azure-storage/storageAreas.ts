@@ -7,6 +7,9 @@ import { createSasHandlers } from "./sas/ipcHandlers.ts";
 import { SAS_CHANNELS, type SasRequests } from "./sas/requests.ts";
 import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "./folders/requests.ts";
+import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
+import { AP_HISTORY_CHANNELS, type HistoryRequests } from "./history/requests.ts";
+import type { LeaseStore } from "./leases/leaseStore.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -14,6 +17,8 @@ export interface StorageTools {
     clients: StorageClients;
     /** For what an area keeps among the user data. */
     folder: string;
+    /** Whoever changes a file names its lease: `leases.leaseIdOf(holder, path)`. */
+    leases: LeaseStore;
 }
 
 /** All that the process for storage answers. An area's channels begin with "storage:". */
@@ -22,4 +27,5 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
+    handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
 }

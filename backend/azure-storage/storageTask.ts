@@ -3,6 +3,7 @@ import { createHandlerTable, failureOf } from "../../desktop/handlers.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
 import type { Task } from "../processes/tasks.ts";
 import type { StorageAccess } from "./accounts/storageAccount.ts";
+import { createLeaseStore } from "./leases/leaseStore.ts";
 import { registerStorageAreas } from "./storageAreas.ts";
 import { createStorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
@@ -57,7 +58,11 @@ const task: Task<StorageOrder, StorageReport> = (report) => {
 
     return (order) => {
         if ("folder" in order) {
-            registerStorageAreas(handlers, { clients: createStorageClients((account) => ask("access", account)), folder: order.folder });
+            registerStorageAreas(handlers, {
+                clients: createStorageClients((account) => ask("access", account)),
+                folder: order.folder,
+                leases: createLeaseStore(order.folder),
+            });
         } else if ("cancel" in order) {
             calls.get(order.cancel)?.abort(new Error("This was cancelled."));
         } else if ("question" in order) {

@@ -9,7 +9,7 @@ import { ask } from "../pieces/questions.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { AgentTable } from "./AgentTable.tsx";
+import { ListTable } from "../pieces/ListTable.tsx";
 import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
 import { setThingDraft, useThingDraft } from "./thingDrafts.ts";
 import { thingKinds, type ThingKind } from "./thingKinds.tsx";
@@ -112,7 +112,7 @@ export function AgentThings({ tab, connection: { id, name: server, readOnly = fa
                         {kind.purpose} There is no {kind.one} yet.
                     </p>
                 ) : (
-                    <AgentTable
+                    <ListTable
                         isFirst
                         label={kind.title}
                         columns={kind.columns(jobListOf(id)?.now ?? new Date().toISOString())}

@@ -3,7 +3,7 @@ import type { HistoryEntry } from "../../backend/job-scheduler/types/historyType
 import type { ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { AgentTable, type AgentColumn } from "./AgentTable.tsx";
+import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { shownClock, shownDay, shownSpan } from "./agentTimes.ts";
 import type { useHistory } from "./agentStore.ts";
 import { runsOf, startOf, type JobRun } from "./jobRuns.ts";
@@ -30,7 +30,7 @@ function notRun(runs: readonly JobRun[], { stepCount = 0 }: ListedJob): Line[] {
     });
 }
 
-const columns = (now: string, isOpen: (run: JobRun) => boolean): AgentColumn<Line>[] => [
+const columns = (now: string, isOpen: (run: JobRun) => boolean): ListColumn<Line>[] => [
     {
         title: "Run and steps",
         show: ({ run, entry, notRun }) =>
@@ -112,7 +112,7 @@ export function JobHistory({ job, now, reading }: { job: ListedJob; now: string;
     }
     return (
         <>
-            <AgentTable
+            <ListTable
                 label={`Runs of ${job.name}`}
                 columns={columns(now, isOpen)}
                 rows={lines}

@@ -12,7 +12,7 @@ import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { SqlText } from "../tables/SqlText.tsx";
-import { AgentTable, type AgentColumn } from "./AgentTable.tsx";
+import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { jobListOf } from "./agentStore.ts";
 import { TextField } from "./fields.tsx";
 import { addSchedule, addStep, dropStep, setSchedule, setStep, whyUnfinished } from "./jobDraft.ts";
@@ -37,7 +37,7 @@ const changing = (was: string | undefined, is: string): ReactNode => (
 
 const afterFailure = (job: JobDefinition, { onFailure, onFailureStep }: JobStep): string => thenWords(job, onFailure, onFailureStep);
 
-function stepColumns(job: JobDefinition, before: JobDefinition | undefined): AgentColumn<JobStep>[] {
+function stepColumns(job: JobDefinition, before: JobDefinition | undefined): ListColumn<JobStep>[] {
     const old = ({ key }: JobStep): JobStep | undefined => before?.steps.find((step) => step.key === key);
     return [
         {
@@ -93,7 +93,7 @@ function Steps({ tab, editor, databases }: { tab: string; editor: JobEditor; dat
                 {step && <IconButton icon="delete" label={`Delete the step ${step.name}`} onClick={drop} />}
                 <IconButton icon="add" label="Add a step behind the chosen one" onClick={add} />
             </div>
-            <AgentTable
+            <ListTable
                 isFirst
                 label="Steps"
                 columns={stepColumns(job, before)}

@@ -12,7 +12,7 @@ import { tell } from "../pieces/toasts.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { counted } from "../results/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { AgentTable, type AgentColumn } from "./AgentTable.tsx";
+import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { AgentThings } from "./AgentThings.tsx";
 import { useHistory, useJobList, useJobsRead } from "./agentStore.ts";
 import { secondsBetween, shownMoment, shownSpan } from "./agentTimes.ts";
@@ -44,7 +44,7 @@ function State({ job: { running, enabled, outcome, stepCount } }: { job: ListedJ
     return outcome === undefined ? <span className="muted">Never run</span> : <OutcomeSign outcome={outcome} />;
 }
 
-const columns = (now: string): AgentColumn<ListedJob>[] => [
+const columns = (now: string): ListColumn<ListedJob>[] => [
     { title: "Job", show: ({ name }) => name },
     { title: "State", show: (job) => <State job={job} /> },
     {
@@ -100,7 +100,7 @@ function Jobs({ state, setState, connection, list }: TabProps<JobsState> & { con
                     {first}
                     <small className="muted">{more}</small>
                 </h1>
-                <AgentTable
+                <ListTable
                     isFirst
                     label="Jobs"
                     columns={columns(now)}

@@ -4,7 +4,7 @@ import { REACHED_BY } from "../../backend/job-scheduler/mssql/constants.ts";
 import { thingPlans, type ThingPlan } from "../../backend/job-scheduler/mssql/thingPlans.ts";
 import type { AgentThings } from "../../backend/job-scheduler/types/agentPropertyTypes.ts";
 import type { Alert } from "../../backend/job-scheduler/types/alertTypes.ts";
-import type { AgentColumn } from "./AgentTable.tsx";
+import type { ListColumn } from "../pieces/ListTable.tsx";
 import type { ThingPart } from "./agentStore.ts";
 import { shownMoment } from "./agentTimes.ts";
 import { ChoiceField, NumberField, TextField } from "./fields.tsx";
@@ -32,7 +32,7 @@ export interface ThingKind<Thing> {
     one: string;
     /** What they are for. */
     purpose: string;
-    columns: (now: string) => AgentColumn<Thing>[];
+    columns: (now: string) => ListColumn<Thing>[];
     empty: Thing;
     plan: ThingPlan<Thing>;
     whyUnfinished: (thing: Thing) => string | undefined;

@@ -14,6 +14,7 @@ import { sessionsTab } from "../session-browser/sessionsTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
+import { fileTab } from "../storage-file/fileTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
 import { folderTab } from "../storage-folder/folderTab.tsx";
 import type { TabKind } from "./tabKind.ts";
@@ -38,6 +39,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     blueprint: blueprintTab,
     build: buildTab,
     folder: folderTab,
+    file: fileTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -1,7 +1,8 @@
 import { useEffect, useRef, type MouseEvent, type ReactNode } from "react";
-import { rowByKey } from "../pieces/rowByKey.ts";
+import { rowByKey } from "./rowByKey.ts";
+import "./listTable.css";
 
-export interface AgentColumn<Row> {
+export interface ListColumn<Row> {
     title: string;
     /** "fills" gets the room that is left, "whole" too, and shows all of a long text. */
     is?: "number" | "fills" | "whole";
@@ -12,7 +13,7 @@ export interface AgentColumn<Row> {
 
 interface Props<Row> {
     label: string;
-    columns: readonly AgentColumn<Row>[];
+    columns: readonly ListColumn<Row>[];
     rows: readonly Row[];
     /** -1 for none. */
     chosen: number;
@@ -29,17 +30,17 @@ interface Props<Row> {
 }
 
 /** A short list with one chosen row. */
-export function AgentTable<Row>(props: Props<Row>): ReactNode {
+export function ListTable<Row>(props: Props<Row>): ReactNode {
     const { label, columns, rows, chosen, choose, open, offer, level, change, isFirst } = props;
     const region = useRef<HTMLDivElement>(null);
     useEffect(() => {
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
     }, [chosen]);
-    const look = ({ is, isRare }: AgentColumn<Row>): string => `${is ?? ""} ${isRare ? "rare" : ""}`;
+    const look = ({ is, isRare }: ListColumn<Row>): string => `${is ?? ""} ${isRare ? "rare" : ""}`;
     return (
         <div
             ref={region}
-            className="agent-table"
+            className="list-table"
             tabIndex={0}
             role="region"
             aria-label={label}

@@ -1,0 +1,71 @@
+import { join } from "node:path";
+import { createTurns } from "../../../desktop/turns.ts";
+import { createSavedItems } from "../../savedItems.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import type { StorageHolder } from "../storageItems.ts";
+import type { LeasableItem } from "./leasePort.ts";
+
+/** Each is renewed three times a minute, so this many cost an account five requests a second. */
+export const LEASE_STORE_MAX_PER_ACCOUNT = 100;
+
+export interface HeldLease extends LeasableItem {
+    id: string;
+    isEndless: boolean;
+    /** In milliseconds since 1970. Missing until the service has agreed. */
+    since?: number;
+    /** Why it couldn't be renewed. It is tried again unless the lease is lost. */
+    problem?: string;
+    isLost?: boolean;
+}
+
+/** The leases that Pelquin holds. They lie on the disk before they are asked for, so that none stays behind unknown. */
+export interface LeaseStore {
+    list(): Promise<HeldLease[]>;
+    /** Refuses one more than an account may have. */
+    save(lease: HeldLease): Promise<void>;
+    remove(id: string): Promise<void>;
+    /** Whoever writes to a file, or deletes a container, names this id to the service; there is none where Pelquin holds no lease. */
+    leaseIdOf(holder: StorageHolder, path: string): Promise<string | undefined>;
+    /** Calls back after each change, until the returned function is called. */
+    onChange(listener: () => void): () => void;
+}
+
+export const isSameItem = (one: LeasableItem, other: LeasableItem): boolean =>
+    one.path === other.path
+    && one.holder.name === other.holder.name
+    && one.holder.kind === other.holder.kind
+    && one.holder.account === other.holder.account;
+
+export function createLeaseStore(folder: string): LeaseStore {
+    const leases = createSavedItems<HeldLease>(join(folder, "leases.json"), "storage leases");
+    const turns = createTurns();
+    const listeners = new Set<() => void>();
+    const tell = (): void => listeners.forEach((listener) => listener());
+
+    return {
+        list: leases.list,
+        save: (lease) =>
+            turns.take("", async () => {
+                const { account } = lease.holder;
+                const others = (await leases.list()).filter(({ id, holder }) => id !== lease.id && holder.account === account);
+                if (others.length >= LEASE_STORE_MAX_PER_ACCOUNT) {
+                    const message = `Pelquin holds ${others.length} leases in this account, and no more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once. Release one first.`;
+                    throw new StorageRefusal(storageError("conflict", message));
+                }
+                await leases.save(lease);
+                tell();
+            }),
+        async remove(id) {
+            await leases.remove(id);
+            tell();
+        },
+        async leaseIdOf(holder, path) {
+            const item = { holder, path };
+            return (await leases.list()).find((lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item))?.id;
+        },
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+    };
+}

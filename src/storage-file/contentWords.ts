@@ -1,0 +1,34 @@
+import type { FileContent } from "../../backend/azure-storage/history/historyPort.ts";
+import { counted } from "../results/shownTimes.ts";
+import { dayInWords } from "../storage/moments.ts";
+
+const dayLength = 24 * 60 * 60 * 1000;
+
+export type ContentKind = "file" | "version" | "snapshot";
+
+export const kindOf = ({ isCurrent, version, snapshot }: FileContent): ContentKind =>
+    snapshot !== undefined ? "snapshot" : version === undefined || isCurrent ? "file" : "version";
+
+export const kindWords: Record<ContentKind, string> = { file: "The file", version: "Version", snapshot: "Snapshot" };
+
+/** "Version of 22 December". */
+export const contentName = (content: FileContent): string =>
+    kindOf(content) === "file" ? "The file" : `${kindWords[kindOf(content)]} of ${dayInWords(content.written)}`;
+
+/** When a deleted one goes for good. */
+export const goneText = ({ daysLeft }: NonNullable<FileContent["deleted"]>): string | undefined =>
+    daysLeft === undefined ? undefined : `gone on ${dayInWords(Date.now() + daysLeft * dayLength)}`;
+
+/** What the list holds, for the tab's last line. */
+export function countText(contents: readonly FileContent[]): string {
+    const count = (kind: ContentKind): number => contents.filter((content) => kindOf(content) === kind).length;
+    const parts: [ContentKind, string][] = [
+        ["file", "file"],
+        ["version", "version"],
+        ["snapshot", "snapshot"],
+    ];
+    return parts
+        .filter(([kind]) => count(kind) > 0)
+        .map(([kind, word]) => counted(count(kind), word))
+        .join(", ");
+}

@@ -1,0 +1,61 @@
+import { lazy } from "react";
+import { nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import { useStorageAccount } from "../storage/storageAccounts.ts";
+import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import type { TabKind } from "../tabs/tabKind.ts";
+import { readFile } from "./fileContents.ts";
+
+export interface FileTabState {
+    holder: StorageHolder;
+    path: string;
+    /** Which of the file's contents, by its key. */
+    chosen?: string;
+}
+
+const kind = "file";
+
+const isOf = ({ holder, path }: FileTabState, wanted: FileTabState): boolean =>
+    path === wanted.path
+    && holder.name === wanted.holder.name
+    && holder.kind === wanted.holder.kind
+    && holder.account === wanted.holder.account;
+
+/** Shows a file's history and its lease, or goes to the tab that does so already. */
+export function openFile(holder: StorageHolder, path: string): void {
+    const state: FileTabState = { holder, path };
+    const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && isOf(tab.state as FileTabState, state));
+    if (open) {
+        activateTab(open.id);
+    } else {
+        setTabSubject(openTab(kind, "File", state), nameOf(path));
+    }
+}
+
+const FilePage = lazy(() => import("./FilePage.tsx"));
+
+export const fileTab: TabKind<FileTabState> = {
+    name: "File",
+    icon: "file",
+    // It begins from a folder.
+    beginnings: [],
+    restore(stored) {
+        const { holder, path, chosen } = (stored ?? {}) as Partial<Record<keyof FileTabState, unknown>>;
+        const { account, kind: of, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
+        return {
+            holder: {
+                account: typeof account === "string" ? account : "",
+                kind: of === "share" ? of : "container",
+                name: typeof name === "string" ? name : "",
+            },
+            path: typeof path === "string" ? path : "",
+            ...(typeof chosen === "string" && { chosen }),
+        };
+    },
+    useSigns(_, { holder }) {
+        return { engine: "azure", place: useStorageAccount(holder.account)?.name ?? "its account is gone" };
+    },
+    commands: {
+        readFile: { label: "Read the file's history again", keys: ["F5"], run: (_, { holder, path }) => void readFile(holder, path) },
+    },
+    render: (props) => <FilePage {...props} />,
+};

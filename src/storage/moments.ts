@@ -1,0 +1,15 @@
+const two = (part: number): string => String(part).padStart(2, "0");
+
+/** A moment (in milliseconds since 1970) as lists show it, in the user's own zone: "2026-12-22 08:02". */
+export function shownMoment(at: number): string {
+    const moment = new Date(at);
+    const day = [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join("-");
+    return `${day} ${two(moment.getHours())}:${two(moment.getMinutes())}`;
+}
+
+/** The same within a sentence: "22 December", with its year where that isn't this one. */
+export function dayInWords(at: number, now = new Date()): string {
+    const moment = new Date(at);
+    const isThisYear = moment.getFullYear() === now.getFullYear();
+    return moment.toLocaleDateString("en-GB", { day: "numeric", month: "long", ...(!isThisYear && { year: "numeric" }) });
+}
