@@ -34,6 +34,15 @@ import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
 import { registerJobSchedulerIpcHandlers } from "./job-scheduler/ipcHandlers.ts";
+import { createAuditFileStore } from "./mcp-audit/auditFileStore.ts";
+import { createApprovals } from "./mcp-server/approvals.ts";
+import { createAssistantGate } from "./mcp-server/assistantGate.ts";
+import { createAssistantQueries } from "./mcp-server/assistantQueries.ts";
+import { registerConnectionTools } from "./mcp-server/connectionTools.ts";
+import { registerQueryTools } from "./mcp-server/queryTools.ts";
+import { createStatementIntents } from "./mcp-server/statementIntents.ts";
+import { createToolTable } from "./mcp-server/toolTable.ts";
+import { registerMcpServerIpcHandlers } from "./mcpServerIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
@@ -144,6 +153,21 @@ async function main(): Promise<void> {
     });
     registerSchemaCompareIpcHandlers(ipc, structures.handlers);
 
+    const tools = createToolTable();
+    const approvals = createApprovals();
+    const record = createAuditFileStore(join(userData, "assistant"));
+    const gate = createAssistantGate(approvals, record);
+    const assistantQueries = createAssistantQueries({
+        processes,
+        targetOf,
+        gate,
+        intentOf: createStatementIntents(processes),
+        restructured: metaInfo.restructured,
+    });
+    registerConnectionTools(tools, connections);
+    registerQueryTools(tools, assistantQueries);
+    const mcpServer = registerMcpServerIpcHandlers(ipc, { userData, secrets, tools, approvals, record });
+
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
     const { window, whyNoWindow, address, dock, newerStarts, finished, end } = await startShell({
@@ -163,7 +187,7 @@ async function main(): Promise<void> {
     }
     await endWhenTold(finished, () =>
         end(async () => {
-            await Promise.all([imports.end(), clones.end(), sessions.end()]);
+            await Promise.all([imports.end(), clones.end(), sessions.end(), mcpServer.end(), assistantQueries.end()]);
             await Promise.all([dropped.remove(), structures.end()]);
             await processes.end();
         }),

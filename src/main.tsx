@@ -1,4 +1,5 @@
 import { createRoot } from "react-dom/client";
+import { followMcpServer } from "./assistant/mcpServer.ts";
 import { backend } from "./backend/index.ts";
 import { loadComparePins } from "./compare-pins/comparePins.ts";
 import { followImports } from "./data-import/importRuns.ts";
@@ -24,6 +25,7 @@ performance.mark("interface");
 backend.open(`ws://${location.host}${location.pathname}`);
 followConnections();
 followStorageAccounts();
+followMcpServer();
 followImports();
 void loadComparePins();
 answerSecretQuestions();

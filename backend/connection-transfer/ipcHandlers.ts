@@ -10,13 +10,20 @@ const lacksSecret = ({ connection: { hasPassword, tunnel }, secrets }: ExportedC
     Boolean(hasPassword && !secrets.password)
     || tunnelServers(tunnel).some((server) => server.hasSecret && !secrets.tunnel?.[tunnelServerName(server)]);
 
+/** Whoever imports it says themselves what the assistant may do. */
+function withoutAssistant({ connection, secrets }: ExportedConnection): ExportedConnection {
+    const { assistant: _access, assistantUser: _user, hasAssistantPassword: _kept, ...rest } = connection;
+    const { assistantPassword: _password, ...others } = secrets;
+    return { connection: rest, secrets: others };
+}
+
 export function registerConnectionTransferIpcHandlers(ipc: Ipc, store: ConnectionStore, files: FileProcess): void {
     ipc.handle<ConnectionTransferRequests>(CONNECTION_TRANSFER_CHANNELS, {
         async exportTo({ connections: chosen, passphrase, path, known }) {
             const { connections } = await store.state();
             const found = connections.filter(({ id }) => chosen.includes(id));
             const secrets = passphrase === undefined ? [] : await store.secretsOf(found);
-            const exported = found.map((connection, at): ExportedConnection => ({ connection, secrets: secrets[at] ?? {} }));
+            const exported = found.map((connection, at) => withoutAssistant({ connection, secrets: secrets[at] ?? {} }));
             const text = await writeExportedFile(exported, passphrase);
             const format = { encoding: "utf-8", hasMark: false, lineEnd: "\n" } as const;
             return {

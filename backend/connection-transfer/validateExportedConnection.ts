@@ -132,6 +132,9 @@ const tunnelAt =
         return tunnel;
     };
 
+/** What the assistant may do is said here, never by a file. */
+export type AssistantSettings = Pick<SavedConnection, "assistant" | "assistantUser" | "hasAssistantPassword">;
+
 const readers = {
     // Files are named after it.
     id: fitting(/^[\w-]{1,100}$/, "letters and digits"),
@@ -155,7 +158,7 @@ const readers = {
     timeZone: fitting(/^[\w+:/-]{1,64}$/, "the name or the offset of a time zone"),
     production: yesOrNo,
     readOnly: yesOrNo,
-} as const satisfies Record<keyof SavedConnection, Reader>;
+} as const satisfies Record<Exclude<keyof SavedConnection, keyof AssistantSettings>, Reader>;
 
 /**
  * Lets nothing unknown in. A field that Pelquin doesn't know is left out; one that it knows with a value that can't be

@@ -53,18 +53,23 @@ function readSecrets(text: string | undefined): ConnectionSecrets {
 }
 
 /** Whether the keyring has to be asked, which may have its owner unlock it. */
-const hasKeptSecrets = ({ hasPassword, tunnel }: SavedConnection): boolean =>
-    Boolean(hasPassword) || tunnelServers(tunnel).some(({ hasSecret }) => hasSecret);
+const hasKeptSecrets = ({ hasPassword, hasAssistantPassword, tunnel }: SavedConnection): boolean =>
+    Boolean(hasPassword || hasAssistantPassword) || tunnelServers(tunnel).some(({ hasSecret }) => hasSecret);
 
 /** Given secrets go before kept ones; only those that the connection has a use for are left. */
 function joinSecrets({ tunnel }: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
     const password = given.password ?? kept.password;
+    const assistantPassword = given.assistantPassword ?? kept.assistantPassword;
     const servers = tunnelServers(tunnel).flatMap((server) => {
         const name = tunnelServerName(server);
         const secret = given.tunnel?.[name] ?? kept.tunnel?.[name];
         return secret ? [[name, secret] as const] : [];
     });
-    return { ...(password ? { password } : {}), ...(servers.length > 0 ? { tunnel: Object.fromEntries(servers) } : {}) };
+    return {
+        ...(password ? { password } : {}),
+        ...(assistantPassword ? { assistantPassword } : {}),
+        ...(servers.length > 0 ? { tunnel: Object.fromEntries(servers) } : {}),
+    };
 }
 
 /**
@@ -82,9 +87,11 @@ function mark(connection: SavedConnection, joined: ConnectionSecrets, given: Con
         };
     };
     const isKept = connection.hasPassword && given.password === undefined;
+    const isAssistantKept = connection.hasAssistantPassword && given.assistantPassword === undefined;
     return {
         ...connection,
         hasPassword: joined.password || isKept ? true : undefined,
+        hasAssistantPassword: joined.assistantPassword || isAssistantKept ? true : undefined,
         tunnel: connection.tunnel && markServer(connection.tunnel),
     };
 }

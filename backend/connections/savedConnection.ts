@@ -43,11 +43,20 @@ export interface SavedConnection {
     /** Marked wherever the connection is shown. */
     production?: boolean;
     readOnly?: boolean;
+    /** What the assistant may do there; nothing unless given. */
+    assistant?: AssistantAccess;
+    /** A login that may only read, with which the assistant reads in place of `user`. */
+    assistantUser?: string;
+    hasAssistantPassword?: boolean;
 }
+
+/** "ask" lets it ask the user for changes, one by one. */
+export type AssistantAccess = "read" | "ask";
 
 /** What of a connection is secret. Kept apart from the connection, and never sent to the window. */
 export interface ConnectionSecrets {
     password?: string;
+    assistantPassword?: string;
     /** For each server of the tunnel, by its `tunnelServerName`: a password, or the passphrase of the key. */
     tunnel?: Record<string, string>;
 }
@@ -79,6 +88,8 @@ export interface Target {
     connection: SavedConnection;
     secrets: ConnectionSecrets;
     proxy?: Proxy & { password?: string };
+    /** Refuses whatever isn't a mere query, as far as the engine can. */
+    onlyQueries?: boolean;
     /** The fingerprint of an SSH server's key that the user has just approved: it is remembered when that server shows it. */
     trustedHostKey?: string;
 }

@@ -27,6 +27,7 @@ export const tasks = {
     dependencies: () => import("../dependencies/dependenciesTask.ts"),
     metaInfo: () => import("../metaInfo/metaInfoTask.ts"),
     valueFile: () => import("../binary-value/valueFileTask.ts"),
+    statementIntent: () => import("../mcp-server/intentTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
     storage: () => import("../azure-storage/storageTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;

@@ -30,6 +30,8 @@ const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*
 
 /** What an authorizer is asked, and how it refuses. */
 const attachesFile = 24;
+/** A mere query asks pragmas, reads columns, selects, calls functions and repeats itself. In a file that is only read, pragmas change nothing. */
+const queryActions = new Set([19, 20, 21, 31, 33]);
 const [allowed, refused] = [0, 1];
 
 /** Of the extended codes only the last byte counts. */
@@ -120,7 +122,7 @@ async function readRows(statement: StatementSyncInstance, parameters: Value[], s
     }
 }
 
-export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async ({ connection }) => {
+export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<SqliteSession> = async ({ connection, onlyQueries }) => {
     const { file = "", readOnly = false } = connection;
     // The driver would make a new database of a mistyped name.
     if (!existsSync(file)) {
@@ -129,7 +131,9 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     watchParent();
     // As in SQLite's own console. Scripts that drop a table and make it anew count on it: otherwise rows elsewhere would go with it.
     const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
-    if (readOnly) {
+    if (onlyQueries) {
+        database.setAuthorizer((action) => (queryActions.has(action) ? allowed : refused));
+    } else if (readOnly) {
         // VACUUM INTO writes a copy into a new file all the same.
         database.setAuthorizer((action, path) =>
             action === attachesFile && path !== null && !(existsSync(path) && statSync(path).size > 0) ? refused : allowed,

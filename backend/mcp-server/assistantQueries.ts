@@ -1,0 +1,240 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { engines, type EngineId } from "../../language/engines.ts";
+import { piecesOf } from "../../language/reader/index.ts";
+import type { StatementIntent } from "../../language/statementIntent.ts";
+import type { Target } from "../connections/savedConnection.ts";
+import { withoutValues } from "../mcp-audit/auditFileStore.ts";
+import type { Processes } from "../processes/processes.ts";
+import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
+import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import { createKeptSessions } from "../sessions/keptSessions.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import { explorerProviders } from "../table-explorer/explorerProviders.ts";
+import type { AssistantGate, AssistantPlace } from "./assistantGate.ts";
+import type { ToolCall } from "./toolTable.ts";
+
+export interface AssistantRows {
+    columns: Pick<ResultColumn, "name" | "type">[];
+    rows: (string | null)[][];
+    /** Whether there were more than the limit. */
+    isCutOff: boolean;
+    /** Rows that a change has touched. */
+    changed: number;
+}
+
+export interface QueryPlace {
+    connection: string;
+    database?: string;
+}
+
+export interface QueryLimits {
+    rows: number;
+    seconds: number;
+}
+
+export interface AssistantQueries {
+    /** Runs what is surely a mere query at once, and asks the user about everything else. */
+    run(place: QueryPlace, text: string, limits: QueryLimits, call: ToolCall): Promise<AssistantRows>;
+    /** For questions of our own to the catalog, in sessions that can't change anything. */
+    within<Answer>(
+        place: QueryPlace,
+        call: ToolCall,
+        work: (session: BackendSession, engine: EngineId) => Promise<Answer>,
+    ): Promise<Answer>;
+    end(): Promise<void>;
+}
+
+/** How long a session is kept between two questions (ms), and how long the rows of a change may be counted beforehand. */
+const idleTime = 60_000;
+const countPatience = 3000;
+/** Of a value; a model has no use for more. */
+const longestValue = 2000;
+
+/** There the server itself refuses every change in a session that only reads. Elsewhere only a login can have it so. */
+const refusesChanges = { pgsql: true, mysql: true, sqlite: true, mssql: false, oracle: false } satisfies Record<EngineId, boolean>;
+
+export const placeOf = ({ connection: { id, name, assistant, engine, readOnly } }: Target): AssistantPlace => ({
+    id,
+    name,
+    assistant,
+    engine,
+    readOnly,
+});
+
+/** With the login that the user has made for the assistant, in place of their own. */
+function readingTarget(target: Target): Target {
+    const { connection, secrets } = target;
+    const own = connection.assistantUser
+        ? { connection: { ...connection, user: connection.assistantUser }, secrets: { ...secrets, password: secrets.assistantPassword } }
+        : { connection, secrets };
+    return { ...target, connection: { ...own.connection, readOnly: true }, secrets: own.secrets, onlyQueries: true };
+}
+
+const shown = (value: Cell): string | null => {
+    if (value === null) {
+        return null;
+    }
+    if (typeof value !== "string") {
+        return `0x${Buffer.from(value.subarray(0, 32)).toString("hex")}${value.length > 32 ? `… (${value.length} bytes)` : ""}`;
+    }
+    return value.length > longestValue ? `${value.slice(0, longestValue)}… (${value.length} characters)` : value;
+};
+
+/** The rows were enough. */
+class Enough extends Error {}
+
+/** The first rows. A query is stopped then; a change has to go on to its end. */
+async function readSome(
+    session: BackendSession,
+    text: string,
+    limit: number,
+    signal: AbortSignal,
+    isQuery: boolean,
+): Promise<AssistantRows> {
+    const read: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
+    try {
+        const { changed } = await session.stream(
+            text,
+            (rows, columns) => {
+                // A statement may give several results; the last one counts.
+                if (read.columns !== columns) {
+                    Object.assign(read, { columns, rows: [], isCutOff: false });
+                }
+                const room = limit - read.rows.length;
+                read.rows.push(...rows.slice(0, room).map((row) => row.map(shown)));
+                read.isCutOff ||= rows.length > room;
+                if (read.isCutOff && isQuery) {
+                    throw new Enough();
+                }
+            },
+            signal,
+        );
+        read.changed = changed;
+    } catch (error) {
+        if (!(error instanceof Enough)) {
+            throw error;
+        }
+    }
+    return { ...read, columns: read.columns.map(({ name, type }) => ({ name, type })) };
+}
+
+interface Surroundings {
+    processes: Processes;
+    targetOf: (connection: string) => Promise<Target>;
+    gate: AssistantGate;
+    intentOf: (text: string, engine: EngineId) => Promise<StatementIntent>;
+    /** Told after a change that the assistant has made. */
+    restructured: (connection: string, database: string | undefined) => void;
+}
+
+export function createAssistantQueries({ processes, targetOf, gate, intentOf, restructured }: Surroundings): AssistantQueries {
+    const reading = createKeptSessions(
+        async (connection, database, signal) =>
+            openBackendSession(processes, inDatabase(readingTarget(await targetOf(connection)), database), signal),
+        idleTime,
+    );
+    const inReading = <Answer>({ connection, database }: QueryPlace, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> =>
+        reading.within(JSON.stringify([connection, database]), connection, database, work);
+
+    async function count(place: QueryPlace, text: string | undefined, signal: AbortSignal): Promise<number | undefined> {
+        if (text === undefined) {
+            return undefined;
+        }
+        try {
+            const limit = AbortSignal.any([signal, AbortSignal.timeout(countPatience)]);
+            const [[rows] = []] = await inReading(place, (session) => session.rows(text, { signal: limit }));
+            return Number(rows);
+        } catch {
+            return undefined;
+        }
+    }
+
+    /** Several statements change everything or nothing, as far as the server can take them back. */
+    async function change(target: Target, text: string, limits: QueryLimits, signal: AbortSignal): Promise<AssistantRows> {
+        const { engine } = target.connection;
+        const { begin, commit, rollback } = explorerProviders[engine];
+        const statements = piecesOf(text, engine).map((piece) => {
+            if (piece.kind !== "statement" || piece.rows) {
+                throw new Error(
+                    `"${text.slice(piece.start, piece.end).slice(0, 60)}" is for a console, not for the server. Send plain statements.`,
+                );
+            }
+            return text.slice(piece.start, piece.end);
+        });
+        const isAlone = statements.length === 1;
+        const session = await openBackendSession(processes, target, signal);
+        try {
+            if (!isAlone && begin) {
+                await session.query(begin);
+            }
+            let last: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
+            let changed = 0;
+            for (const statement of statements) {
+                last = await readSome(session, statement, limits.rows, signal, false);
+                changed += last.changed;
+            }
+            if (session.transaction() !== "none") {
+                await session.query(commit);
+            }
+            return { ...last, changed };
+        } catch (error) {
+            if (session.transaction() !== "none") {
+                await session.query(rollback).catch(() => {});
+            }
+            throw error;
+        } finally {
+            await session.close();
+        }
+    }
+
+    return {
+        async run(at, text, limits, call) {
+            const target = inDatabase(await targetOf(at.connection), at.database);
+            const place = placeOf(target);
+            const { name, engine, user, database, assistantUser } = target.connection;
+            const kept = { text: withoutValues(text, engine) };
+            const signal = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);
+            const { isQuery, countQuery } = await intentOf(text, engine);
+            const isEnforced = refusesChanges[engine] || assistantUser !== undefined;
+            if (isQuery && isEnforced) {
+                return gate.read(place, call, kept, async () => {
+                    const answer = await inReading(at, (session) => readSome(session, text, limits.rows, signal, true));
+                    return { answer, rows: answer.rows.length };
+                });
+            }
+            const rows = place.assistant === "ask" ? await count(at, countQuery, call.signal) : undefined;
+            const what = isQuery
+                ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
+                : rows === undefined
+                  ? { title: `Let the assistant change ${name}?`, button: "Run it" }
+                  : {
+                        title: `Let the assistant change ${rows} ${rows === 1 ? "row" : "rows"} of ${name}?`,
+                        button: `Change ${rows} ${rows === 1 ? "row" : "rows"}`,
+                    };
+            const who = [database && `database ${database}`, user && `as ${user}`].filter(Boolean).join(", ");
+            const why = isQuery
+                ? ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`
+                : "";
+            const asked = { ...kept, ...what, where: `${name}${who && `, ${who}`}.${why} This very text runs:`, shown: text, database };
+            return gate.change(place, call, asked, async () => {
+                // The time that the user took isn't the statement's.
+                const limit = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);
+                try {
+                    const answer = await change(target, text, limits, limit);
+                    return { answer, rows: answer.changed || answer.rows.length };
+                } finally {
+                    restructured(at.connection, at.database);
+                }
+            });
+        },
+        async within(at, call, work) {
+            const target = await targetOf(at.connection);
+            return gate.read(placeOf(target), call, {}, async () => ({
+                answer: await inReading(at, (session) => work(session, target.connection.engine)),
+            }));
+        },
+        async end() {
+            await Promise.race([Promise.all(reading.keys().map((key) => reading.close(key))), wait(1000)]);
+        },
+    };
+}

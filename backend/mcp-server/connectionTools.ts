@@ -1,0 +1,32 @@
+import { engines } from "../../language/engines.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { ToolTable } from "./toolTable.ts";
+
+export function registerConnectionTools(tools: ToolTable, connections: Pick<ConnectionStore, "state">): void {
+    tools.add({
+        name: "list_connections",
+        title: "List connections",
+        description: `Lists the databases that the user has opened to the assistant.
+Gives each one's id, which other tools want, its name, engine, and whether changes may be asked for.`,
+        input: {},
+        reads: true,
+        async run() {
+            const open = (await connections.state()).connections.filter(({ assistant }) => assistant !== undefined);
+            const data = open.map(({ id, name, engine, database, assistant, readOnly, production }) => ({
+                id,
+                name,
+                engine: engines[engine].name,
+                database: database ?? null,
+                mayAskForChanges: assistant === "ask" && !readOnly,
+                isProduction: production ?? false,
+            }));
+            const lines = data.map(
+                ({ id, name, engine, mayAskForChanges }) =>
+                    `${id}: ${name}, ${engine}, ${mayAskForChanges ? "reads, asks before changes" : "reads only"}`,
+            );
+            const text =
+                lines.join("\n") || "None yet. The user opens connections to the assistant in Pelquin, in the assistant's settings.";
+            return { text, data: { connections: data } };
+        },
+    });
+}

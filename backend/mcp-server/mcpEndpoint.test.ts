@@ -1,0 +1,99 @@
+import { request } from "node:http";
+import { setTimeout as wait } from "node:timers/promises";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import { afterAll, describe, expect, test } from "vitest";
+import { z } from "zod";
+import { buildMcpServer } from "./buildMcpServer.ts";
+import { openMcpEndpoint } from "./mcpEndpoint.ts";
+import { createToolTable } from "./toolTable.ts";
+
+const tools = createToolTable();
+const ended: string[] = [];
+tools.add({
+    name: "count",
+    title: "Count",
+    description: "Counts slowly.",
+    input: { to: z.number().int() },
+    reads: true,
+    async run({ to }, { client, signal, progress }) {
+        for (let step = 1; step <= to; step++) {
+            if (signal.aborted) {
+                ended.push("aborted");
+                throw new Error("Cancelled.");
+            }
+            progress(step, to, `step ${step}`);
+            await wait(20);
+        }
+        return { text: `${client} counted to ${to}`, data: { to } };
+    },
+});
+
+const endpoint = await openMcpEndpoint(0, (caller) => buildMcpServer(tools, caller));
+const { token } = endpoint.admit({ client: "", session: "outside" });
+afterAll(() => endpoint.close());
+
+async function connect(generation: "legacy" | "auto", withToken = token): Promise<Client> {
+    const client = new Client({ name: "Tester", version: "1" }, { versionNegotiation: { mode: generation } });
+    const headers = { Authorization: `Bearer ${withToken}` };
+    await client.connect(new StreamableHTTPClientTransport(new URL(endpoint.address), { requestInit: { headers } }));
+    return client;
+}
+
+describe.each(["legacy", "auto"] as const)("a client of the protocol's generation %s", (generation) => {
+    test("finds the tools, calls one and hears of its progress", async () => {
+        const client = await connect(generation);
+        expect((await client.listTools()).tools).toMatchObject([{ name: "count", annotations: { readOnlyHint: true } }]);
+        const steps: number[] = [];
+        const answer = await client.callTool(
+            { name: "count", arguments: { to: 3 } },
+            { onprogress: ({ progress }) => void steps.push(progress) },
+        );
+        expect(answer).toMatchObject({ content: [{ text: "Tester counted to 3" }], structuredContent: { to: 3 } });
+        expect(steps).toEqual([1, 2, 3]);
+        expect(await client.readResource({ uri: "ui://pelquin/table-data.html" })).toMatchObject({
+            contents: [{ mimeType: "text/html;profile=mcp-app", text: expect.stringContaining("<!doctype html>") }],
+        });
+        await client.close();
+    });
+
+    test("that gives up ends the tool", async () => {
+        const client = await connect(generation);
+        ended.length = 0;
+        const gone = new AbortController();
+        const call = client.callTool({ name: "count", arguments: { to: 500 } }, { signal: gone.signal });
+        setTimeout(() => gone.abort(), 100);
+        await expect(call).rejects.toThrow();
+        await expect.poll(() => ended).toEqual(["aborted"]);
+        await client.close();
+    });
+
+    test("without a token that holds now is turned away", async () => {
+        await expect(connect(generation, "wrong")).rejects.toThrow();
+        const guest = endpoint.admit({ client: "Terminal", session: "1" });
+        const client = await connect(generation, guest.token);
+        guest.end();
+        await expect(client.listTools()).rejects.toThrow();
+    });
+});
+
+/** The status that a request with these headers gets. */
+const statusOf = (headers: Record<string, string>): Promise<number | undefined> =>
+    new Promise((resolve, reject) => {
+        const sent = request(
+            endpoint.address,
+            { method: "POST", headers: { Authorization: `Bearer ${token}`, ...headers } },
+            (response) => {
+                response.resume();
+                resolve(response.statusCode);
+            },
+        );
+        sent.on("error", reject);
+        sent.end("{}");
+    });
+
+test("no web page gets in, even with the token", async () => {
+    expect(await statusOf({ Host: `pelquin.example:${endpoint.port}` })).toBe(403);
+    expect(await statusOf({ Host: "127.0.0.1" })).toBe(403);
+    expect(await statusOf({ Origin: endpoint.address.replace("/mcp", "") })).toBe(403);
+    expect(await statusOf({ Origin: "null" })).toBe(403);
+});

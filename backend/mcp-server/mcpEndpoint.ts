@@ -1,0 +1,177 @@
+import { createHash, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { NodeStreamableHTTPServerTransport, toNodeHandler, toWebRequest } from "@modelcontextprotocol/node";
+import { createMcpHandler, isInitializeRequest, isLegacyRequest, type McpServer } from "@modelcontextprotocol/server";
+import type { Caller } from "./toolTable.ts";
+
+export interface McpEndpoint {
+    port: number;
+    /** What an agent is given: "http://127.0.0.1:4719/mcp". */
+    address: string;
+    /** A token that lets its owner in as this caller until `end` is called. */
+    admit(caller: Caller, token?: string): { token: string; end: () => void };
+    close(): Promise<void>;
+}
+
+/** More than any honest call has (bytes), and how many clients may leave their sessions behind, and for how long (ms). */
+const largestBody = 4 * 1024 * 1024;
+const mostSessions = 100;
+const longestRest = 60 * 60_000;
+
+interface Session {
+    transport: NodeStreamableHTTPServerTransport;
+    guest: Guest;
+    usedAt: number;
+}
+
+interface Guest {
+    caller: Caller;
+    digest: Buffer;
+    /** Serves clients of the protocol's second generation, which has no sessions. */
+    serve: ReturnType<typeof toNodeHandler>;
+}
+
+const digestOf = (text: string): Buffer => createHash("sha256").update(text).digest();
+
+async function readBody(request: IncomingMessage): Promise<Buffer | undefined> {
+    const parts: Buffer[] = [];
+    let size = 0;
+    for await (const part of request as AsyncIterable<Buffer>) {
+        size += part.length;
+        if (size > largestBody) {
+            return undefined;
+        }
+        parts.push(part);
+    }
+    return Buffer.concat(parts);
+}
+
+/**
+ * Listens on this computer only. One address serves both generations of the protocol: the older one has sessions, without
+ * which its cancels would never reach a tool.
+ */
+export async function openMcpEndpoint(port: number, buildServer: (caller: Caller) => McpServer): Promise<McpEndpoint> {
+    const guests = new Set<Guest>();
+    const sessions = new Map<string, Session>();
+    let host = "";
+
+    const guestOf = (authorization = ""): Guest | undefined => {
+        const given = digestOf(authorization);
+        return [...guests].find(({ digest }) => timingSafeEqual(digest, given));
+    };
+
+    /** Clients that go without a word leave theirs. */
+    async function clearSessions(): Promise<void> {
+        const byAge = [...sessions].toSorted(([, one], [, other]) => one.usedAt - other.usedAt);
+        for (const [at, [id, { transport, usedAt }]] of byAge.entries()) {
+            if (byAge.length - at > mostSessions || Date.now() - usedAt > longestRest) {
+                sessions.delete(id);
+                await transport.close();
+            }
+        }
+    }
+
+    async function openSession(guest: Guest): Promise<NodeStreamableHTTPServerTransport> {
+        const transport = new NodeStreamableHTTPServerTransport({
+            sessionIdGenerator: randomUUID,
+            onsessioninitialized: (id) => void sessions.set(id, { transport, guest, usedAt: Date.now() }),
+            onsessionclosed: (id) => void sessions.delete(id),
+        });
+        await buildServer(guest.caller).connect(transport);
+        await clearSessions();
+        return transport;
+    }
+
+    async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+        const refuse = (status: number, headers = {}): void => void response.writeHead(status, headers).end();
+        // Another name in front of this address, or any Origin, means that a page is calling.
+        if (request.headers.host !== host || request.headers.origin !== undefined) {
+            refuse(403);
+            return;
+        }
+        const guest = guestOf(request.headers.authorization);
+        if (!guest) {
+            refuse(401, { "WWW-Authenticate": "Bearer" });
+            return;
+        }
+        if (request.url !== "/mcp") {
+            refuse(404);
+            return;
+        }
+        let body: unknown;
+        if (request.method === "POST") {
+            const bytes = await readBody(request);
+            if (!bytes) {
+                refuse(413, { Connection: "close" });
+                return;
+            }
+            try {
+                body = JSON.parse(bytes.toString("utf8"));
+            } catch {
+                refuse(400);
+                return;
+            }
+        }
+        if (!(await isLegacyRequest(await toWebRequest(request, body), body))) {
+            await guest.serve(request, response, body);
+            return;
+        }
+        const id = request.headers["mcp-session-id"];
+        const session = typeof id === "string" ? sessions.get(id) : undefined;
+        if (session && session.guest === guest) {
+            session.usedAt = Date.now();
+            await session.transport.handleRequest(request, response, body);
+        } else if (id !== undefined) {
+            refuse(404);
+        } else if (isInitializeRequest(body)) {
+            await (await openSession(guest)).handleRequest(request, response, body);
+        } else {
+            refuse(400);
+        }
+    }
+
+    const http = createServer((request, response) => {
+        answer(request, response).catch((error: unknown) => {
+            console.error(error);
+            response.destroy();
+        });
+    });
+    await new Promise<void>((resolve, reject) => {
+        http.once("error", reject);
+        http.listen(port, "127.0.0.1", resolve);
+    });
+    const opened = (http.address() as AddressInfo).port;
+    host = `127.0.0.1:${opened}`;
+
+    return {
+        port: opened,
+        address: `http://${host}/mcp`,
+        admit(caller, token = randomBytes(32).toString("base64url")) {
+            const guest: Guest = {
+                caller,
+                digest: digestOf(`Bearer ${token}`),
+                serve: toNodeHandler(createMcpHandler(() => buildServer(caller), { legacy: "reject" })),
+            };
+            guests.add(guest);
+            const end = (): void => {
+                guests.delete(guest);
+                for (const [id, { transport, guest: owner }] of sessions) {
+                    if (owner === guest) {
+                        sessions.delete(id);
+                        void transport.close();
+                    }
+                }
+            };
+            return { token, end };
+        },
+        async close() {
+            guests.clear();
+            await Promise.all([...sessions.values()].map(({ transport }) => transport.close()));
+            http.closeAllConnections();
+            await new Promise((resolve) => {
+                http.close(resolve);
+            });
+        },
+    };
+}

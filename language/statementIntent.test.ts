@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import type { EngineId } from "./engines.ts";
+import { intentOf } from "./statementIntent.ts";
+
+const queries: [EngineId, string][] = [
+    ["pgsql", "select * from orders where note = 'delete from it'"],
+    ["pgsql", "with recent as (select * from orders) select count(*) from recent;"],
+    ["pgsql", "/* why */ explain select 1"],
+    ["pgsql", "table orders"],
+    ["mysql", "select `update` from orders"],
+    ["mysql", "show create table orders"],
+    ["mssql", "with x as (select 1 as a) select * from x order by a"],
+    ["oracle", "select * from orders fetch first 3 rows only"],
+    ["sqlite", "select * from orders"],
+];
+
+const others: [EngineId, string][] = [
+    ["pgsql", "select 1; delete from orders"],
+    ["pgsql", "with gone as (delete from orders returning *) select * from gone"],
+    ["pgsql", "select * into copy from orders"],
+    ["pgsql", "explain analyze select 1"],
+    ["pgsql", "select pg_terminate_backend(1)"],
+    ["pgsql", "select * from orders for update"],
+    ["pgsql", "do $$ begin delete from orders; end $$"],
+    ["pgsql", "copy orders to '/tmp/x'"],
+    ["pgsql", "select frm orders whre"],
+    ["mysql", "select * from orders into outfile '/tmp/x'"],
+    ["mysql", "select 1 /*!50000 into outfile '/tmp/x' */"],
+    ["mysql", "select 1;\ndrop table orders"],
+    ["mssql", "select * into #copy from orders"],
+    ["mssql", "select * from orders\ndelete from orders"],
+    ["mssql", "select * from openquery(far, 'delete from orders')"],
+    ["mssql", "select 1\nGO 5"],
+    ["oracle", "select * from orders for update"],
+    ["oracle", "begin delete from orders; end;"],
+    ["sqlite", "delete from orders returning *"],
+    ["sqlite", ""],
+];
+
+test.each(queries)("%s reads: %s", async (engine, text) => expect(await intentOf(text, engine)).toEqual({ isQuery: true }));
+test.each(others)("%s does more: %s", async (engine, text) => expect((await intentOf(text, engine)).isQuery).toBe(false));
+
+const counted = async (text: string, engine: EngineId = "pgsql"): Promise<string | undefined> => (await intentOf(text, engine)).countQuery;
+
+test("the rows of a plain change can be counted beforehand", async () => {
+    expect(await counted("update shop.orders o set status = 'open' where o.id in (select id from paid)")).toBe(
+        "select count(*) from shop.orders o where o.id in (select id from paid)",
+    );
+    expect(await counted("DELETE FROM orders", "mssql")).toBe("select count(*) from orders");
+    for (const text of ["update a set x = 1 from b where a.id = b.id", "delete from a using b where a.id = b.id", "drop table a"]) {
+        expect(await counted(text)).toBeUndefined();
+    }
+    expect(await counted("update a, b set a.x = 1 where a.id = b.id", "mysql")).toBeUndefined();
+});

@@ -1,0 +1,66 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import { expect, test } from "vitest";
+import { MCP_SERVER_CHANNELS, type McpServerRequests } from "../../backend/mcp-server/requests.ts";
+import { connectToApp } from "../../tools/backendTest.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const shop = new DatabaseSync(file);
+    shop.exec("create table orders (id integer primary key, status text); insert into orders (status) values ('new'), ('new'), ('paid')");
+    shop.close();
+    const connection = { id: "shop", engine: "sqlite", name: "Shop", file, assistant: "ask" };
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([connection, { ...connection, id: "other", name: "Hidden", assistant: undefined }]),
+    );
+    writeFileSync(join(userData, "assistant.json"), JSON.stringify({ isOn: true, port: 0 }));
+});
+
+test("the assistant reads by itself, and what it wants to change waits for the user", async () => {
+    const { page, app } = window;
+    const backend = await connectToApp(app.address);
+    const server = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
+    const token = await server.token();
+    let address = "";
+    const watching = server.watch().onPart((state) => (address = state.address ?? address));
+    await expect.poll(() => address).not.toBe("");
+    watching.cancel();
+    // The window takes its connection back.
+    await page.reload();
+    await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+
+    const client = new Client({ name: "Month end", version: "1" }, { versionNegotiation: { mode: "auto" } });
+    const headers = { Authorization: `Bearer ${token}` };
+    await client.connect(new StreamableHTTPClientTransport(new URL(address), { requestInit: { headers } }));
+    const run = (sql: string, signal?: AbortSignal) =>
+        client.callTool({ name: "run_query", arguments: { connection: "shop", sql } }, { signal });
+    expect(await client.callTool({ name: "list_connections", arguments: {} })).toMatchObject({
+        structuredContent: { connections: [{ id: "shop", mayAskForChanges: true }] },
+    });
+    expect(await run("select count(*) as n from orders")).toMatchObject({ structuredContent: { columns: ["n"], rows: [["3"]] } });
+
+    const change = "update orders set status = 'open' where status = 'new'";
+    const question = page.getByRole("alertdialog");
+    const refused = run(change);
+    await question.getByRole("heading", { name: "Let the assistant change 2 rows of Shop?" }).waitFor();
+    await question.getByText(change).waitFor();
+    await question.getByText("Month end asks.").waitFor();
+    await page.keyboard.press("Escape");
+    expect(await refused).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("The user has refused this.") }] });
+
+    const gone = new AbortController();
+    const givenUp = run(change, gone.signal);
+    await question.waitFor();
+    gone.abort();
+    await expect(givenUp).rejects.toThrow();
+    await question.waitFor({ state: "detached" });
+
+    const allowed = run(change);
+    await question.getByRole("button", { name: "Change 2 rows" }).click();
+    expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
+    await client.close();
+});

@@ -1,0 +1,65 @@
+import { create } from "zustand";
+import { MCP_SERVER_CHANNELS, type Approval, type McpServerRequests, type McpServerState } from "../../backend/mcp-server/requests.ts";
+import { backend } from "../backend/index.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { openScript } from "../objectTree/openObject.ts";
+import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
+
+export const mcpServerRequests = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
+
+/** The server that agents work with, as the back end tells of it. Null until it has. */
+export const useMcpServer = create<{ server: McpServerState | null }>(() => ({ server: null }));
+
+const asked = new Map<string, AbortController>();
+
+/** There is no "don't ask again": each answer is for the text that stands there. */
+async function put(
+    { id, client, title, where, text, connection: on, database, button, destroys }: Approval,
+    signal: AbortSignal,
+): Promise<void> {
+    const connection = connectionOf(on);
+    const choice = await ask({
+        title,
+        text: `${client} asks. ${where}`,
+        sql: text,
+        stay: "Don't run",
+        choices: [
+            ...(connection ? [{ id: "script", label: "Put into a script" } as const] : []),
+            { id: "run", label: button, kind: destroys ? "danger" : "next" },
+        ],
+        signal,
+    });
+    if (signal.aborted) {
+        // Nobody waits for an answer any more.
+        return;
+    }
+    await mcpServerRequests.answer(id, choice === "run");
+    if (choice === "script" && connection) {
+        openScript({ connection, database }, text);
+    }
+}
+
+function follow(server: McpServerState): void {
+    useMcpServer.setState({ server });
+    for (const [id, question] of asked) {
+        if (!server.approvals.some((approval) => approval.id === id)) {
+            question.abort();
+            asked.delete(id);
+        }
+    }
+    for (const approval of server.approvals.filter(({ id }) => !asked.has(id))) {
+        const question = new AbortController();
+        asked.set(approval.id, question);
+        put(approval, question.signal).catch((error: Error) => tell(error.message, { failed: true }));
+    }
+}
+
+/** Follows the server, and asks the user whatever the assistant may not do by itself. */
+export function followMcpServer(): void {
+    mcpServerRequests
+        .watch()
+        .onPart(follow)
+        // It ends with the back end, which the window tells in its own way.
+        .catch(() => {});
+}
