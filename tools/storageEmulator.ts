@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
 import { createStorageClients, type StorageClients } from "../backend/azure-storage/storageClients.ts";
 import type { StartServer } from "./databaseServers.ts";
@@ -69,6 +70,22 @@ export function emulatorAccess({ blob, queue, table }: StorageEmulator, name: Em
         },
         secrets: { key: keyOf(name) },
     };
+}
+
+/** What the form of a new storage account takes. */
+export function connectionString(emulator: StorageEmulator, name: EmulatorAccount = "shopfiles"): string {
+    const { account, secrets } = emulatorAccess(emulator, name);
+    const endpoints = Object.entries(account.endpoints!).map(([service, address]) => `${service}Endpoint=${address}`);
+    return [`AccountName=${account.account}`, `AccountKey=${secrets.key}`, ...endpoints].join(";");
+}
+
+/** Has the window add the emulator's account, as a user would. */
+export async function addStorageAccount(page: Page, emulator: StorageEmulator, name: EmulatorAccount = "shopfiles"): Promise<void> {
+    await page.getByRole("button", { name: "New storage account" }).click();
+    await page.getByRole("textbox", { name: "Account", exact: true }).fill(connectionString(emulator, name));
+    await page.keyboard.press("Tab");
+    await page.getByRole("button", { name: "Save", exact: true }).click();
+    await page.getByRole("treeitem").filter({ hasText: name }).waitFor();
 }
 
 /** The clients that the storage process works with, for accounts of the emulator by their names. */

@@ -1,6 +1,7 @@
 import type { HandlerTable } from "../../desktop/handlers.ts";
 import { createStorageContentHandlers } from "./accounts/accountContents.ts";
 import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
+import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
 import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
 import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
 import { createSasHandlers } from "./sas/ipcHandlers.ts";
@@ -15,6 +16,8 @@ import type { StorageClients } from "./storageClients.ts";
 /** What each area's handlers stand on. */
 export interface StorageTools {
     clients: StorageClients;
+    /** What reaches an account that isn't saved, or not as it is now. Secrets that aren't given are those that are kept. */
+    accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
     /** For what an area keeps among the user data. */
     folder: string;
     /** Whoever changes a file names its lease: `leases.leaseIdOf(holder, path)`. */

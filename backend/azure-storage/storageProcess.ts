@@ -28,6 +28,7 @@ export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: S
 
     const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
         access: accounts.access,
+        accessOf: accounts.accessOf,
     };
 
     async function answerQuestion({ process }: Running, { question, name, given }: StorageQuestion): Promise<void> {

@@ -2,8 +2,8 @@
 import { createHandlerTable, failureOf } from "../../desktop/handlers.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
 import type { Task } from "../processes/tasks.ts";
-import type { StorageAccess } from "./accounts/storageAccount.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
+import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
 import { registerStorageAreas } from "./storageAreas.ts";
 import { createStorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
@@ -11,6 +11,7 @@ import { serviceError } from "./serviceErrors.ts";
 /** What this process asks the back end for. */
 export interface StorageQuestions {
     access: (account: string) => StorageAccess;
+    accessOf: (account: StorageAccount, given: StorageSecrets) => StorageAccess;
 }
 
 export interface StorageQuestion {
@@ -60,8 +61,9 @@ const task: Task<StorageOrder, StorageReport> = (report) => {
         if ("folder" in order) {
             registerStorageAreas(handlers, {
                 clients: createStorageClients((account) => ask("access", account)),
-                folder: order.folder,
                 leases: createLeaseStore(order.folder),
+                accessOf: (account, given) => ask("accessOf", account, given),
+                folder: order.folder,
             });
         } else if ("cancel" in order) {
             calls.get(order.cancel)?.abort(new Error("This was cancelled."));

@@ -1,8 +1,9 @@
 import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from "react";
+import { IconButton } from "../pieces/buttons.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSideFilter } from "../side/sideFilter.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
-import { accountMenu, contentMenu, removeAccount } from "./accountMenu.ts";
+import { accountMenu, contentMenu, openAccountForm, removeAccount } from "./accountMenu.ts";
 import { openContents, stopReading, useAccountContents } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
 import { useStorageAccounts } from "./storageAccounts.ts";
@@ -12,11 +13,9 @@ import "./storage.css";
 const menuOf = ({ account, content }: StorageNode) => (content ? contentMenu(account, content.kind, content.name) : accountMenu(account));
 
 function press({ account, content }: StorageNode, { key }: KeyboardEvent): boolean {
-    if (content || key !== "Delete") {
-        return false;
-    }
-    void removeAccount(account);
-    return true;
+    const act = content ? undefined : { F2: () => openAccountForm(account), Delete: () => void removeAccount(account) }[key];
+    act?.();
+    return act !== undefined;
 }
 
 /** The storage accounts with what they hold. None is asked before the user opens it. */
@@ -38,31 +37,33 @@ export function StorageTree(): ReactNode {
         }
         setNodeOpen(id, open);
     }, []);
-    if (accounts.length === 0) {
-        return null;
-    }
     return (
         <section className="storage-tree">
             <header className="tree-head">
                 <h2>Storage</h2>
+                <IconButton icon="add" label="New storage account" onClick={() => openAccountForm()} />
             </header>
-            <Tree
-                label="Storage accounts"
-                roots={roots}
-                isOpen={isOpen}
-                setOpen={setOpen}
-                filter={filter}
-                menuOf={menuOf}
-                choose={(node) => {
-                    if (node.content) {
-                        contentKinds[node.content.kind].open?.(node.account.id, node.content.name);
-                    } else {
-                        // One that was left open stands closed until it is asked what it holds.
-                        setOpen(node, !isOpen(node.id) || node.children?.() === undefined);
-                    }
-                }}
-                press={press}
-            />
+            {accounts.length === 0 ? (
+                <p className="side-hint">Azure Storage accounts that you add stand here.</p>
+            ) : (
+                <Tree
+                    label="Storage accounts"
+                    roots={roots}
+                    isOpen={isOpen}
+                    setOpen={setOpen}
+                    filter={filter}
+                    menuOf={menuOf}
+                    choose={(node) => {
+                        if (node.content) {
+                            contentKinds[node.content.kind].open?.(node.account.id, node.content.name);
+                        } else {
+                            // One that was left open stands closed until it is asked what it holds.
+                            setOpen(node, !isOpen(node.id) || node.children?.() === undefined);
+                        }
+                    }}
+                    press={press}
+                />
+            )}
         </section>
     );
 }

@@ -4,11 +4,11 @@ import {
     type StorageContent,
     type StorageContentRequests,
 } from "../../backend/azure-storage/accounts/requests.ts";
-import type { StorageAccount, StorageService } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { contentsOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import { backend } from "../backend/index.ts";
 
-const contents = backend.client<StorageContentRequests>(STORAGE_CONTENT_CHANNELS);
+export const storageContentRequests = backend.client<StorageContentRequests>(STORAGE_CONTENT_CHANNELS);
 
 /** Names of one kind, as far as they have come. */
 export interface ContentList {
@@ -22,13 +22,8 @@ export type AccountContents = Partial<Record<StorageContent, ContentList>>;
 /** What the accounts hold, by their ids, as far as somebody has asked. */
 export const useAccountContents = create<{ known: ReadonlyMap<string, AccountContents> }>(() => ({ known: new Map() }));
 
-const services: Record<StorageContent, StorageService> = { containers: "blob", shares: "file", queues: "queue", tables: "table" };
-
-/** What can be listed. An account with addresses of its own has no other services, and that of a single container no list. */
-export const contentsOf = ({ endpoints, container }: StorageAccount): StorageContent[] =>
-    container === undefined
-        ? (Object.keys(services) as StorageContent[]).filter((content) => !endpoints || endpoints[services[content]] !== undefined)
-        : [];
+/** What has a list. An address of a single thing gives none. */
+export const listsOf = (account: StorageAccount): StorageContent[] => (account.only ? [] : contentsOf(account));
 
 const readings = new Map<string, { cancel(): void }>();
 const keyOf = (account: string, content: StorageContent): string => `${account} ${content}`;
@@ -44,7 +39,7 @@ async function readList(account: string, content: StorageContent): Promise<void>
     const before = useAccountContents.getState().known.get(account)?.[content];
     const pages: (readonly string[])[] = [];
     const tellPages = (): void => setList(account, content, { pages: before?.isWhole ? before.pages : [...pages], isWhole: false });
-    const reading = contents.list(account, content).onPart((names) => {
+    const reading = storageContentRequests.list(account, content).onPart((names) => {
         if (readings.get(key) === reading) {
             pages.push(names);
             tellPages();
@@ -64,7 +59,7 @@ async function readList(account: string, content: StorageContent): Promise<void>
 
 /** Asks the account what it holds, or for one kind of it only, such as after a container was made. */
 export function readContents(account: StorageAccount, only?: StorageContent): void {
-    for (const content of only ? [only] : contentsOf(account)) {
+    for (const content of only ? [only] : listsOf(account)) {
         void readList(account.id, content);
     }
 }
@@ -72,14 +67,14 @@ export function readContents(account: StorageAccount, only?: StorageContent): vo
 /** Asks for what isn't known yet. */
 export function openContents(account: StorageAccount): void {
     const known = useAccountContents.getState().known.get(account.id) ?? {};
-    for (const content of contentsOf(account).filter((one) => !known[one] || known[one].failure)) {
+    for (const content of listsOf(account).filter((one) => !known[one] || known[one].failure)) {
         void readList(account.id, content);
     }
 }
 
 /** Ends what is still being read, and forgets such lists. */
 export function stopReading(account: string): void {
-    for (const content of Object.keys(services) as StorageContent[]) {
+    for (const content of Object.keys(useAccountContents.getState().known.get(account) ?? {}) as StorageContent[]) {
         const key = keyOf(account, content);
         if (readings.has(key)) {
             readings.get(key)!.cancel();

@@ -3,7 +3,10 @@ import type { StorageAccount } from "../../backend/azure-storage/accounts/storag
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { contentsOf, readContents, stopReading } from "./accountContents.ts";
+import { activateTab, openTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
+import { newAccountDraft, type AccountDraft } from "./accountDraft.ts";
+import type { AccountFormState } from "./accountTab.tsx";
+import { listsOf, readContents, stopReading } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
 import { storageAccountRequests } from "./storageAccounts.ts";
 
@@ -18,6 +21,17 @@ async function openByName(account: StorageAccount): Promise<void> {
     const name = given?.get("name")?.trim();
     if (name) {
         contentKinds.containers.open?.(account.id, name);
+    }
+}
+
+/** Opens the account's form, or goes to the one that is open. */
+export function openAccountForm(draft: AccountDraft = newAccountDraft()): void {
+    const isOpen = ({ kind, state }: Tab): boolean => kind === "storageAccount" && (state as AccountFormState).draft.id === draft.id;
+    const open = useWorkspaceStore.getState().tabs.find(isOpen);
+    if (open) {
+        activateTab(open.id);
+    } else {
+        openTab("storageAccount", "Storage account", { draft } satisfies AccountFormState);
     }
 }
 
@@ -41,7 +55,7 @@ export async function removeAccount({ id, name }: StorageAccount): Promise<void>
 
 /** What can be done with a saved account. */
 export const accountMenu = (account: StorageAccount): MenuEntries => {
-    const contents = contentsOf(account);
+    const contents = listsOf(account);
     return [
         contents.includes("containers") && {
             label: "Open a container by name…",
@@ -51,6 +65,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
         ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
         contents.length > 0 && { label: "Read its lists anew", icon: "refresh", run: () => readContents(account) },
         null,
+        { label: "Edit the account…", icon: "edit", keys: "F2", run: () => openAccountForm(account) },
         { label: `Remove ${account.name}…`, icon: "delete", keys: "Del", run: () => void removeAccount(account) },
     ];
 };

@@ -36,7 +36,7 @@ function nodesOf(account: StorageAccount, kind: StorageContent, page: readonly s
 }
 
 /** Accounts of some sorts lack a service, and a signed address may be for others: there is nothing to tell then. */
-const isAbsent = ({ code }: Failure): boolean => code === "ENOTFOUND" || code === "AuthorizationServiceMismatch";
+export const isAbsent = ({ code }: Failure): boolean => code === "ENOTFOUND" || code === "AuthorizationServiceMismatch";
 
 function failedNode(account: StorageAccount, kind: StorageContent, { message }: Failure): StorageNode {
     return {
@@ -53,8 +53,8 @@ function failedNode(account: StorageAccount, kind: StorageContent, { message }: 
 }
 
 function childrenOf(account: StorageAccount, contents: AccountContents | undefined): Children | undefined {
-    if (account.container !== undefined) {
-        return nodesOf(account, "containers", [account.container]);
+    if (account.only) {
+        return nodesOf(account, account.only.kind, [account.only.name]);
     }
     const lists = (Object.keys(contentKinds) as StorageContent[]).flatMap((kind): [StorageContent, ContentList][] => {
         const list = contents?.[kind];
@@ -74,11 +74,13 @@ function childrenOf(account: StorageAccount, contents: AccountContents | undefin
     return nodes.length === 0 && lists.some(([, { isWhole }]) => !isWhole) ? "loading" : nodes;
 }
 
+export const accountNodeId = (account: string): string => nodeIdOf("storage", account);
+
 export function accountNode(account: StorageAccount, contents: AccountContents | undefined): StorageNode {
     const children = childrenOf(account, contents);
     const isComing = Object.values(contents ?? {}).some((list) => list && !list.isWhole);
     return {
-        id: nodeIdOf("storage", account.id),
+        id: accountNodeId(account.id),
         label: account.name,
         sign: <EngineSign engine="azure" />,
         marks: isComing && children !== "loading" && <Ring label="More are coming" />,

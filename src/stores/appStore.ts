@@ -92,7 +92,10 @@ export function setSplitSize(name: string, size: number): void {
 }
 
 export function setNodeOpen(id: string, isOpen: boolean): void {
-    useAppStore.setState(({ openNodes }) => ({ openNodes: isOpen ? [...openNodes, id] : openNodes.filter((other) => other !== id) }));
+    useAppStore.setState(({ openNodes }) => {
+        const others = openNodes.filter((other) => other !== id);
+        return { openNodes: isOpen ? [...others, id] : others };
+    });
 }
 
 export function toggleSide(): void {

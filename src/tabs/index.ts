@@ -17,6 +17,7 @@ import { scriptTab } from "./script/scriptTab.tsx";
 import { fileTab } from "../storage-file/fileTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
 import { folderTab } from "../storage-folder/folderTab.tsx";
+import { accountTab } from "../storage/accountTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 
 const kinds: Record<string, TabKind<unknown>> = {
@@ -24,6 +25,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     deadlock: deadlockTab,
     plan: planTab,
     connection: connectionTab,
+    storageAccount: accountTab,
     table: tableTab,
     dependencies: dependencyTab,
     dataCompare: compareTab,

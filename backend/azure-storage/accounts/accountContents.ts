@@ -1,7 +1,10 @@
+import { failureOf } from "../../../desktop/handlers.ts";
 import type { Handlers } from "../../../desktop/requests.ts";
+import { serviceError } from "../serviceErrors.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import type { StorageClients } from "../storageClients.ts";
+import { createStorageClients, type StorageClients } from "../storageClients.ts";
 import type { StorageContent, StorageContentRequests } from "./requests.ts";
+import { contentsOf } from "./storageAccount.ts";
 
 const pageSize = 1000;
 
@@ -32,12 +35,48 @@ const lists: Record<StorageContent, (clients: StorageClients, account: string, s
     },
 };
 
-export const createStorageContentHandlers = ({ clients }: StorageTools): Handlers<StorageContentRequests> => ({
+/** Reads a little of the one thing that a signed address reaches. */
+const looks: Record<StorageContent, (clients: StorageClients, account: string, name: string, signal: AbortSignal) => Promise<unknown>> = {
+    async containers(clients, account, name, abortSignal) {
+        const client = (await clients.blob(account)).getContainerClient(name);
+        return client.listBlobsFlat({ abortSignal }).byPage({ maxPageSize: 1 }).next();
+    },
+    async shares(clients, account, name, abortSignal) {
+        const client = (await clients.share(account)).getShareClient(name).rootDirectoryClient;
+        return client.listFilesAndDirectories({ abortSignal }).byPage({ maxPageSize: 1 }).next();
+    },
+    queues: async (clients, account, name, abortSignal) =>
+        (await clients.queue(account)).getQueueClient(name).peekMessages({ abortSignal }),
+    async tables(clients, account, name, abortSignal) {
+        const client = await clients.table(account, name);
+        return client.listEntities({ abortSignal }).byPage({ maxPageSize: 1 }).next();
+    },
+};
+
+export const createStorageContentHandlers = ({ clients, accessOf }: StorageTools): Handlers<StorageContentRequests> => ({
     list: {
         async lasting({ signal, send }, account, content) {
             for await (const names of lists[content](clients, account, signal)) {
                 await send(names);
             }
+        },
+    },
+    test: {
+        async lasting({ signal }, account, given) {
+            const access = await accessOf(account, given);
+            const tried = createStorageClients(async () => access);
+            const { id, only } = account;
+            return Promise.all(
+                contentsOf(account).map(async (content) => {
+                    try {
+                        await (only ? looks[content](tried, id, only.name, signal) : lists[content](tried, id, signal).next());
+                        return { content };
+                    } catch (error) {
+                        signal.throwIfAborted();
+                        return { content, failure: failureOf(serviceError(error)) };
+                    }
+                }),
+            );
         },
     },
 });

@@ -1,7 +1,9 @@
 import { azureEnvironments, type AzureEnvironmentId } from "../../azure-environments/azureEnvironments.ts";
 import type { Proxy } from "../../connections/savedConnection.ts";
+import type { StorageContent } from "./requests.ts";
 
-export type StorageService = "blob" | "file" | "queue" | "table" | "dfs";
+export const storageServices = ["blob", "dfs", "file", "queue", "table"] as const;
+export type StorageService = (typeof storageServices)[number];
 
 /** One element of the list in `storageAccounts.json`. It holds no secret: those lie where the connections' passwords do. */
 export interface StorageAccount {
@@ -13,16 +15,26 @@ export interface StorageAccount {
     account: string;
     /** How Pelquin gets in: by one of the account's keys, or by a signed address. */
     access: "key" | "address";
+    /** Whether a key or signature was given, which may be missing when this computer has no keyring. */
+    hasSecret?: boolean;
     /** All that a signed address reaches, where that isn't the whole account. */
-    container?: string;
+    only?: { kind: StorageContent; name: string };
     /** Of services at other addresses than the environment's usual ones, as the local emulator's. */
     endpoints?: Partial<Record<StorageService, string>>;
 }
 
+const services: Record<StorageContent, StorageService> = { containers: "blob", shares: "file", queues: "queue", tables: "table" };
+
+/** What can be asked for. An account with addresses of its own has no other services. */
+export const contentsOf = ({ endpoints, only }: Pick<StorageAccount, "endpoints" | "only">): StorageContent[] =>
+    only
+        ? [only.kind]
+        : (Object.keys(services) as StorageContent[]).filter((kind) => !endpoints || endpoints[services[kind]] !== undefined);
+
 /** Never sent to the window. */
 export interface StorageSecrets {
     key?: string;
-    /** The part of a signed address behind its "?". */
+    /** The part of a signed address behind its "?". Without one only what is open to everybody can be read. */
     signature?: string;
 }
 

@@ -1,0 +1,184 @@
+import { useEffect, useRef, useState, type ReactNode } from "react";
+import { azureEnvironments, type AzureEnvironmentId } from "../../backend/azure-environments/azureEnvironments.ts";
+import { readAccountText } from "../../backend/azure-storage/accounts/readAccountText.ts";
+import type { StorageService } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { ChoiceRow, SecretRow, TextRow } from "../connections/formRows.tsx";
+import { useConnectionStore } from "../connections/connectionStore.ts";
+import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
+import type { TabProps } from "../tabs/tabKind.ts";
+import { addressText, changedWay, isComplete, nameOf, wayOf, ways, type AccountDraft, type Way } from "./accountDraft.ts";
+import { saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./accountForms.ts";
+import type { AccountFormState } from "./accountTab.tsx";
+import { signatureHint } from "./signatureHint.ts";
+import { useStorageAccount } from "./storageAccounts.ts";
+import { TrialView } from "./TrialView.tsx";
+import "../connections/connections.css";
+
+const clouds = Object.fromEntries(Object.entries(azureEnvironments).map(([id, { name }]) => [id, name])) as Record<
+    AzureEnvironmentId,
+    string
+>;
+
+const serviceNames: Record<StorageService, string> = {
+    blob: "Containers at",
+    dfs: "Data Lake at",
+    file: "File shares at",
+    queue: "Queues at",
+    table: "Tables at",
+};
+
+/** A field that takes a whole text apart: pasted at once, typed when the field is left. */
+function TextToRead({ onText, value, onValue, ...row }: Parameters<typeof TextRow>[0] & { onText: (text: string) => boolean }): ReactNode {
+    return (
+        <TextRow
+            {...row}
+            data-focus
+            value={value}
+            onValue={onValue}
+            onBlur={({ target }) => void onText(target.value)}
+            onPaste={(event) => {
+                if (onText(event.clipboardData.getData("text"))) {
+                    event.preventDefault();
+                }
+            }}
+        />
+    );
+}
+
+export default function AccountForm({ id, state: { draft }, setState }: TabProps<AccountFormState>): ReactNode {
+    const { secrets, trial } = useFormWork(id);
+    const saved = useStorageAccount(draft.id);
+    const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
+    const [typed, setTyped] = useState<string>();
+    const title = saved?.name ?? "New storage account";
+    const way = wayOf(draft);
+    const form = useRef<HTMLFormElement>(null);
+    useEffect(() => setTabSubject(id, title), [id, title]);
+    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")!.focus(), []);
+
+    function put(next: AccountDraft): void {
+        setState({ draft: next });
+        // A closed tab can only be reopened when it has a text.
+        writeTabText(id, () => title);
+        if (trial) {
+            stopTrial(id);
+        }
+    }
+    const change = (changes: Partial<AccountDraft>): void => put({ ...draft, ...changes });
+
+    function takeText(text: string): boolean {
+        setTyped(undefined);
+        const given = readAccountText(text);
+        // An address that was only looked at is as it was.
+        if (!given || text === addressText(draft)) {
+            return false;
+        }
+        put({ id: draft.id, name: draft.name, ...given.account });
+        setSecrets(id, given.secrets);
+        return true;
+    }
+
+    function choose(next: Way): void {
+        const changed = changedWay(draft, next);
+        put(changed.draft);
+        setSecrets(id, changed.secrets);
+    }
+
+    const isTrying = trial !== undefined && !trial.found && !trial.failure;
+    return (
+        <div className="scroll" data-region="content">
+            <form
+                ref={form}
+                className="connect-form"
+                onSubmit={(event) => {
+                    event.preventDefault();
+                    void saveDraft(id, draft);
+                }}
+            >
+                <section className="form">
+                    <div className="form-row">
+                        <span className="form-label">Way in</span>
+                        <div className="segments" role="radiogroup" aria-label="Way in">
+                            {Object.entries(ways).map(([one, words]) => (
+                                <label key={one}>
+                                    <input type="radio" name={`way ${id}`} checked={one === way} onChange={() => choose(one as Way)} />
+                                    {words}
+                                </label>
+                            ))}
+                        </div>
+                    </div>
+                    {way === "address" ? (
+                        <TextToRead
+                            label="Address"
+                            value={typed ?? addressText(draft)}
+                            placeholder="https://shopfiles.blob.core.windows.net/invoices?sv=…"
+                            hint={signatureHint(secrets.signature, saved?.hasSecret)}
+                            onValue={setTyped}
+                            onText={takeText}
+                        />
+                    ) : (
+                        <>
+                            <TextToRead
+                                label="Account"
+                                value={draft.account}
+                                hint="Its name, or a connection string to paste"
+                                onValue={(account) => change({ account })}
+                                onText={takeText}
+                            />
+                            <SecretRow
+                                label="Key"
+                                typed={secrets.key}
+                                isKept={saved?.access === "key" && saved.hasSecret}
+                                onValue={(key) => setSecrets(id, key === undefined ? {} : { key })}
+                                whyNoKeyring={whyNoKeyring}
+                            />
+                        </>
+                    )}
+                    {way === "address" ? undefined : draft.endpoints ? (
+                        Object.entries(draft.endpoints).map(([service, endpoint]) => (
+                            <TextRow
+                                key={service}
+                                label={serviceNames[service as StorageService]}
+                                value={endpoint}
+                                onValue={(address) => change({ endpoints: { ...draft.endpoints, [service]: address } })}
+                            />
+                        ))
+                    ) : (
+                        <ChoiceRow
+                            label="Cloud"
+                            choices={clouds}
+                            value={draft.environment}
+                            onValue={(environment) => change({ environment })}
+                        />
+                    )}
+                    <TextRow
+                        label="Name"
+                        value={draft.name}
+                        placeholder={nameOf({ ...draft, name: "" })}
+                        onValue={(name) => change({ name: name || undefined })}
+                    />
+                    <footer>
+                        <button type="submit" className="push-button" disabled={!isComplete(draft)}>
+                            Save
+                        </button>
+                        {isTrying ? (
+                            <button type="button" className="plain-button" onClick={() => stopTrial(id)}>
+                                Cancel the test
+                            </button>
+                        ) : (
+                            <button
+                                type="button"
+                                className="plain-button"
+                                disabled={!isComplete(draft)}
+                                onClick={() => void tryDraft(id, draft)}
+                            >
+                                Test
+                            </button>
+                        )}
+                    </footer>
+                </section>
+                {trial && <TrialView trial={trial} />}
+            </form>
+        </div>
+    );
+}

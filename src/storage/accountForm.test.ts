@@ -1,0 +1,43 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { ContainerSASPermissions } from "@azure/storage-blob";
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { addStorageAccount, emulatorClients } from "../../tools/storageEmulator.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const window = windowForEachTest();
+const row = (label: string): Locator => window.page.getByRole("treeitem").filter({ has: window.page.getByText(label, { exact: true }) });
+
+test("an account that was pasted as a connection string stands in the tree with what it holds, and keeps its key", async () => {
+    const blob = await emulatorClients(emulator).blob("shopfiles");
+    const container = blob.getContainerClient("account-form");
+    await container.createIfNotExists();
+    const { page, userData } = window;
+    await addStorageAccount(page, emulator);
+    await row("account-form").waitFor();
+    expect(readFileSync(join(userData, "storageAccounts.json"), "utf8")).not.toMatch(/AccountKey|"key":/);
+
+    await row("shopfiles").click();
+    await page.keyboard.press("F2");
+    await page.getByRole("button", { name: "Test", exact: true }).click();
+    await page.getByRole("heading", { name: "The account answers." }).waitFor();
+    await page.getByRole("textbox", { name: "Key", exact: true }).fill("d3Jvbmc=");
+    await page.getByRole("button", { name: "Test", exact: true }).click();
+    await page.getByRole("heading", { name: /^The account refuses this/ }).waitFor();
+
+    // A signed address of a container reaches nothing else.
+    await page.getByRole("button", { name: "New storage account" }).click();
+    await page.getByRole("radio", { name: "Signed address" }).click();
+    const address = await container.generateSasUrl({
+        permissions: ContainerSASPermissions.parse("rl"),
+        expiresOn: new Date(Date.now() + 3_600_000),
+    });
+    await page.getByRole("textbox", { name: "Address", exact: true }).fill(address);
+    await page.keyboard.press("Tab");
+    await page.getByText("Its signature ends on").waitFor();
+    await page.getByRole("button", { name: "Save", exact: true }).click();
+    await row("account-form in shopfiles").waitFor();
+});

@@ -1,0 +1,70 @@
+import { create } from "zustand";
+import type { AccountTrial } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageSecrets } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { setNodeOpen } from "../stores/appStore.ts";
+import { closeTab } from "../stores/workspaceStore.ts";
+import { openContents, storageContentRequests } from "./accountContents.ts";
+import { completed, type AccountDraft } from "./accountDraft.ts";
+import { storageAccountRequests } from "./storageAccounts.ts";
+import { accountNodeId } from "./storageNodes.tsx";
+
+interface FormWork {
+    /** Typed here. They are in no tab's saved state, and never come back from where they are kept. */
+    secrets: StorageSecrets;
+    /** A test: what it found, or why it could not be made. */
+    trial?: { found?: AccountTrial; failure?: string };
+}
+
+const nothing: FormWork = { secrets: {} };
+const useForms = create<{ forms: ReadonlyMap<string, FormWork> }>(() => ({ forms: new Map() }));
+
+/** What a form's tab knows beside its draft. */
+export const useFormWork = (tabId: string): FormWork => useForms(({ forms }) => forms.get(tabId) ?? nothing);
+
+const workOf = (tabId: string): FormWork => useForms.getState().forms.get(tabId) ?? nothing;
+
+const change = (tabId: string, changes: Partial<FormWork>): void =>
+    useForms.setState(({ forms }) => ({ forms: new Map(forms).set(tabId, { ...(forms.get(tabId) ?? nothing), ...changes }) }));
+
+export const setSecrets = (tabId: string, secrets: StorageSecrets): void => change(tabId, { secrets });
+
+const running = new Map<string, { cancel(): void }>();
+
+export function stopTrial(tabId: string): void {
+    running.get(tabId)?.cancel();
+    running.delete(tabId);
+    change(tabId, { trial: undefined });
+}
+
+/** Tests the draft as it stands, in place of a test under way. */
+export async function tryDraft(tabId: string, draft: AccountDraft): Promise<void> {
+    stopTrial(tabId);
+    const test = storageContentRequests.test(completed(draft), workOf(tabId).secrets);
+    running.set(tabId, test);
+    change(tabId, { trial: {} });
+    const trial = await test.then(
+        (found) => ({ found }),
+        (error: Error) => ({ failure: error.message }),
+    );
+    if (running.get(tabId) === test) {
+        running.delete(tabId);
+        change(tabId, { trial });
+    }
+}
+
+/** Keeps the account as it stands, whether it works or not, and shows what it holds. */
+export async function saveDraft(tabId: string, draft: AccountDraft): Promise<void> {
+    const account = completed(draft);
+    try {
+        await storageAccountRequests.save(account, workOf(tabId).secrets);
+        // They are kept elsewhere now.
+        setSecrets(tabId, {});
+        tell(`${account.name} is saved.`);
+        openContents(account);
+        setNodeOpen(accountNodeId(account.id), true);
+        await closeTab(tabId);
+    } catch (error) {
+        tell(`${account.name} could not be saved: ${(error as Error).message}`, { failed: true });
+    }
+}

@@ -1,0 +1,19 @@
+/** What a signature says of itself, or what to paste. */
+export function signatureHint(signature: string | undefined, isKept: boolean | undefined): string {
+    if (signature === undefined) {
+        return isKept
+            ? "Its signature is kept. Paste a new address when it has ended"
+            : "Of an account, or of one container, share, queue or table";
+    }
+    const values = new URLSearchParams(signature);
+    if (!values.has("sig")) {
+        return "It isn't signed: only what is open to everybody can be read";
+    }
+    const end = values.get("se");
+    const time = end === null ? NaN : Date.parse(end);
+    if (Number.isNaN(time)) {
+        return "Its end is set by a stored policy";
+    }
+    const shown = new Date(time).toLocaleString("sv").slice(0, 16);
+    return time < Date.now() ? `Its signature ended on ${shown}. Ask for a new address` : `Its signature ends on ${shown}`;
+}
