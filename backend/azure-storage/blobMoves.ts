@@ -1,7 +1,7 @@
 import type { Blob, BlobPort } from "./blobPort.ts";
 import { serviceError } from "./serviceErrors.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
-import { checkPath, isFolder } from "./storageItems.ts";
+import { isFolder } from "./storageItems.ts";
 
 /** Works on the service at the same time. */
 const atOnce = 8;
@@ -69,14 +69,8 @@ export async function moveBlobs(
     signal: AbortSignal,
     onProgress: (done: number) => void,
 ): Promise<void> {
-    checkPath(to);
     if (isFolder(from) && to.startsWith(from)) {
         refuse(`${from} can't move into itself. Choose another folder.`);
-    }
-    for await (const { blobs, prefixes } of port.level(container, to, signal)) {
-        if (isFolder(to) ? blobs.length + prefixes.length > 0 : blobs.some(({ name }) => name === to)) {
-            refuse(`${to} is there already. Choose another name.`);
-        }
     }
     const originals = await blobsToMove(port, container, from, signal);
     const copies: Blob[] = [];

@@ -1,7 +1,7 @@
 import { moveBlobs } from "./blobMoves.ts";
 import type { Blob, BlobPort } from "./blobPort.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
-import { isFolder, type StorageItem, type StorageProvider } from "./storageItems.ts";
+import { checkPath, isFolder, type StorageItem, type StorageProvider } from "./storageItems.ts";
 
 const fileOf = ({ name, ...properties }: Blob): StorageItem => ({ kind: "file", path: name, ...properties });
 
@@ -16,6 +16,21 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
             }
         }
         return false;
+    }
+
+    async function look(container: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined> {
+        if (isFolder(path)) {
+            return (await isThere(container, path, signal)) ? folderItem(path) : undefined;
+        }
+        const blob = await port.look(container, path, signal);
+        return blob && fileOf(blob);
+    }
+
+    async function checkFree(container: string, path: string, signal: AbortSignal): Promise<void> {
+        checkPath(path);
+        if (await look(container, path, signal)) {
+            throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
+        }
     }
 
     return {
@@ -47,22 +62,20 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
             yield within.toReversed().map(folderItem);
         },
 
-        async look(container, path, signal) {
-            if (isFolder(path)) {
-                return (await isThere(container, path, signal)) ? folderItem(path) : undefined;
-            }
-            const blob = await port.look(container, path, signal);
-            return blob && fileOf(blob);
-        },
+        look,
 
         async makeFolder(container, path) {
-            if (await isThere(container, path, new AbortController().signal)) {
-                throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
-            }
+            await checkFree(container, path, new AbortController().signal);
             await port.makeFolder(container, path);
         },
 
-        rename: { isAtomic: false, run: (...given) => moveBlobs(port, ...given) },
+        rename: {
+            isAtomic: false,
+            async run(container, from, to, signal, onProgress) {
+                await checkFree(container, to, signal);
+                await moveBlobs(port, container, from, to, signal, onProgress);
+            },
+        },
 
         read: port.read,
 

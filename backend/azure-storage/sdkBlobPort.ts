@@ -101,7 +101,8 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         },
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);
-            const poller = await blobOf(container, target).beginCopyFromURL(source.url, {
+            const copy = blobOf(container, target);
+            const poller = await copy.beginCopyFromURL(source.url, {
                 abortSignal,
                 conditions: { ifNoneMatch: "*" },
                 sourceConditions: { ifMatch: etag },
@@ -109,11 +110,18 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 tags: await tagsOf(source, abortSignal),
                 tier,
             });
-            const { copyStatus } = await poller.pollUntilDone();
-            if (copyStatus !== "success") {
-                throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy of ${name}: ${copyStatus}.`));
+            try {
+                const { copyStatus } = await poller.pollUntilDone();
+                if (copyStatus !== "success") {
+                    throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy of ${name}: ${copyStatus}.`));
+                }
+                return (await port.look(container, target, abortSignal))!;
+            } catch (error) {
+                // What is there of it is ours. It can't be deleted before the service has stopped.
+                await poller.cancelOperation().catch(() => {});
+                await copy.deleteIfExists();
+                throw error;
             }
-            return (await port.look(container, target, abortSignal))!;
         },
         async remove(container, name, ifMatch) {
             await blobOf(container, name).delete({ conditions: { ifMatch } });

@@ -11,6 +11,8 @@ import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "./folders/r
 import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "./history/requests.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
+import { createSearchHandlers } from "./search/ipcHandlers.ts";
+import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "./search/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -31,4 +33,5 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
+    handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));
 }

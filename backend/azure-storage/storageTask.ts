@@ -5,6 +5,7 @@ import type { Task } from "../processes/tasks.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
 import { registerStorageAreas } from "./storageAreas.ts";
+import { StorageRefusal } from "./storageErrors.ts";
 import { createStorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
 
@@ -51,7 +52,9 @@ const task: Task<StorageOrder, StorageReport> = (report) => {
         try {
             await report({ id, answer: await handlers.answer(call, channel, given) });
         } catch (error) {
-            await report({ id, failure: failureOf(cancelled.signal.aborted ? cancelled.signal.reason : serviceError(error)) });
+            // A refusal says how things stand, also after a cancel.
+            const isMere = cancelled.signal.aborted && !(error instanceof StorageRefusal);
+            await report({ id, failure: failureOf(isMere ? cancelled.signal.reason : serviceError(error)) });
         } finally {
             calls.delete(id);
         }

@@ -6,6 +6,7 @@ import { AccountLabel } from "../storage/AccountLabel.tsx";
 import { folderCommands } from "./folderCommands.ts";
 import { folderIn, goInto, type FolderState } from "./folderState.ts";
 import { showFolder } from "./openFolder.ts";
+import { SearchField } from "./SearchField.tsx";
 
 /** The folder and all that it lies in, the outermost first. */
 function foldersTo(folder: string): string[] {
@@ -42,6 +43,7 @@ export function FolderBar({ id, state }: { id: string; state: FolderState }): Re
                 })}
             </nav>
             <span className="push" />
+            <SearchField key={`${state.at} ${folder}`} id={id} state={state} />
             {Object.entries(folderCommands).map(
                 ([command, { button }]) =>
                     button && (

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, type ReactNode } from "react";
+import { folderOf } from "../../backend/azure-storage/storageItems.ts";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { Split } from "../pieces/Split.tsx";
@@ -11,7 +12,7 @@ import { FolderBar } from "./FolderBar.tsx";
 import { commandGroups, folderCommands } from "./folderCommands.ts";
 import { FolderPanel } from "./FolderPanel.tsx";
 import { keyOf, mostItems, readFolder, sortList, stopReading, useFolderList, type FolderList } from "./folderLists.ts";
-import { folderIn, type FolderState } from "./folderState.ts";
+import { shownIn, type FolderState } from "./folderState.ts";
 import { ItemList } from "./ItemList.tsx";
 import { openItem } from "./openFolder.ts";
 import "./storageFolder.css";
@@ -24,37 +25,50 @@ function menuNow(): MenuEntries {
     return groups.filter(({ length }) => length > 0).flatMap((ids, at) => [...(at > 0 ? [null] : []), ...commandEntries(ids)]);
 }
 
-const ends: Partial<Record<FolderList["state"], string>> = {
-    stopped: "Stopped. There may be more.",
-    full: `Only ${mostItems.toLocaleString("en")} are shown. Find the others by a part of their names.`,
-};
-
-function FolderStatus({ tab, list, chosen }: { tab: string; list: FolderList; chosen: number }): ReactNode {
-    const { items, state, read, order } = list;
+function FolderStatus({ tab, state, list, chosen }: { tab: string; state: FolderState; list: FolderList; chosen: number }): ReactNode {
+    const { items, read, order } = list;
+    const isSearch = shownIn(state).search !== undefined;
+    const count = items.length.toLocaleString("en");
     return (
         <div className="script-status">
             <span>
                 {chosen > 0
-                    ? `${chosen.toLocaleString("en")} of ${items.length.toLocaleString("en")} chosen`
-                    : counted(items.length, "item")}
+                    ? `${chosen.toLocaleString("en")} of ${count} chosen`
+                    : `${counted(items.length, "item")}${isSearch ? " found" : ""}`}
             </span>
-            {state === "reading" && (
+            {list.state === "reading" && (
                 <span className="folder-reading">
                     <Ring />
-                    {read.toLocaleString("en")} read so far{order.by !== "name" && ", sorted among these"}
+                    {read.toLocaleString("en")} {isSearch ? "looked at" : "read"} so far{order.by !== "name" && ", sorted among these"}
                     <button type="button" onClick={() => stopReading(tab)}>
                         Stop
                     </button>
                 </span>
             )}
-            {ends[state] && <span>{ends[state]}</span>}
-            {state === "failed" && items.length > 0 && <span className="status-failure">{list.failure}</span>}
+            {list.state === "stopped" && (
+                <span className="folder-reading">
+                    {isSearch ? `Stopped after ${read.toLocaleString("en")}.` : "Stopped. There may be more."}
+                    <button type="button" onClick={() => void readFolder(tab, state, { goesOn: isSearch })}>
+                        {isSearch ? "Go on" : "Read all"}
+                    </button>
+                </span>
+            )}
+            {list.state === "full" && <span>Only {mostItems.toLocaleString("en")} are shown. Find others by a part of their names.</span>}
+            {list.state === "failed" && items.length > 0 && <span className="status-failure">{list.failure}</span>}
         </div>
     );
 }
 
+/** Why nothing is shown. */
+function whyEmpty(state: FolderState): string {
+    const { folder, search } = shownIn(state);
+    const place = folder === "" ? `this ${state.holder.kind}` : "this folder";
+    return search === undefined ? `Nothing is in ${place}.` : `Nothing below ${place} has "${search}" in its name.`;
+}
+
 export default function FolderPage({ id, state, setState }: TabProps<FolderState>): ReactNode {
     const list = useFolderList(id);
+    const { folder, search } = shownIn(state);
     const key = keyOf(state);
     useEffect(() => {
         if (list?.key !== key) {
@@ -80,7 +94,8 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
                 <ItemList
                     tab={id}
                     list={list}
-                    label={`Folders and files in ${folderIn(state) || state.holder.name}`}
+                    label={`Folders and files in ${folder || state.holder.name}`}
+                    placeOfItem={search === undefined ? undefined : ({ path }) => folderOf(path).slice(folder.length)}
                     sort={(order) => {
                         sortList(id, order);
                         setState({ ...state, order });
@@ -88,9 +103,7 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
                     open={(item) => openItem({ tab: id, state }, item)}
                     offer={(event) => openMenu(event, menuNow())}
                 />
-                {isEmpty && list.state === "whole" && (
-                    <p className="folder-empty">Nothing is in this {folderIn(state) === "" ? state.holder.kind : "folder"}.</p>
-                )}
+                {isEmpty && list.state === "whole" && <p className="folder-empty">{whyEmpty(state)}</p>}
             </div>
         );
     return (
@@ -102,7 +115,7 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
                     <FolderPanel tab={id} holder={state.holder} items={chosen} />
                 )}
             </Split>
-            <FolderStatus tab={id} list={list} chosen={chosen.length} />
+            <FolderStatus tab={id} state={state} list={list} chosen={chosen.length} />
         </div>
     );
 }

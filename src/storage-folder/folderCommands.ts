@@ -3,8 +3,9 @@ import type { IconName } from "../pieces/Icon.tsx";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabCommand } from "../tabs/tabKind.ts";
 import { chooseAll } from "./choosing.ts";
+import { makeFolder, moveItems, renameItem } from "./folderChanges.ts";
 import { chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
-import { folderIn, goInto, stepFolder, type FolderState } from "./folderState.ts";
+import { folderIn, goInto, shownIn, stepFolder, type FolderState } from "./folderState.ts";
 import { openItem, showFolder } from "./openFolder.ts";
 
 /** Where a command does its work. After it has changed something, `readFolder(tab, state)` shows it. */
@@ -33,6 +34,9 @@ export interface FolderCommand {
 /** The groups of the menu, from top to bottom. */
 export const commandGroups = ["open", "transfer", "change", "facts", "list"] as const;
 export type FolderCommandGroup = (typeof commandGroups)[number];
+
+/** The id of the field in which a part of a name is typed. */
+export const searchFieldOf = (tab: string): string => `find-${tab}`;
 
 const always = (): boolean => true;
 
@@ -64,6 +68,35 @@ export const folderCommands: Record<string, FolderCommand> = {
         keys: ["Backspace", "Alt+ArrowUp"],
         applies: (_, { folder }) => folder !== "",
         run: (_, { tab, state, folder }) => showFolder(tab, goInto(state, folderOf(folder)), folder),
+    },
+    showInFolder: {
+        label: "Show in its folder",
+        group: "open",
+        applies: (items, { state }) => items.length === 1 && shownIn(state).search !== undefined,
+        run: ([item], { tab, state }) => showFolder(tab, goInto(state, folderOf(item!.path)), item!.path),
+    },
+    renameItem: {
+        label: "Rename…",
+        keys: ["F2"],
+        group: "change",
+        applies: (items) => items.length === 1,
+        run: ([item], place) => void renameItem(place, item!),
+    },
+    moveItems: { label: "Move…", group: "change", run: (items, place) => void moveItems(place, items) },
+    makeFolder: {
+        label: "New folder…",
+        keys: ["Ctrl+Shift+N"],
+        isEverywhere: true,
+        group: "list",
+        applies: (_, { state }) => shownIn(state).search === undefined,
+        run: (_, place) => void makeFolder(place),
+    },
+    searchFolder: {
+        label: "Find below this folder",
+        keys: ["Ctrl+F"],
+        isEverywhere: true,
+        applies: always,
+        run: (_, { tab }) => document.getElementById(searchFieldOf(tab))?.focus(),
     },
     chooseAllItems: { label: "Choose all", keys: ["Ctrl+A"], group: "list", applies: always, run: (_, { tab }) => chooseAll(tab) },
     readFolder: {

@@ -1,12 +1,14 @@
 // What the folder tabs show. Lists live here, so that they outlast tabs that are taken down while others are in front.
 import { create } from "zustand";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../backend/azure-storage/folders/requests.ts";
+import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../backend/azure-storage/search/requests.ts";
 import type { StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { backend } from "../backend/index.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
-import { comparerOf, folderIn, mergeItems, type FolderState, type ItemOrder } from "./folderState.ts";
+import { comparerOf, mergeItems, shownIn, type FolderState, type ItemOrder } from "./folderState.ts";
 
 export const storageFolders = backend.client<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS);
+const storageSearch = backend.client<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS);
 
 export interface FolderList {
     /** Names what is listed: another folder or search has another key. */
@@ -15,7 +17,7 @@ export interface FolderList {
     order: ItemOrder;
     /** "full" when there are more items than the window keeps. */
     state: "reading" | "whole" | "stopped" | "full" | "failed";
-    /** How many items the reading has brought so far. */
+    /** How many items the reading has brought so far, or the search has looked at. */
     read: number;
     failure?: string;
     chosen: ReadonlySet<string>;
@@ -47,46 +49,62 @@ export const chosenItems = (tab: string): StorageItem[] => {
     return chosen.size === 0 ? [] : items.filter(({ path }) => chosen.has(path));
 };
 
-export const keyOf = (state: FolderState): string => JSON.stringify([state.holder, folderIn(state)]);
+export const keyOf = ({ holder, way, at }: FolderState): string => JSON.stringify([holder, way[at]]);
+
+/** Asks for what the tab shows; `take` gets each page, and how much was looked at until then. */
+function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
+    const { holder } = state;
+    const { folder, search } = shownIn(state);
+    if (search !== undefined) {
+        return storageSearch.search({ holder, folder, part: search }, isAnew).onPart(({ found, looked }) => take(found, looked));
+    }
+    let read = 0;
+    return storageFolders.list(holder, folder).onPart((page) => take(page, (read += page.length)));
+}
 
 /**
  * Reads what the tab shows. Another folder shows its pages as they come. One that is read anew keeps what it has until all
- * is there, with its choice; `cursor` is where the keys begin.
+ * is there, with its choice; a search that was stopped may go on. `cursor` is where the keys begin.
  */
-export async function readFolder(tab: string, state: FolderState, cursor?: string): Promise<void> {
+export async function readFolder(
+    tab: string,
+    state: FolderState,
+    { cursor, goesOn }: { cursor?: string; goesOn?: boolean } = {},
+): Promise<void> {
     readings.get(tab)?.cancel();
     const key = keyOf(state);
     const before = folderListOf(tab);
-    const isAnew = before?.key === key && before.items.length > 0;
+    const isAnew = !goesOn && before?.key === key && before.items.length > 0;
     const { order } = state;
     const chosen = cursor === undefined ? none : new Set([cursor]);
-    const list: FolderList = isAnew
-        ? { ...before, state: "reading", read: 0, failure: undefined }
-        : { key, items: [], order, state: "reading", read: 0, chosen, cursor, anchor: cursor };
+    const list: FolderList =
+        before && (isAnew || goesOn)
+            ? { ...before, state: "reading", read: 0, failure: undefined }
+            : { key, items: [], order, state: "reading", read: 0, chosen, cursor, anchor: cursor };
     useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, list) }));
 
     let items: readonly StorageItem[] = [];
     let end: Pick<FolderList, "state" | "failure"> = { state: "whole" };
-    const reading = storageFolders.list(state.holder, folderIn(state));
-    readings.set(tab, {
-        cancel() {
-            end = { state: "stopped" };
-            reading.cancel();
-        },
-    });
-    const own = readings.get(tab);
     const current = (): FolderList | undefined => (readings.get(tab) === own ? folderListOf(tab) : undefined);
-    reading.onPart((page) => {
+    const reading = ask(state, isAnew, (page, read) => {
         const now = current();
         if (now && end.state === "whole") {
-            items = mergeItems(isAnew ? items : now.items, page, comparerOf(now.order));
-            changeList(tab, { read: items.length, ...(!isAnew && { items }) });
+            // Whoever has sorted the list meanwhile has sorted what it shows.
+            items = mergeItems(isAnew || items.length === 0 ? items : now.items, page, comparerOf(now.order));
+            changeList(tab, { read, ...(!isAnew && { items }) });
             if (items.length >= mostItems) {
                 end = { state: "full" };
                 reading.cancel();
             }
         }
     });
+    const own = {
+        cancel() {
+            end = { state: "stopped" };
+            reading.cancel();
+        },
+    };
+    readings.set(tab, own);
     try {
         await reading;
     } catch (error) {
@@ -98,8 +116,22 @@ export async function readFolder(tab: string, state: FolderState, cursor?: strin
     if (now) {
         readings.delete(tab);
         const isNew = isAnew && (end.state === "whole" || end.state === "full");
-        // It may have been sorted meanwhile.
         changeList(tab, { ...end, ...(isNew && { items: items.toSorted(comparerOf(now.order)) }) });
+    }
+}
+
+/** Takes items out of a list and puts others in, which are chosen then, without reading it anew. */
+export function changeItems(tab: string, gone: readonly string[], come: readonly StorageItem[]): void {
+    const list = folderListOf(tab);
+    if (list) {
+        const away = new Set([...gone, ...come.map(({ path }) => path)]);
+        const items = mergeItems(
+            list.items.filter(({ path }) => !away.has(path)),
+            come,
+            comparerOf(list.order),
+        );
+        const cursor = come[0]?.path ?? items[list.items.findIndex(({ path }) => away.has(path))]?.path;
+        changeList(tab, { items, chosen: new Set(come.map(({ path }) => path)), cursor, anchor: cursor });
     }
 }
 

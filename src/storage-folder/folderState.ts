@@ -7,55 +7,71 @@ export interface ItemOrder {
     isDescending: boolean;
 }
 
+/** What the list shows: a folder, or what was found below it. */
+export interface ShownFolder {
+    folder: string;
+    /** Part of a name that is looked for. */
+    search?: string;
+}
+
 export interface FolderState {
     holder: StorageHolder;
-    /** The folders that the tab has shown, the last one forward at the end. */
-    way: string[];
+    /** What the tab has shown, the last one forward at the end. */
+    way: ShownFolder[];
     /** The place of the shown one among them. */
     at: number;
     order: ItemOrder;
-    /** Part of a name that is looked for below the folder, instead of showing what is in it. */
-    search?: string;
     isPanelHidden?: boolean;
 }
 
-/** Folders kept for going back. */
+/** Steps kept for going back. */
 const longestWay = 100;
 
 const columns: readonly unknown[] = ["name", "size", "changed", "tier"] satisfies SortColumn[];
 
-export const folderIn = ({ way, at }: FolderState): string => way[at] ?? "";
+export const shownIn = ({ way, at }: FolderState): ShownFolder => way[at]!;
+export const folderIn = (state: FolderState): string => shownIn(state).folder;
 
 export const startIn = (holder: StorageHolder, folder = ""): FolderState => ({
     holder,
-    way: [folder],
+    way: [{ folder }],
     at: 0,
     order: { by: "name", isDescending: false },
 });
 
 /** Shows another folder. Those that the user had gone back from are forgotten. */
 export function goInto(state: FolderState, folder: string): FolderState {
-    const way = [...state.way.slice(0, state.at + 1), folder].slice(-longestWay);
-    return { ...state, way, at: way.length - 1, search: undefined };
+    const way = [...state.way.slice(0, state.at + 1), { folder }].slice(-longestWay);
+    return { ...state, way, at: way.length - 1 };
 }
+
+/** Looks for a part of a name below the folder; "" shows the folder itself again. */
+export const searchFor = (state: FolderState, search: string): FolderState => ({
+    ...state,
+    way: state.way.with(state.at, { folder: folderIn(state), ...(search !== "" && { search }) }),
+});
 
 /** Goes back with -1, forward with 1; nothing at the ends. */
 export function stepFolder(state: FolderState, step: 1 | -1): FolderState | undefined {
     const at = state.at + step;
-    return state.way[at] === undefined ? undefined : { ...state, at, search: undefined };
+    return state.way[at] === undefined ? undefined : { ...state, at };
+}
+
+function restoreShown(stored: unknown): ShownFolder[] {
+    const { folder, search } = (stored ?? {}) as Partial<Record<keyof ShownFolder, unknown>>;
+    return typeof folder === "string" ? [{ folder, ...(typeof search === "string" && { search }) }] : [];
 }
 
 export function restoreFolderState(stored: unknown): FolderState {
-    const { holder, way, at, order, search, isPanelHidden } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
+    const { holder, way, at, order, isPanelHidden } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
     const { account, kind, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
     const { by, isDescending } = (order ?? {}) as Partial<Record<keyof ItemOrder, unknown>>;
-    const folders = Array.isArray(way) ? way.filter((folder) => typeof folder === "string") : [];
+    const shown = Array.isArray(way) ? way.flatMap(restoreShown) : [];
     return {
         holder: { account: String(account ?? ""), kind: kind === "share" ? "share" : "container", name: String(name ?? "") },
-        way: folders.length > 0 ? folders : [""],
-        at: typeof at === "number" && folders[at] !== undefined ? at : 0,
+        way: shown.length > 0 ? shown : [{ folder: "" }],
+        at: typeof at === "number" && shown[at] ? at : 0,
         order: { by: columns.includes(by) ? (by as SortColumn) : "name", isDescending: isDescending === true },
-        ...(typeof search === "string" && { search }),
         ...(isPanelHidden === true && { isPanelHidden }),
     };
 }

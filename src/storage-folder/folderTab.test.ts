@@ -1,5 +1,3 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
@@ -8,15 +6,11 @@ import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const emulator = (await databaseServer("storage"))!;
 const name = "folder-tab";
-const window = windowForEachTest((userData) => {
-    writeFileSync(join(userData, "connections.json"), "[]");
-    mkdirSync(join(userData, "workspace"));
-    const state = { holder: { account: "shopfiles", kind: "container", name } };
-    const tab = { id: "files", kind: "folder", title: "Folder 1", subject: name, state };
-    writeFileSync(join(userData, "workspace/workspace.json"), JSON.stringify({ tabs: [tab], closed: [], activeId: "files" }));
-});
+const window = windowForEachTest();
+const namesNow = () => window.page.locator('.item-list [role="gridcell"][data-column="name"]').allInnerTexts();
+const row = (text: string) => window.page.locator(".item-list").getByRole("row").filter({ hasText: text });
 
-test("a container's folders are walked through by pointer and keys", async () => {
+test("a container is walked through, searched, changed and deleted", async () => {
     const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient(name);
     await container.createIfNotExists();
     for (const path of ["2026/12/drafts/a.txt", "2026/12/all invoices.csv", "2026/12/file 10.pdf", "2026/12/file 9.pdf", "read me.txt"]) {
@@ -24,9 +18,44 @@ test("a container's folders are walked through by pointer and keys", async () =>
     }
     await openWithAccount(window, emulatorAccess(emulator));
     const { page } = window;
-    const rows = page.getByRole("row").locator('[data-column="name"]');
-    await page.getByRole("row", { name: "2026" }).dblclick();
-    await page.getByRole("row", { name: "12" }).dblclick();
-    await page.getByText("file 9.pdf").waitFor();
-    expect(await rows.allTextContents()).toEqual(["Name", "drafts", "all invoices.csv", "file 9.pdf", "file 10.pdf"]);
-}, 60_000);
+    await page.getByRole("treeitem", { name: "shopfiles" }).dblclick();
+    await page.getByRole("treeitem", { name }).dblclick();
+    await row("2026").dblclick();
+    await row("12").dblclick();
+    await row("file 9.pdf").waitFor();
+    expect(await namesNow()).toEqual(["drafts", "all invoices.csv", "file 9.pdf", "file 10.pdf"]);
+
+    // By keys: down to a file, up to the folder above, and back.
+    await page.keyboard.press("a");
+    await page.keyboard.press("Shift+ArrowDown");
+    await page.getByText("2 of 4 chosen").waitFor();
+    await page.keyboard.press("Backspace");
+    await page.getByText("1 of 1 chosen").waitFor();
+    await page.keyboard.press("Enter");
+    await row("drafts").waitFor();
+
+    await page.keyboard.press("Control+Shift+N");
+    await page.getByLabel("Name", { exact: true }).fill("old");
+    await page.keyboard.press("Enter");
+    await page.getByText("1 of 5 chosen").waitFor();
+    await row("drafts").click();
+    await page.keyboard.press("F2");
+    await page.getByText("1 file (20 bytes) will be copied there").waitFor();
+    await page.getByLabel("New name").fill("sent");
+    await page.keyboard.press("Enter");
+    await row("sent").waitFor();
+    expect(await namesNow()).toEqual(["old", "sent", "all invoices.csv", "file 9.pdf", "file 10.pdf"]);
+
+    await page.getByRole("button", { name }).click();
+    await row("read me.txt").waitFor();
+    await page.keyboard.press("Control+F");
+    await page.keyboard.type("FILE");
+    await page.getByText("2 items found").waitFor();
+    expect(await namesNow()).toEqual(["file 9.pdf\n2026/12/", "file 10.pdf\n2026/12/"]);
+
+    await page.getByRole("treeitem", { name }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Delete…" }).click();
+    await page.getByRole("button", { name: `Delete ${name} with 5 files` }).click();
+    await page.getByText(`${name} is deleted.`).waitFor();
+    expect(await container.exists()).toBe(false);
+}, 90_000);

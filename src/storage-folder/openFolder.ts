@@ -1,7 +1,7 @@
 import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { activateTab, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { readFolder } from "./folderLists.ts";
-import { folderIn, goInto, restoreFolderState, startIn, type FolderState } from "./folderState.ts";
+import { folderIn, goInto, restoreFolderState, searchFor, shownIn, startIn, type FolderState } from "./folderState.ts";
 import { folderTitle } from "./itemWords.ts";
 
 const kind = "folder";
@@ -13,7 +13,7 @@ const isSame = (one: StorageHolder, other: StorageHolder): boolean =>
 export function openFolder(holder: StorageHolder, folder = ""): void {
     const open = useWorkspaceStore.getState().tabs.find((tab) => {
         const state = tab.kind === kind ? restoreFolderState(tab.state) : undefined;
-        return state && isSame(state.holder, holder) && folderIn(state) === folder;
+        return state && isSame(state.holder, holder) && folderIn(state) === folder && shownIn(state).search === undefined;
     });
     if (open) {
         activateTab(open.id);
@@ -22,13 +22,22 @@ export function openFolder(holder: StorageHolder, folder = ""): void {
     }
 }
 
-/** Lets a tab show another folder. The keys begin at the one that it came from, if that lies in it. */
+/** Lets a tab show another folder. The keys begin at the item that holds `from`, if it is in there. */
 export function showFolder(tab: string, state: FolderState, from: string): void {
     const folder = folderIn(state);
     setTabState(tab, state);
     setTabSubject(tab, folderTitle(state.holder, folder));
-    const inside = from.startsWith(folder) && from !== folder ? from.slice(0, from.indexOf("/", folder.length) + 1) : undefined;
-    void readFolder(tab, state, inside);
+    const [inside] = from.startsWith(folder) ? (/^[^/]*\/?/.exec(from.slice(folder.length)) ?? []) : [];
+    void readFolder(tab, state, inside ? { cursor: folder + inside } : {});
+}
+
+/** Looks for a part of a name below the tab's folder; "" shows the folder again. */
+export function searchFolder(tab: string, state: FolderState, search: string): void {
+    const next = searchFor(state, search);
+    if (shownIn(next).search !== shownIn(state).search) {
+        setTabState(tab, next);
+        void readFolder(tab, next);
+    }
 }
 
 /** Goes into a folder. A file opens a tab of its own. */

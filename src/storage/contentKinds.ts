@@ -2,6 +2,7 @@ import type { StorageContent } from "../../backend/azure-storage/accounts/reques
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
+import { deleteContainer, newContainer } from "../storage-folder/containers.ts";
 import { openFolder } from "../storage-folder/openFolder.ts";
 
 interface ContentKind {
@@ -20,7 +21,13 @@ interface ContentKind {
 
 /** What an account holds, in the order of the tree. */
 export const contentKinds: Record<StorageContent, ContentKind> = {
-    containers: { name: "Containers", icon: "folder", open: (account, name) => openFolder({ account, kind: "container", name }) },
+    containers: {
+        name: "Containers",
+        icon: "folder",
+        open: (account, name) => openFolder({ account, kind: "container", name }),
+        menu: (account, name) => [{ label: "Delete…", icon: "delete", run: () => void deleteContainer(account, name) }],
+        accountMenu: (account) => [{ label: "New container…", icon: "add", run: () => void newContainer(account) }],
+    },
     shares: { name: "File shares", icon: "folder", note: "share", open: (account, name) => openFolder({ account, kind: "share", name }) },
     queues: { name: "Queues", icon: "index", note: "queue" },
     tables: { name: "Tables", icon: "table", note: "table" },

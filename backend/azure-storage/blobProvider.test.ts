@@ -1,0 +1,126 @@
+import { beforeAll, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { emulatorClients } from "../../tools/storageEmulator.ts";
+import type { BlobPort } from "./blobPort.ts";
+import { createBlobProvider } from "./blobProvider.ts";
+import { createSdkBlobPort } from "./sdkBlobPort.ts";
+import { folderOf, nameOf, type StorageItem } from "./storageItems.ts";
+
+const client = await emulatorClients((await databaseServer("storage"))!).blob("shopfiles");
+const port = createSdkBlobPort(client);
+const provider = createBlobProvider(port);
+const container = "blob-provider";
+const { signal } = new AbortController();
+
+const write = (path: string, content = path, more: { tags?: Record<string, string>; metadata?: Record<string, string> } = {}) =>
+    client.getContainerClient(container).getBlockBlobClient(path).upload(content, Buffer.byteLength(content), more);
+
+async function read(path: string): Promise<string> {
+    const { size, etag } = (await provider.look(container, path, signal))!;
+    return Buffer.from(await provider.read(container, path, 0, size!, etag, signal)).toString();
+}
+
+async function pathsOf(items: AsyncGenerator<StorageItem[]>): Promise<string[]> {
+    const paths: string[] = [];
+    for await (const page of items) {
+        paths.push(...page.map(({ path }) => path));
+    }
+    return paths;
+}
+
+const move = (from: string, to: string, through: Partial<BlobPort> = {}): Promise<void> =>
+    createBlobProvider({ ...port, ...through }).rename.run(container, from, to, signal, () => {});
+
+beforeAll(() => port.createContainer(container));
+
+test.each([
+    ["a", "a", ""],
+    ["a/b.txt", "b.txt", "a/"],
+    ["a/b/", "b", "a/"],
+    ["a//", "/", "a/"],
+    ["/", "/", ""],
+    ["a\n/b\n", "b\n", "a\n/"],
+])("%j is called %j and lies in %j", (path, name, folder) => {
+    expect([nameOf(path), folderOf(path)]).toEqual([name, folder]);
+});
+
+test("folders are what names have in common; a walk gives them behind all that is in them", async () => {
+    await provider.makeFolder(container, "tree/empty/");
+    for (const path of ["tree/a.txt", "tree/b/c/d.txt", "tree/b/e.txt", "tree/b.txt", "tree/b//f.txt"]) {
+        await write(path);
+    }
+    expect(await pathsOf(provider.list(container, "tree/", signal))).toEqual(["tree/b/", "tree/empty/", "tree/a.txt", "tree/b.txt"]);
+    expect(await pathsOf(provider.list(container, "tree/empty/", signal))).toEqual([]);
+    expect(await pathsOf(provider.walk(container, "tree/", signal))).toEqual([
+        "tree/a.txt",
+        "tree/b.txt",
+        "tree/b//f.txt",
+        "tree/b//",
+        "tree/b/c/d.txt",
+        "tree/b/c/",
+        "tree/b/e.txt",
+        "tree/b/",
+        "tree/empty/",
+    ]);
+    await expect(provider.makeFolder(container, "tree/b/")).rejects.toThrow("tree/b/ is there already.");
+    await provider.remove(container, "tree/empty/");
+    await provider.remove(container, "tree/b/");
+    expect(await pathsOf(provider.list(container, "tree/", signal))).toEqual(["tree/b/", "tree/a.txt", "tree/b.txt"]);
+});
+
+test("a folder moves with names, contents, metadata and tags as they are", async () => {
+    const names = ["who?.txt", "100%41", "a#b", " blank ", "日本/語.txt", "plus+and&=.txt", 'it\'s "so"', "\u{1F600}", "new\nline"];
+    for (const name of names) {
+        await write(`odd/${name}`, `content of ${name}`, { metadata: { made: "by hand" }, tags: { kind: "odd one" } });
+    }
+    await move("odd/", "moved ? 100% #/odd/");
+    for (const name of names) {
+        expect(await read(`moved ? 100% #/odd/${name}`)).toBe(`content of ${name}`);
+    }
+    const copy = client.getContainerClient(container).getBlobClient("moved ? 100% #/odd/a#b");
+    expect((await copy.getProperties()).metadata).toEqual({ made: "by hand" });
+    expect((await copy.getTags()).tags).toEqual({ kind: "odd one" });
+    expect(await provider.look(container, "odd/", signal)).toBeUndefined();
+});
+
+const failing: BlobPort["copy"] = async (...given) => {
+    if (given[1].name === "whole/9") {
+        throw new Error("The cable is cut.");
+    }
+    return port.copy(...given);
+};
+
+const changedMeanwhile: BlobPort["copy"] = async (...given) => {
+    const copy = await port.copy(...given);
+    if (given[1].name === "whole/3") {
+        await write("whole/3", "newer");
+    }
+    return copy;
+};
+
+test("a move that fails leaves all where it was, and one that can't delete says so", async () => {
+    await Promise.all(Array.from({ length: 20 }, (_, at) => write(`whole/${at}`)));
+    await expect(move("whole/", "parts/", { copy: failing })).rejects.toThrow("The cable is cut.");
+    expect(await provider.look(container, "parts/", signal)).toBeUndefined();
+    expect(await pathsOf(provider.list(container, "whole/", signal))).toHaveLength(20);
+
+    await expect(move("whole/", "parts/", { copy: changedMeanwhile })).rejects.toThrow(
+        "Everything has been copied to parts/, but some of the old ones are still there, too: whole/3. It has changed",
+    );
+    expect(await read("whole/3")).toBe("newer");
+    expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
+});
+
+test("what would be lost or hit by a move refuses it before anything happens", async () => {
+    await write("stuck/snapped.txt");
+    await client.getContainerClient(container).getBlobClient("stuck/snapped.txt").createSnapshot();
+    await write("free.txt");
+    await write("taken.txt");
+    await expect(move("stuck/", "free/")).rejects.toThrow("Nothing was moved: stuck/snapped.txt has snapshots");
+    await expect(move("free.txt", "taken.txt")).rejects.toThrow("taken.txt is there already.");
+    await expect(move("stuck/", "stuck/in/")).rejects.toThrow("can't move into itself");
+    // The address would be that of taken.txt.
+    await expect(move("free.txt", "stuck/../taken.txt")).rejects.toThrow("can't be reached");
+    await expect(provider.remove(container, "stuck/../taken.txt")).rejects.toThrow("can't be reached");
+    expect(await read("taken.txt")).toBe("taken.txt");
+});

@@ -1,0 +1,78 @@
+import { once } from "node:events";
+import type { Handlers } from "../../../desktop/requests.ts";
+import { providerOf } from "../providerOf.ts";
+import type { StorageTools } from "../storageAreas.ts";
+import { nameOf, type StorageItem } from "../storageItems.ts";
+import type { StorageSearch, StorageSearchRequests } from "./requests.ts";
+
+/** A search between two pages. */
+interface Standing {
+    walk: AsyncGenerator<StorageItem[]>;
+    /** A page that was under way when the search was stopped. */
+    next?: Promise<IteratorResult<StorageItem[], void>>;
+    found: StorageItem[];
+    looked: number;
+}
+
+/** Stopped searches that can go on. */
+const mostKept = 5;
+
+// Some systems write an accent as a sign of its own.
+const plain = (text: string): string => text.normalize().toLowerCase();
+
+/** The same for searches that find the same. */
+export const searchFingerprint = ({ holder: { account, kind, name }, folder, part }: StorageSearch): string =>
+    JSON.stringify([account, kind, name, folder, plain(part)]);
+
+export function createSearchHandlers(tools: Pick<StorageTools, "clients">): Handlers<StorageSearchRequests> {
+    /** By their fingerprints, the one stopped last at the end. */
+    const stopped = new Map<string, Standing>();
+
+    async function begin({ holder, folder }: StorageSearch): Promise<Standing> {
+        const provider = await providerOf(tools, holder);
+        // It may outlive the request that began it.
+        return { walk: provider.walk(holder.name, folder, new AbortController().signal), found: [], looked: 0 };
+    }
+
+    function keep(key: string, standing: Standing): void {
+        // It may fail while nobody waits for it; who goes on hears of it.
+        standing.next?.catch(() => {});
+        stopped.set(key, standing);
+        if (stopped.size > mostKept) {
+            stopped.delete(stopped.keys().next().value!);
+        }
+    }
+
+    return {
+        search: {
+            async lasting({ signal, send }, search, isAnew) {
+                const key = searchFingerprint(search);
+                const wanted = plain(search.part);
+                const before = isAnew ? undefined : stopped.get(key);
+                stopped.delete(key);
+                const standing = before ?? (await begin(search));
+                const cancelled = once(signal, "abort");
+                if (before) {
+                    await send({ found: [...before.found], looked: before.looked });
+                }
+                while (!signal.aborted) {
+                    standing.next ??= standing.walk.next();
+                    await Promise.race([standing.next, cancelled]);
+                    if (!signal.aborted) {
+                        const { value, done } = await standing.next;
+                        if (done) {
+                            return;
+                        }
+                        standing.next = undefined;
+                        const found = value.filter(({ path }) => plain(nameOf(path)).includes(wanted));
+                        standing.found.push(...found);
+                        standing.looked += value.length;
+                        await send({ found, looked: standing.looked });
+                    }
+                }
+                keep(key, standing);
+                throw signal.reason;
+            },
+        },
+    };
+}

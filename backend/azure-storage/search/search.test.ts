@@ -1,0 +1,54 @@
+import type { ContainerClient } from "@azure/storage-blob";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import type { StorageClients } from "../storageClients.ts";
+import { createSearchHandlers } from "./ipcHandlers.ts";
+import type { SearchStep, StorageSearch } from "./requests.ts";
+
+const real = await emulatorClients((await databaseServer("storage"))!).blob("shopfiles");
+
+/** The container's lists come two at a time. */
+function inSmallPages(container: string): Pick<ContainerClient, "listBlobsFlat"> {
+    const client = real.getContainerClient(container);
+    return {
+        listBlobsFlat(options) {
+            const list = client.listBlobsFlat(options);
+            return Object.assign(list, { byPage: list.byPage.bind(list, { maxPageSize: 2 }) });
+        },
+    };
+}
+
+const clients = { blob: async () => ({ getContainerClient: inSmallPages }) } as unknown as StorageClients;
+const name = "storage-search";
+const { search } = createSearchHandlers({ clients });
+const wanted: StorageSearch = { holder: { account: "shopfiles", kind: "container", name }, folder: "shop/", part: "CAFÉ" };
+
+const run = async (isAnew: boolean, stopAfter = Infinity): Promise<SearchStep[]> => {
+    const steps: SearchStep[] = [];
+    const stop = new AbortController();
+    const send = async (step: SearchStep): Promise<void> => {
+        if (steps.push(step) === stopAfter) {
+            stop.abort(new Error("Stopped."));
+        }
+    };
+    const ending = search.lasting({ signal: stop.signal, send }, wanted, isAnew);
+    await (stopAfter === Infinity ? ending : expect(ending).rejects.toThrow("Stopped."));
+    return steps;
+};
+
+test("a search finds any part of a name, and goes on where it was stopped", async () => {
+    const container = real.getContainerClient(name);
+    await container.createIfNotExists();
+    for (const path of ["café.txt", "shop/a/Café Morgenrot.pdf", "shop/a/b.txt", "shop/cafe\u0301s/list.txt", "shop/tea.txt"]) {
+        await container.getBlockBlobClient(path).upload("", 0);
+    }
+    const [first] = await run(false, 1);
+    expect(first).toMatchObject({ found: [{ path: "shop/a/Café Morgenrot.pdf" }] });
+    const rest = await run(false);
+    expect(rest[0]).toEqual(first);
+    expect(rest.flatMap(({ found }) => found.map(({ path }) => path))).toEqual(["shop/a/Café Morgenrot.pdf", "shop/cafe\u0301s/"]);
+    // Four files and two folders.
+    expect(rest.at(-1)!.looked).toBe(6);
+    expect((await run(true))[0]!.looked).toBe(first!.looked);
+});
