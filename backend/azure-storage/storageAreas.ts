@@ -10,9 +10,11 @@ import { createStorageFolderHandlers } from "./folders/ipcHandlers.ts";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "./folders/requests.ts";
 import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "./history/requests.ts";
+import { createLeasesHandlers } from "./leases/ipcHandlers.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
 import { createSearchHandlers } from "./search/ipcHandlers.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "./search/requests.ts";
+import { LEASE_CHANNELS, type LeaseRequests } from "./leases/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 
 /** What each area's handlers stand on. */
@@ -22,7 +24,7 @@ export interface StorageTools {
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
     /** For what an area keeps among the user data. */
     folder: string;
-    /** Whoever changes a file names its lease: `leases.leaseIdOf(holder, path)`. */
+    /** What Pelquin holds. The clients name these leases themselves where they change something. */
     leases: LeaseStore;
 }
 
@@ -32,6 +34,7 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
+    handle<LeaseRequests>(LEASE_CHANNELS, createLeasesHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));
 }

@@ -4,6 +4,8 @@ import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
 import type { ShareServiceClient } from "@azure/storage-file-share";
 import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
+import { nameLeases } from "./leases/leaseNaming.ts";
+import type { LeaseStore } from "./leases/leaseStore.ts";
 import { proxyAgentOf } from "./proxyAgent.ts";
 
 /** The vendor's clients for a saved account. A client costs next to nothing once its package is loaded, so none is kept. */
@@ -48,13 +50,25 @@ interface ClientPackage<Client> {
     Client: new (url: string, pipeline: never) => Client;
 }
 
-function connect<Client>(access: StorageAccess, service: StorageService, vendor: ClientPackage<Client>): Client {
+const holderKinds = { blob: "container", dfs: "container", file: "share" } as const;
+
+function connect<Client>(
+    access: StorageAccess,
+    service: keyof typeof holderKinds | "queue",
+    vendor: ClientPackage<Client>,
+    leaseIdOf?: LeaseStore["leaseIdOf"],
+): Client {
     const { account, secrets } = access;
     const credential =
         account.access === "key"
             ? new vendor.StorageSharedKeyCredential(account.account, secrets.key ?? "")
             : new vendor.AnonymousCredential();
     const pipeline = withProxy(vendor.newPipeline(credential as never, { retryOptions }), access, service);
+    if (leaseIdOf && service !== "queue") {
+        nameLeases(pipeline, endpointOf(account, service), (name, path) =>
+            leaseIdOf({ account: account.id, kind: holderKinds[service], name }, path),
+        );
+    }
     return new vendor.Client(urlOf(access, service), pipeline as never);
 }
 
@@ -77,20 +91,21 @@ async function tableOptions(access: StorageAccess) {
     };
 }
 
-export function createStorageClients(access: StorageClients["access"]): StorageClients {
+/** With `leaseIdOf` the clients name the leases that Pelquin holds, wherever they change something. */
+export function createStorageClients(access: StorageClients["access"], leaseIdOf?: LeaseStore["leaseIdOf"]): StorageClients {
     return {
         access,
         async blob(account) {
             const vendor = await import("@azure/storage-blob");
-            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient });
+            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient }, leaseIdOf);
         },
         async dataLake(account) {
             const vendor = await import("@azure/storage-file-datalake");
-            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient });
+            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient }, leaseIdOf);
         },
         async share(account) {
             const vendor = await import("@azure/storage-file-share");
-            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient });
+            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient }, leaseIdOf);
         },
         async queue(account) {
             const vendor = await import("@azure/storage-queue");

@@ -5,6 +5,7 @@ import type { Ipc } from "../../desktop/ipc.ts";
 import type { Call } from "../../desktop/requests.ts";
 import type { Processes, TaskProcess } from "../processes/processes.ts";
 import type { StorageAccountStore } from "./accounts/accountStore.ts";
+import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageOrder, StorageQuestion, StorageQuestions, StorageReport } from "./storageTask.ts";
 
 interface Asked {
@@ -18,13 +19,17 @@ interface Running {
     asked: Map<number, Asked>;
 }
 
+/** Before a process that has ended by itself is started again (ms). */
+const restartPause = 5000;
+
 /**
  * Has every request whose channel begins with "storage:" answered in a process of its own, which starts with the first of
- * them and lives as long as the program.
+ * them, or at once where leases are to be renewed, and lives as long as the program.
  */
 export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: StorageAccountStore, userData: string): void {
     let current: Running | undefined;
     let lastId = 0;
+    const folder = join(userData, "storage");
 
     const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
         access: accounts.access,
@@ -58,10 +63,10 @@ export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: S
         const how = await running.process.ended;
         current = undefined;
         running.asked.forEach(({ reject }) => reject(new Error(`The process for storage ended unexpectedly: ${how}.`)));
+        setTimeout(() => void startForLeases(), restartPause).unref();
     }
 
     function start(): Running {
-        const folder = join(userData, "storage");
         mkdirSync(folder, { recursive: true });
         const running: Running = { asked: new Map(), process: processes.start("storage", (report) => take(running, report)) };
         running.process.order({ folder });
@@ -69,6 +74,17 @@ export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: S
         return running;
     }
 
+    async function startForLeases(): Promise<void> {
+        // A file that can't be read is told to whoever looks at its leases.
+        const held = await createLeaseStore(folder)
+            .list()
+            .catch(() => []);
+        if (held.length > 0) {
+            current ??= start();
+        }
+    }
+
+    void startForLeases();
     ipc.pass("storage:", async (call, channel, given) => {
         const running = (current ??= start());
         const id = ++lastId;

@@ -62,9 +62,10 @@ const task: Task<StorageOrder, StorageReport> = (report) => {
 
     return (order) => {
         if ("folder" in order) {
+            const leases = createLeaseStore(order.folder);
             registerStorageAreas(handlers, {
-                clients: createStorageClients((account) => ask("access", account)),
-                leases: createLeaseStore(order.folder),
+                clients: createStorageClients((account) => ask("access", account), leases.leaseIdOf),
+                leases,
                 accessOf: (account, given) => ask("accessOf", account, given),
                 folder: order.folder,
             });

@@ -1,5 +1,6 @@
 import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { activateTab, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { openFile } from "../storage-file/fileTab.tsx";
 import { readFolder } from "./folderLists.ts";
 import { folderIn, goInto, restoreFolderState, searchFor, shownIn, startIn, type FolderState } from "./folderState.ts";
 import { folderTitle } from "./itemWords.ts";
@@ -44,5 +45,7 @@ export function searchFolder(tab: string, state: FolderState, search: string): v
 export function openItem({ tab, state }: { tab: string; state: FolderState }, { kind: what, path }: StorageItem): void {
     if (what === "folder") {
         showFolder(tab, goInto(state, path), folderOf(path));
+    } else {
+        openFile(state.holder, path);
     }
 }

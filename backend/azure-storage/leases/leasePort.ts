@@ -11,7 +11,7 @@ export interface LeasableItem {
 export interface LeasePort {
     /** An endless one stands until it is released or broken, any other ends a minute after it was renewed last. */
     acquire(item: LeasableItem, id: string, isEndless: boolean): Promise<void>;
-    renew(item: LeasableItem, id: string): Promise<void>;
+    renew(item: LeasableItem, id: string, signal: AbortSignal): Promise<void>;
     release(item: LeasableItem, id: string): Promise<void>;
     /** Ends the lease of whoever holds it, after so many seconds (60 at most) in which that one can finish. */
     break(item: LeasableItem, seconds: number): Promise<void>;

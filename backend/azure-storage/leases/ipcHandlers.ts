@@ -1,0 +1,16 @@
+import type { Handlers } from "../../../desktop/requests.ts";
+import { watchState } from "../../watchState.ts";
+import type { StorageTools } from "../storageAreas.ts";
+import { keepLeases } from "./leaseKeeper.ts";
+import type { LeaseRequests, ShownLease } from "./requests.ts";
+import { createSdkLeasePort } from "./sdkLeasePort.ts";
+
+export function createLeasesHandlers({ clients, leases }: StorageTools): Handlers<LeaseRequests> {
+    const port = createSdkLeasePort(clients);
+    const keeper = keepLeases(leases, port);
+    const shown = async (): Promise<ShownLease[]> =>
+        (await leases.list())
+            .filter(({ since }) => since !== undefined)
+            .map(({ holder, path, isEndless, since, problem, isLost }) => ({ holder, path, isEndless, since, problem, isLost }));
+    return { watch: watchState(shown, leases.onChange), ...keeper, break: port.break };
+}

@@ -1,0 +1,122 @@
+import { randomUUID } from "node:crypto";
+import { createTurns } from "../../../desktop/turns.ts";
+import { serviceError } from "../serviceErrors.ts";
+import type { LeasableItem, LeasePort } from "./leasePort.ts";
+import { isSameItem, type HeldLease, type LeaseStore } from "./leaseStore.ts";
+
+export interface LeaseKeeper {
+    acquire(item: LeasableItem, isEndless: boolean): Promise<void>;
+    renew(item: LeasableItem): Promise<void>;
+    release(item: LeasableItem): Promise<void>;
+}
+
+/** Between two renewals of a lease (ms). One with an end lasts a minute; of an endless one this only finds out whether it was broken. */
+const paces = { ending: 20_000, endless: 600_000 };
+/** For the service's answer to a renewal (ms). */
+const patience = 15_000;
+
+/** Whether the service said that the lease is no longer ours, and not that something else went wrong. */
+const isRefusal = (error: unknown): boolean => [404, 409, 412].includes((error as { statusCode?: number }).statusCode ?? 0);
+
+/** Renews what Pelquin holds as long as the process lives, beginning with what it held before. */
+export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
+    const turns = createTurns();
+    const triedAt = new Map<string, number>();
+
+    const leaseOn = async (item: LeasableItem): Promise<HeldLease | undefined> =>
+        (await store.list()).find((lease) => isSameItem(lease, item));
+
+    /** A release may have come first, so the lease is looked up again in its turn. */
+    const renewOne = (id: string): Promise<void> =>
+        turns.take(id, async () => {
+            const lease = (await store.list()).find((one) => one.id === id);
+            if (!lease || lease.isLost) {
+                return;
+            }
+            triedAt.set(id, Date.now());
+            const { problem, ...good } = lease;
+            try {
+                await port.renew(lease, id, AbortSignal.timeout(patience));
+                if (problem !== undefined || lease.since === undefined) {
+                    await store.save({ ...good, since: lease.since ?? Date.now() });
+                }
+            } catch (error) {
+                const isLost = isRefusal(error);
+                if (isLost && lease.since === undefined) {
+                    // The program ended before the service had agreed.
+                    await store.remove(id);
+                    return;
+                }
+                const { name, message } = serviceError(error) as Error;
+                const why = name === "AbortError" ? "The service doesn't answer." : message;
+                if (why !== problem || isLost) {
+                    await store.save({ ...good, problem: why, ...(isLost && { isLost }) });
+                }
+            }
+        });
+
+    async function renewDue(): Promise<void> {
+        const due = (await store.list()).filter(
+            ({ id, isEndless, isLost }) => !isLost && Date.now() - (triedAt.get(id) ?? 0) >= (isEndless ? paces.endless : paces.ending),
+        );
+        await Promise.all(due.map(({ id }) => renewOne(id)));
+    }
+
+    // A file of leases that can't be read is told to whoever looks at them.
+    const renewQuietly = (): void => void renewDue().catch(() => {});
+    renewQuietly();
+    setInterval(renewQuietly, paces.ending / 4).unref();
+
+    return {
+        async acquire({ holder, path }, isEndless) {
+            const before = await leaseOn({ holder, path });
+            if (before && !before.isLost) {
+                return;
+            }
+            const lease: HeldLease = { id: randomUUID(), holder, path, isEndless };
+            await turns.take(lease.id, async () => {
+                await store.save(lease);
+                try {
+                    await port.acquire(lease, lease.id, isEndless);
+                } catch (error) {
+                    if (!isRefusal(error)) {
+                        // It may be ours all the same.
+                        await port.release(lease, lease.id).catch(() => {});
+                    }
+                    await store.remove(lease.id);
+                    throw error;
+                }
+                triedAt.set(lease.id, Date.now());
+                await store.save({ ...lease, since: Date.now() });
+            });
+            if (before) {
+                await store.remove(before.id);
+            }
+        },
+        async renew(item) {
+            const lease = await leaseOn(item);
+            if (lease) {
+                await renewOne(lease.id);
+            }
+        },
+        async release(item) {
+            const lease = await leaseOn(item);
+            if (!lease) {
+                return;
+            }
+            await turns.take(lease.id, async () => {
+                if (!lease.isLost) {
+                    try {
+                        await port.release(lease, lease.id);
+                    } catch (error) {
+                        // What is no longer ours needs no release.
+                        if (!isRefusal(error)) {
+                            throw error;
+                        }
+                    }
+                }
+                await store.remove(lease.id);
+            });
+        },
+    };
+}

@@ -1,0 +1,84 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { serviceError } from "../serviceErrors.ts";
+import { keepLeases } from "./leaseKeeper.ts";
+import { createLeaseStore, LEASE_STORE_MAX_PER_ACCOUNT } from "./leaseStore.ts";
+import { createSdkLeasePort } from "./sdkLeasePort.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const folder = mkdtempSync(join(tmpdir(), "pelquin-leases-"));
+const store = createLeaseStore(folder);
+const clients = emulatorClients(emulator, store.leaseIdOf);
+const port = createSdkLeasePort(clients);
+const keeper = keepLeases(store, port);
+/** Somebody who knows of no lease. */
+const others = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient("leases");
+const own = (await clients.blob("shopfiles")).getContainerClient("leases");
+const holder = { account: "shopfiles", kind: "container", name: "leases" } as const;
+
+beforeEach(async () => {
+    await others.createIfNotExists();
+});
+afterAll(() => rmSync(folder, { recursive: true }));
+
+test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
+    "while Pelquin holds the lease of %s only its own clients change the file",
+    async (path) => {
+        await others.getBlockBlobClient(path).upload("one", 3);
+        await keeper.acquire({ holder, path }, false);
+        await expect(others.getBlockBlobClient(path).upload("two", 3)).rejects.toMatchObject({ code: "LeaseIdMissing" });
+        await own.getBlockBlobClient(path).upload("four", 4);
+        await own.getBlobClient(path).setMetadata({ by: "us" });
+        await own.getBlobClient(path).createSnapshot();
+        await keeper.release({ holder, path });
+        await others.getBlockBlobClient(path).upload("two", 3);
+        expect(await store.list()).toEqual([]);
+    },
+);
+
+test("a container with a lease is deleted by its holder only", async () => {
+    await keeper.acquire({ holder, path: "" }, true);
+    await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
+    await own.getBlockBlobClient("inside.txt").upload("one", 3);
+    await own.delete();
+    await keeper.release({ holder, path: "" });
+    expect(await store.list()).toEqual([]);
+});
+
+test("a lease outlives the program; one that was broken meanwhile is told as lost and named no more", async () => {
+    const item = { holder, path: "kept.txt" };
+    await others.getBlockBlobClient(item.path).upload("one", 3);
+    await keeper.acquire(item, false);
+    const again = createLeaseStore(folder);
+    const next = keepLeases(again, port);
+    await next.renew(item);
+    expect(await again.leaseIdOf(holder, item.path)).toBeDefined();
+
+    await port.break(item, 0);
+    await next.renew(item);
+    expect(await again.list()).toEqual([expect.objectContaining({ isLost: true, problem: "Somebody broke the lease." })]);
+    expect(await again.leaseIdOf(holder, item.path)).toBeUndefined();
+    await next.acquire(item, false);
+    expect(await again.list()).toEqual([expect.objectContaining({ since: expect.any(Number), isEndless: false })]);
+    await next.release(item);
+});
+
+test("what somebody else holds isn't taken, and an account has so many leases and no more", async () => {
+    const item = { holder, path: "theirs.txt" };
+    const blob = others.getBlockBlobClient(item.path);
+    await blob.upload("one", 3);
+    await blob.getBlobLeaseClient().acquireLease(-1);
+    const refused = await keeper.acquire(item, false).catch(serviceError);
+    expect(refused).toMatchObject({ category: "conflict", message: expect.stringMatching(/^Somebody else holds its lease/) });
+    expect(await store.list()).toEqual([]);
+
+    for (let at = 0; at < LEASE_STORE_MAX_PER_ACCOUNT; at++) {
+        await store.save({ id: String(at), holder, path: String(at), isEndless: true, since: 1, isLost: true });
+    }
+    await expect(keeper.acquire(item, false)).rejects.toThrow(`no more than ${LEASE_STORE_MAX_PER_ACCOUNT} at once`);
+    await store.save({ id: "other account", holder: { ...holder, account: "shopbackup" }, path: "", isEndless: true });
+});
