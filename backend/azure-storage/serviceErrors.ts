@@ -46,7 +46,10 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     LeaseIsBreakingAndCannotBeAcquired: ["conflict", "The lease before it is still being broken. Try again within a minute."],
     LeaseIsBreakingAndCannotBeChanged: ["conflict", "Somebody is breaking the lease."],
     LeaseAlreadyBroken: ["conflict", "The lease is broken already."],
-    BlobArchived: ["conflict", "It lies in the archive and can't be read. Move it to another tier first, which takes hours."],
+    BlobArchived: [
+        "conflict",
+        "It lies in the archive and can be neither read nor changed. Move it to another tier first, which takes hours.",
+    ],
     BlobBeingRehydrated: ["conflict", "It is on its way out of the archive, which takes hours. Try again when its tier has changed."],
     ContainerBeingDeleted: ["conflict", "A container of this name is still being deleted. Try again in a minute."],
     ShareBeingDeleted: ["conflict", "A share of this name is still being deleted. Try again in a minute."],

@@ -6,21 +6,21 @@ import { panelParts } from "./panelParts.tsx";
 
 /** Stands below the list, whatever is chosen, so that rows don't move under the pointer. */
 export function FolderPanel({ tab, holder, items }: { tab: string; holder: StorageHolder; items: readonly StorageItem[] }): ReactNode {
+    const parts = panelParts.filter(({ applies }) => applies(items, holder));
     return (
         <section className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
             <div className="panel-head">
-                <h2>{items.length === 0 ? "Nothing chosen" : itemsTitle(items)}</h2>
+                <h2>{items.length === 0 ? holder.name : itemsTitle(items)}</h2>
                 {items.some(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}
                 <span className="push" />
+                {parts.map(({ name, Head }) => Head && <Head key={name} tab={tab} holder={holder} items={items} />)}
                 <CommandButton command="itemDetails" icon="choose" />
             </div>
-            {items.length > 0 && (
+            {parts.length > 0 && (
                 <div className="folder-panel-parts">
-                    {panelParts
-                        .filter(({ applies }) => applies(items))
-                        .map(({ name, Part }) => (
-                            <Part key={name} tab={tab} holder={holder} items={items} />
-                        ))}
+                    {parts.map(({ name, Part }) => (
+                        <Part key={name} tab={tab} holder={holder} items={items} />
+                    ))}
                 </div>
             )}
         </section>

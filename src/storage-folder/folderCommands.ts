@@ -1,5 +1,6 @@
 import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import type { IconName } from "../pieces/Icon.tsx";
+import { openSignedAddress } from "../storage-properties/storageDialogs.ts";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabCommand } from "../tabs/tabKind.ts";
 import { chooseAll } from "./choosing.ts";
@@ -114,6 +115,12 @@ export const folderCommands: Record<string, FolderCommand> = {
         isEverywhere: true,
         applies: (_, { tab }) => folderListOf(tab)?.state === "reading",
         run: (_, { tab }) => stopReading(tab),
+    },
+    signItem: {
+        label: "Signed address…",
+        group: "facts",
+        applies: (items) => items.length === 1,
+        run: ([item], { holder }) => openSignedAddress({ account: holder.account, holder, path: item!.path }),
     },
     itemDetails: {
         label: "Show or hide what the chosen ones have",

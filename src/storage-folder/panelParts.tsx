@@ -1,19 +1,37 @@
 import type { ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { ContainerHead, ContainerPart } from "../storage-properties/ContainerPart.tsx";
+import { PropertiesHead, PropertiesPart } from "../storage-properties/PropertiesPart.tsx";
 import { ItemFacts } from "./ItemFacts.tsx";
 
 export interface PanelPartProps {
     tab: string;
     holder: StorageHolder;
-    /** One at least. */
+    /** None when the panel tells of the container itself. */
     items: readonly StorageItem[];
 }
 
 export interface PanelPart {
     name: string;
-    applies: (items: readonly StorageItem[]) => boolean;
+    applies: (items: readonly StorageItem[], holder: StorageHolder) => boolean;
     Part: (props: PanelPartProps) => ReactNode;
+    /** What the panel's head has of it: what is about to happen, with its button. */
+    Head?: (props: PanelPartProps) => ReactNode;
 }
 
 /** What the panel below the list shows of the chosen items, from left to right. */
-export const panelParts: readonly PanelPart[] = [{ name: "facts", applies: () => true, Part: ItemFacts }];
+export const panelParts: readonly PanelPart[] = [
+    { name: "facts", applies: ({ length }, { kind }) => length > 0 && kind === "share", Part: ItemFacts },
+    {
+        name: "properties",
+        applies: ({ length }, { kind }) => length > 0 && kind === "container",
+        Part: PropertiesPart,
+        Head: PropertiesHead,
+    },
+    {
+        name: "container",
+        applies: ({ length }, { kind }) => length === 0 && kind === "container",
+        Part: ContainerPart,
+        Head: ContainerHead,
+    },
+];

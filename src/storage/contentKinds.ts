@@ -3,6 +3,7 @@ import type { StorageAccount } from "../../backend/azure-storage/accounts/storag
 import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { deleteContainer, newContainer } from "../storage-folder/containers.ts";
+import { accessMenu, accountAccessMenu } from "../storage-properties/accessMenu.ts";
 import { openFolder } from "../storage-folder/openFolder.ts";
 
 interface ContentKind {
@@ -25,10 +26,22 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         name: "Containers",
         icon: "folder",
         open: (account, name) => openFolder({ account, kind: "container", name }),
-        menu: (account, name) => [{ label: "Delete…", icon: "delete", run: () => void deleteContainer(account, name) }],
-        accountMenu: (account) => [{ label: "New container…", icon: "add", run: () => void newContainer(account) }],
+        menu: (account, name) => [
+            ...accessMenu(account, "container", name),
+            { label: "Delete…", icon: "delete", run: () => void deleteContainer(account, name) },
+        ],
+        accountMenu: (account) => [
+            { label: "New container…", icon: "add", run: () => void newContainer(account) },
+            ...accountAccessMenu(account),
+        ],
     },
-    shares: { name: "File shares", icon: "folder", note: "share", open: (account, name) => openFolder({ account, kind: "share", name }) },
+    shares: {
+        name: "File shares",
+        icon: "folder",
+        note: "share",
+        open: (account, name) => openFolder({ account, kind: "share", name }),
+        menu: (account, name) => accessMenu(account, "share", name),
+    },
     queues: { name: "Queues", icon: "index", note: "queue" },
     tables: { name: "Tables", icon: "table", note: "table" },
 };

@@ -9,6 +9,7 @@ import { Split } from "../pieces/Split.tsx";
 import { Toasts } from "../pieces/toasts.tsx";
 import { sideParts } from "../side/index.ts";
 import { Side } from "../side/Side.tsx";
+import { StorageDialogs } from "../storage-properties/StorageDialogs.tsx";
 import { useAppStore } from "../stores/appStore.ts";
 import { activateTab, setTabState, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
@@ -101,6 +102,7 @@ export function App(): ReactNode {
             </Split>
             <Finder />
             <TransferDialogs />
+            <StorageDialogs />
             <FileQuestion />
             <Questions />
             <OpenMenuHost />

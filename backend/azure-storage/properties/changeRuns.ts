@@ -68,8 +68,10 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
                 return;
             }
             try {
-                const isOther = "tier" in change ? await tiers.change(file, change.tier) : await properties.change(file, change.properties);
-                shown[isOther ? "changed" : "same"]++;
+                // In the archive nothing but tags could be changed, so the tier comes last.
+                const hasOthers = change.properties ? await properties.change(file, change.properties) : false;
+                const hasOtherTier = change.tier ? await tiers.change(file, change.tier) : false;
+                shown[hasOthers || hasOtherTier ? "changed" : "same"]++;
                 refusedInARow = 0;
             } catch (error) {
                 const refusal = serviceError(error);

@@ -6,7 +6,7 @@ import { saveAcl } from "./aclSaving.ts";
 import { createChangeRuns } from "./changeRuns.ts";
 import { chosenFiles } from "./chosenFiles.ts";
 import { containerFacts } from "./containerFacts.ts";
-import { changesProblem } from "./propertiesOps.ts";
+import { changesProblem } from "./propertyRules.ts";
 import type { PropertyRequests } from "./requests.ts";
 import { accessPolicies, createSdkPropertiesPort } from "./sdkPropertiesPort.ts";
 import { addToSummary, emptySummary } from "./summary.ts";
@@ -28,7 +28,7 @@ export function createPropertiesHandlers({ clients }: StorageTools): Handlers<Pr
             },
         },
         change(items, change, expected, seen) {
-            const problem = "properties" in change ? changesProblem(change.properties) : undefined;
+            const problem = changesProblem(change.properties ?? {});
             if (problem !== undefined) {
                 throw new StorageRefusal(storageError("unsupported", problem));
             }

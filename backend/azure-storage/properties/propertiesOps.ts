@@ -1,14 +1,7 @@
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import type { FileHeader, FileProperties, PropertiesPort } from "./propertiesPort.ts";
-import { headerProblem, metadataProblem, mostTags, tagProblem } from "./propertyRules.ts";
-
-/** By their names: a text for what is to have that value, null for what is to go. All others stay as they are. */
-export interface PropertyChanges {
-    headers?: Partial<Record<FileHeader, string | null>>;
-    metadata?: Record<string, string | null>;
-    tags?: Record<string, string | null>;
-}
+import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
+import { mostTags, type PropertyChanges } from "./propertyRules.ts";
 
 export interface PropertiesOps {
     /** Answers whether anything had to be changed. */
@@ -35,16 +28,6 @@ function changed(
         }
     }
     return isOther ? Object.fromEntries(after) : undefined;
-}
-
-/** Why the service would refuse these for any file. */
-export function changesProblem({ headers = {}, metadata = {}, tags = {} }: PropertyChanges): string | undefined {
-    const problems = [
-        ...Object.values(headers).map((value) => headerProblem(value ?? "")),
-        ...Object.entries(metadata).map(([name, value]) => (value === null ? undefined : metadataProblem(name, value))),
-        ...Object.entries(tags).map(([name, value]) => (value === null ? undefined : tagProblem(name, value))),
-    ];
-    return problems.find((problem) => problem !== undefined);
 }
 
 export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({

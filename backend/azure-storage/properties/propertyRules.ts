@@ -1,12 +1,19 @@
-/** What the service refuses, told before anything is sent: one sentence, or nothing. */
+import type { FileHeader } from "./propertiesPort.ts";
+
+/** By their names: a text for what is to have that value, null for what is to go. All others stay as they are. */
+export interface PropertyChanges {
+    headers?: Partial<Record<FileHeader, string | null>>;
+    metadata?: Record<string, string | null>;
+    tags?: Record<string, string | null>;
+}
 
 const isPlainText = (text: string): boolean => /^[\x20-\x7e]*$/.test(text);
 
-export function headerProblem(value: string): string | undefined {
+function headerProblem(value: string): string | undefined {
     return isPlainText(value) ? undefined : "Headers hold only plain letters, digits and signs, no accents and no line breaks.";
 }
 
-export function metadataProblem(name: string, value: string): string | undefined {
+function metadataProblem(name: string, value: string): string | undefined {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) {
         return `“${name}” can't name metadata: use plain letters, digits and underscores, with no digit at the beginning.`;
     }
@@ -18,7 +25,7 @@ export function metadataProblem(name: string, value: string): string | undefined
 
 const fitsTag = (text: string): boolean => /^[A-Za-z0-9 +\-./:=_]*$/.test(text);
 
-export function tagProblem(name: string, value: string): string | undefined {
+function tagProblem(name: string, value: string): string | undefined {
     if (name === "" || name.length > 128 || value.length > 256) {
         return "A tag's name has 1 to 128 characters, and its value up to 256.";
     }
@@ -26,3 +33,13 @@ export function tagProblem(name: string, value: string): string | undefined {
 }
 
 export const mostTags = 10;
+
+/** Why the service would refuse these for any file. */
+export function changesProblem({ headers = {}, metadata = {}, tags = {} }: PropertyChanges): string | undefined {
+    const problems = [
+        ...Object.values(headers).map((value) => headerProblem(value ?? "")),
+        ...Object.entries(metadata).map(([name, value]) => (value === null ? undefined : metadataProblem(name, value))),
+        ...Object.entries(tags).map(([name, value]) => (value === null ? undefined : tagProblem(name, value))),
+    ];
+    return problems.find((problem) => problem !== undefined);
+}

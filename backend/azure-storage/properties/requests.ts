@@ -1,6 +1,6 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
 import type { ContainerFacts } from "./containerFacts.ts";
-import type { PropertyChanges } from "./propertiesOps.ts";
+import type { PropertyChanges } from "./propertyRules.ts";
 import type { ReadAcl, ResourceAcl } from "./resourceAclPort.ts";
 import type { Summary } from "./summary.ts";
 import type { TierChange } from "./tierOps.ts";
@@ -13,7 +13,10 @@ export interface ChosenItems {
     paths: string[];
 }
 
-export type WantedChange = { properties: PropertyChanges } | { tier: TierChange };
+export interface WantedChange {
+    properties?: PropertyChanges;
+    tier?: TierChange;
+}
 
 export interface ChangeFailure {
     path: string;

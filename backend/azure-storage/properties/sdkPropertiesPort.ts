@@ -1,4 +1,5 @@
 import type { BlobItem, ContainerClient, ContainerListBlobFlatSegmentResponse, RestError } from "@azure/storage-blob";
+import { checkPath } from "../storageItems.ts";
 import type { ArchivePriority, FileProperties, PropertiesPort, Tier } from "./propertiesPort.ts";
 import type { AccessPolicy, ResourceAclPort } from "./resourceAclPort.ts";
 
@@ -76,7 +77,10 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
     }
 
     const pageSize = { maxPageSize: 1000 };
-    const of = (path: string) => container.getBlobClient(path);
+    const of = (path: string) => {
+        checkPath(path);
+        return container.getBlobClient(path);
+    };
 
     return {
         below: (prefix, abortSignal) =>

@@ -28,10 +28,13 @@ export interface Summary {
     hasMoreNames: boolean;
     /** The only file that was found, whole. */
     only?: FileProperties;
+    /** What each file had when it was read, by its path; missing when there are many. */
+    etags?: Record<string, string>;
 }
 
 /** Nobody reads longer lists, and files may have names for each day. */
 const mostNames = 200;
+const mostEtags = 200;
 
 export const emptySummary = (): Summary => ({
     files: 0,
@@ -43,6 +46,7 @@ export const emptySummary = (): Summary => ({
     headers: {},
     metadata: {},
     hasMoreNames: false,
+    etags: {},
 });
 
 /** Answers whether there was room for all. */
@@ -85,5 +89,10 @@ export function addToSummary(summary: Summary, files: readonly FileProperties[])
         const hasRoomForTags = !file.tags || share((summary.tags ??= {}), file.tags);
         summary.hasMoreNames ||= !hasRoom || !hasRoomForTags;
         summary.only = summary.files === 1 ? file : undefined;
+        if (summary.files > mostEtags) {
+            delete summary.etags;
+        } else {
+            summary.etags![file.path] = file.etag;
+        }
     }
 }

@@ -2,6 +2,7 @@ import type { SASProtocol, StorageSharedKeyCredential, UserDelegationKey } from 
 import { endpointOf, type StorageService } from "../accounts/storageAccount.ts";
 import type { StorageClients } from "../storageClients.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { checkPath } from "../storageItems.ts";
 import type { SasPort, SasTarget, SasTerms } from "./sasPort.ts";
 import { targetKind, type SasTargetKind } from "./sasRules.ts";
 
@@ -93,6 +94,7 @@ async function signerOf(clients: StorageClients, { account: id }: SasTarget, { e
 export const createSdkSasPort = (clients: StorageClients): SasPort => ({
     async sign(target, terms) {
         const { holder, path = "" } = target;
+        checkPath(path);
         const kind = targetKind(target);
         const { service, sign } = signatures[holder?.kind === "share" ? "share" : kind];
         const { account } = await clients.access(target.account);

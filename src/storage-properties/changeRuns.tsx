@@ -1,0 +1,95 @@
+// Changes of many files go on in the back end whatever the window shows. Here they are told, and what failed is tried again.
+import type { ChangeRun } from "../../backend/azure-storage/properties/requests.ts";
+import { ask } from "../pieces/questions.tsx";
+import { tell, tellWork, type ShownWork } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { propertyRequests } from "./propertyRequests.ts";
+
+const shown = new Map<string, ShownWork>();
+const told = new Set<string>();
+const listeners = new Set<(run: ChangeRun) => void>();
+
+/** Calls back with each run that has ended, until the returned function is called. */
+export function onChangesEnded(listener: (run: ChangeRun) => void): () => void {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+}
+
+const doneIn = ({ changed, same, failed }: ChangeRun): number => changed + same + failed;
+
+async function showFailures(run: ChangeRun): Promise<void> {
+    const { id, failures, failed, items } = run;
+    const choice = await ask({
+        title: `${counted(failed, "file")} in ${items.container} stayed as ${failed === 1 ? "it was" : "they were"}`,
+        text: (
+            <ul className="change-failures selectable">
+                {failures.map(({ path, message }) => (
+                    <li key={path}>
+                        <b>{path}</b> <small>{message}</small>
+                    </li>
+                ))}
+                {failed > failures.length && <li>And {(failed - failures.length).toLocaleString("en")} more.</li>}
+            </ul>
+        ),
+        stay: "Leave them",
+        choices: [{ id: "retry", label: `Try ${failed === 1 ? "it" : `the ${failed.toLocaleString("en")}`} again`, kind: "next" }],
+    });
+    if (choice) {
+        told.delete(id);
+        await propertyRequests.retry(id);
+    } else {
+        await propertyRequests.forget(id);
+    }
+}
+
+function tellEnd(run: ChangeRun): void {
+    const { id, state, changed, same, failed, failure, items } = run;
+    const done = `${counted(changed, "file")} in ${items.container} changed${same > 0 ? `, ${same.toLocaleString("en")} were so already` : ""}`;
+    if (failed > 0) {
+        tell(`${done}, ${failed.toLocaleString("en")} failed. ${failure ?? ""}`, {
+            failed: true,
+            action: { label: "Show them", run: () => void showFailures(run) },
+        });
+        return;
+    }
+    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it ended: ${failure}`, done: `${done}.`, running: "" };
+    tell(ends[state], { failed: state === "failed" });
+    void propertyRequests.forget(id);
+}
+
+function show(run: ChangeRun): void {
+    const { id, state, expected, items } = run;
+    if (told.has(id)) {
+        return;
+    }
+    if (state === "running") {
+        const work = shown.get(id) ?? tellWork(`Changing files in ${items.container}`, () => void propertyRequests.cancel(id));
+        shown.set(id, work);
+        const done = doneIn(run).toLocaleString("en");
+        work.update(
+            `Changing files in ${items.container}: ${done}${expected === undefined ? "" : ` of ${expected.toLocaleString("en")}`}`,
+            expected ? doneIn(run) / expected : 0,
+        );
+        return;
+    }
+    told.add(id);
+    shown.get(id)?.end();
+    shown.delete(id);
+    tellEnd(run);
+    listeners.forEach((listener) => listener(run));
+}
+
+let isFollowing = false;
+
+/** Begins with the first tab that could change something: the process for storage starts when it is first asked. */
+export function followChanges(): void {
+    if (!isFollowing) {
+        isFollowing = true;
+        propertyRequests
+            .watch()
+            .onPart((runs) => runs.forEach(show))
+            .catch(() => {
+                isFollowing = false;
+            });
+    }
+}

@@ -1,0 +1,111 @@
+// What the files chosen in each folder tab have, and what was typed over. It lives here, so that it outlasts hidden tabs.
+import { create } from "zustand";
+import type { ChosenItems } from "../../backend/azure-storage/properties/requests.ts";
+import type { Summary } from "../../backend/azure-storage/properties/summary.ts";
+import { onTabClosed } from "../stores/workspaceStore.ts";
+import { emptyDraft, wantedChange, type ChangeDraft } from "./changeDraft.ts";
+import { propertyRequests } from "./propertyRequests.ts";
+
+export interface ChosenProperties {
+    items: ChosenItems;
+    /** "waits" until the user wants them to be counted. */
+    state: "waits" | "reading" | "whole" | "stopped" | "failed";
+    summary?: Summary;
+    failure?: string;
+    draft: ChangeDraft;
+}
+
+/** So many files are looked at without being asked; what is in a folder never is. */
+const fewFiles = 200;
+
+const useChosen = create<{ tabs: ReadonlyMap<string, ChosenProperties> }>(() => ({ tabs: new Map() }));
+/** What was typed over for items that aren't chosen now, until they are again. */
+const drafts = new Map<string, ChangeDraft>();
+const readings = new Map<string, { cancel: () => void }>();
+
+export const useChosenProperties = (tab: string): ChosenProperties | undefined => useChosen(({ tabs }) => tabs.get(tab));
+const chosenIn = (tab: string): ChosenProperties | undefined => useChosen.getState().tabs.get(tab);
+
+function put(tab: string, chosen: ChosenProperties): void {
+    useChosen.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, chosen) }));
+}
+
+const change = (tab: string, changes: Partial<ChosenProperties>): void => {
+    const chosen = chosenIn(tab);
+    if (chosen) {
+        put(tab, { ...chosen, ...changes });
+    }
+};
+
+export const changeDraft = (tab: string, draft: Partial<ChangeDraft>): void => {
+    const chosen = chosenIn(tab);
+    if (chosen) {
+        put(tab, { ...chosen, draft: { ...chosen.draft, ...draft } });
+    }
+};
+
+/** Reads what the tab's chosen files have, with all that lies in chosen folders. What was typed stays. */
+export async function readProperties(tab: string): Promise<void> {
+    const chosen = chosenIn(tab);
+    if (!chosen) {
+        return;
+    }
+    readings.get(tab)?.cancel();
+    change(tab, { state: "reading", failure: undefined });
+    const reading = propertyRequests.summarize(chosen.items);
+    readings.set(tab, reading);
+    const isCurrent = (): boolean => readings.get(tab) === reading;
+    reading.onPart((summary) => isCurrent() && change(tab, { summary }));
+    try {
+        const summary = await reading;
+        if (isCurrent()) {
+            change(tab, { state: "whole", summary });
+        }
+    } catch (error) {
+        if (isCurrent()) {
+            change(tab, { state: "failed", failure: (error as Error).message });
+        }
+    }
+}
+
+export function stopReadingProperties(tab: string): void {
+    const reading = readings.get(tab);
+    readings.delete(tab);
+    reading?.cancel();
+    change(tab, { state: "stopped" });
+}
+
+const isSame = (one: ChosenItems, other: ChosenItems): boolean =>
+    one.account === other.account
+    && one.container === other.container
+    && one.paths.length === other.paths.length
+    && one.paths.every((path, at) => path === other.paths[at]);
+
+/** Goes over to other items. What is known of them already isn't read again. */
+export function chooseProperties(tab: string, items: ChosenItems): void {
+    const before = chosenIn(tab);
+    if (before && isSame(before.items, items)) {
+        return;
+    }
+    if (before && wantedChange(before.draft)) {
+        drafts.set(JSON.stringify(before.items), before.draft);
+    }
+    readings.get(tab)?.cancel();
+    readings.delete(tab);
+    const key = drafts.size > 0 ? JSON.stringify(items) : "";
+    put(tab, { items, state: "waits", draft: drafts.get(key) ?? emptyDraft });
+    drafts.delete(key);
+    if (items.paths.length <= fewFiles && !items.paths.some((path) => path.endsWith("/"))) {
+        void readProperties(tab);
+    }
+}
+
+onTabClosed(({ id }) => {
+    readings.get(id)?.cancel();
+    readings.delete(id);
+    useChosen.setState(({ tabs }) => {
+        const rest = new Map(tabs);
+        rest.delete(id);
+        return { tabs: rest };
+    });
+});

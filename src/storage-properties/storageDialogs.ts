@@ -1,0 +1,17 @@
+import { create } from "zustand";
+import type { SasTarget } from "../../backend/azure-storage/sas/sasPort.ts";
+
+interface ContainerPlace {
+    account: string;
+    container: string;
+}
+
+type StorageDialog = { is: "sign"; target: SasTarget } | ({ is: "access" } & ContainerPlace);
+
+export const useStorageDialog = create<{ open?: StorageDialog }>(() => ({}));
+
+/** Asks what a signed address should allow, and puts it into the clipboard. */
+export const openSignedAddress = (target: SasTarget): void => useStorageDialog.setState({ open: { is: "sign", target } });
+/** Shows a container's stored access policies, and whether it is public. */
+export const openAccess = (place: ContainerPlace): void => useStorageDialog.setState({ open: { is: "access", ...place } });
+export const closeStorageDialog = (): void => useStorageDialog.setState({ open: undefined });
