@@ -144,9 +144,10 @@ export async function runDebugged(
     if (readOnly) {
         throw new Error(`${name} only reads. Debugging needs a connection that may change something.`);
     }
-    let progress: DebugProgress = { debugState: "starting", callStack: [], variables: [], lines: {} };
+    let progress: DebugProgress = { debugState: "starting", stops: 0, callStack: [], variables: [], lines: {} };
     const tell = (changes: Partial<DebugProgress>): void => {
-        progress = { ...progress, ...changes };
+        const stops = progress.stops + (changes.debugState === "stopped" ? 1 : 0);
+        progress = { ...progress, ...changes, stops };
         void send(progress);
     };
     tell({});

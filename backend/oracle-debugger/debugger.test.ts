@@ -145,13 +145,15 @@ test("a condition that can't be decided stops, and says why", async () => {
 });
 
 test("when the window goes, the call is stopped, its session given back and its port closed", async () => {
-    const { oracle, stop, cancel, ended } = debug();
+    const oracle = startDebuggedOracle();
+    const port = 4711;
+    oracle.answer(readinessQueries.network, `*|${port}|${port}|GRANTED`);
+    const { stop, cancel, ended } = debug({}, oracle);
     await stop();
-    const [host, port] = ["127.0.0.1", 4000];
     cancel();
     await expect(ended).rejects.toThrow("This was cancelled.");
     expect(oracle.said.slice(-3)).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
-    const calling = connect({ host, port });
+    const calling = connect(port, "127.0.0.1");
     const refusal = await new Promise((resolve) => {
         calling.on("error", ({ message }) => resolve(message));
         calling.on("connect", () => resolve("taken"));
@@ -210,7 +212,7 @@ test("texts, routines and calls are the database's own", async () => {
         { name: "BOOK_MONTH", overload: "", arguments: [{ name: "P_MONTH", mode: "in", type: "DATE", isOptional: false }] },
     ]);
     expect(routineCall(unit, routines[0]!, { P_MONTH: "2026-12-01" })).toBe(
-        "BEGIN\n  LEDGER.BOOKING.BOOK_MONTH(P_MONTH => DATE '2026-12-01');\nEND;",
+        "BEGIN\n  LEDGER.BOOKING.BOOK_MONTH(\n    P_MONTH => DATE '2026-12-01');\nEND;",
     );
     const call = routineCall(
         unit,
@@ -232,7 +234,10 @@ test("texts, routines and calls are the database's own", async () => {
   P_SUM NUMBER := 2 * 3;
   P_LINE LEDGER.T_LINE;
 BEGIN
-  result := LEDGER.BOOKING."total"(P_NAME => 'O''Neill', P_SUM => P_SUM, P_LINE => P_LINE);
+  result := LEDGER.BOOKING."total"(
+    P_NAME => 'O''Neill',
+    P_SUM => P_SUM,
+    P_LINE => P_LINE);
   dbms_output.put_line('Result: ' || CASE WHEN result THEN 'TRUE' WHEN NOT result THEN 'FALSE' END);
   dbms_output.put_line('P_SUM: ' || P_SUM);
 END;`);

@@ -25,8 +25,8 @@ export interface DebugVariable {
     type: string;
     scope: "parameter" | "local" | "package" | "part";
     place: VariablePlace;
-    /** What it consists of. */
-    parts?: { is: "record" | "collection"; object: bigint };
+    /** What it consists of; a collection knows of how many. */
+    parts?: { is: "record" | "collection"; object: bigint; count?: number };
 }
 
 export interface DebugMessage {
@@ -37,6 +37,8 @@ export interface DebugMessage {
 /** What the back end tells of a program that is being debugged; each time all of it. */
 export interface DebugProgress {
     debugState: "starting" | "running" | "stopped";
+    /** How often it has stopped. */
+    stops: number;
     /** From 0; empty unless it is stopped. */
     callStack: DebugFrame[];
     /** Those of the first frame. */

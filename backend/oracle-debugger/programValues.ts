@@ -116,7 +116,7 @@ export function createProgramValues(jdwp: JdwpConnection): ProgramValues {
         if (value.tag === "[") {
             const { length } = await jdwp.ask(arrays.length, { object });
             const words = length === 1 ? "1 item" : `${length} items`;
-            return { ...named, type, value: words, ...(length > 0 && { parts: { is: "collection", object } }) };
+            return { ...named, type, value: words, ...(length > 0 && { parts: { is: "collection", object, count: length } }) };
         }
         const text = await textOf(object);
         // What a variable may hold says less than what it holds.

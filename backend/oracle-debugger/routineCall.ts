@@ -48,7 +48,7 @@ export function routineCall(unit: UnitName, routine: DebuggedRoutine, values: Re
             return `${variable(argument)} => ${mode === "in" ? argumentValue(type, values[name] ?? "") : variable(argument)}`;
         });
     const path = pathInSql("oracle", unit.owner, unit.name, routine.name);
-    const call = `${routine.returns ? `${resultName} := ` : ""}${path}${given.length > 0 ? `(${given.join(", ")})` : ""};`;
+    const call = `${routine.returns ? `${resultName} := ` : ""}${path}${given.length > 0 ? `(\n    ${given.join(",\n    ")})` : ""};`;
     const written = [
         ...(routine.returns ? [{ label: "Result", name: resultName, type: routine.returns.type }] : []),
         ...back.map((argument) => ({ label: argument.name, name: variable(argument), type: argument.type })),

@@ -9,6 +9,9 @@ export const editorOptions = {
     contextmenu: false,
     autoIndent: "full",
     padding: { top: 8, bottom: 8 },
+    // Only a debugger puts signs there.
+    glyphMargin: false,
+    selectOnLineNumbers: true,
     lineNumbersMinChars: 3,
     // The signs that fold take 16 more.
     lineDecorationsWidth: 0,

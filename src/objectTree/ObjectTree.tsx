@@ -11,6 +11,7 @@ import { blueprintEntry, buildEntry } from "../database-blueprint/openBlueprint.
 import { cloneEntry } from "../database-clone/openClone.ts";
 import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
 import { structureEntries } from "../schema-compare/openStructures.ts";
+import { hasDebugger, openDebugger } from "../oracle-debugger/debuggerTab.tsx";
 import { openDependencies } from "../dependencies/dependencyTab.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
 import { MenuButton, type MenuEntries, type MenuItem } from "../pieces/menus.tsx";
@@ -31,6 +32,8 @@ import "./objectTree.css";
 
 const hasRows = (kind: string): boolean => kind === "table" || kind === "view" || kind === "materialized view";
 
+const isProgram = (kind: string): boolean => kind === "package" || kind === "procedure" || kind === "function";
+
 const importEntry = (connection: SavedConnection, database: string | undefined, table?: ObjectName): MenuItem => ({
     label: table ? "Import a file into it…" : "Import a file…",
     icon: "import",
@@ -46,6 +49,11 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 null,
                 { label: "New table", icon: "design", run: () => openNewTable({ connection: meant.connection, database: undefined }) },
                 importEntry(meant.connection, undefined),
+                hasDebugger(meant.connection) && {
+                    label: "Debug a stored program",
+                    icon: "debugger",
+                    run: () => openDebugger(meant.connection),
+                },
                 ...structureEntries({ connection: meant.connection, database: undefined }),
                 // Other servers have several, each with a menu of its own.
                 ...(meant.connection.engine === "sqlite"
@@ -90,6 +98,12 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                           null,
                       ]
                     : []),
+                hasDebugger(connection)
+                    && isProgram(object.kind) && {
+                        label: "Debug",
+                        icon: "debugger",
+                        run: () => openDebugger(connection, { owner: object.schema, name: object.name }),
+                    },
                 object.kind !== "table" && { label: "Show its text", icon: "script", run: () => void openDefinition(meant, object) },
                 { label: "Dependencies", icon: "dependencies", run: () => openDependencies(connection, meant.database, object) },
                 { label: "Copy its name", icon: "copy", run: () => void navigator.clipboard.writeText(path) },

@@ -48,6 +48,7 @@ export function Ring({ label }: { label?: string }): ReactNode {
 const marks = {
     running: <Ring label="Running" />,
     changed: <i className="changed-mark" role="img" aria-label="Not saved" />,
+    stopped: <i className="changed-mark stopped-mark" role="img" aria-label="Stopped by the debugger" />,
     failed: (
         <i className="failed-mark">
             <Icon name="failed" label="Failed" />

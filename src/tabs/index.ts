@@ -3,6 +3,7 @@ import { compareTab } from "../data-compare/compareTab.tsx";
 import { blueprintTab, buildTab } from "../database-blueprint/blueprintTabs.tsx";
 import { cloneTab } from "../database-clone/cloneTab.tsx";
 import { dashboardTab } from "../dashboards/dashboardTab.tsx";
+import { debuggerTab } from "../oracle-debugger/debuggerTab.tsx";
 import { dependencyTab } from "../dependencies/dependencyTab.tsx";
 import { importTab } from "../data-import/importTab.tsx";
 import { jobTab } from "../job-scheduler/jobTab.tsx";
@@ -37,6 +38,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     jobs: jobsTab,
     sessions: sessionsTab,
     job: jobTab,
+    debugger: debuggerTab,
     clone: cloneTab,
     blueprint: blueprintTab,
     build: buildTab,

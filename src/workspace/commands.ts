@@ -9,6 +9,7 @@ import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
 import { compareStructureOf } from "../schema-compare/openStructures.ts";
 import { hasJobs, openJobs } from "../job-scheduler/jobsTab.tsx";
+import { hasDebugger, openDebugger } from "../oracle-debugger/debuggerTab.tsx";
 import { hasSessions, openSessions } from "../session-browser/sessionsTab.tsx";
 import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
@@ -119,6 +120,11 @@ const windowCommands = {
         label: "Jobs of the server",
         applies: () => hasJobs(placeInFront()?.connection),
         run: () => openJobs(placeInFront()!.connection),
+    },
+    debugProgram: {
+        label: "Debug a stored program",
+        applies: () => hasDebugger(placeInFront()?.connection),
+        run: () => openDebugger(placeInFront()!.connection),
     },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },

@@ -1,0 +1,84 @@
+import type { ReactNode } from "react";
+import type { Readiness, Requirement } from "../../backend/oracle-debugger/ipcTypesExtensions.ts";
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { openScript } from "../objectTree/openObject.ts";
+import { Icon, type IconName } from "../pieces/Icon.tsx";
+import { SqlText } from "../tables/SqlText.tsx";
+import { changeState, startDebugging, stateOf } from "./debuggerStore.ts";
+
+const signs: Record<Requirement["state"], { icon: IconName; label: string }> = {
+    there: { icon: "done", label: "There" },
+    missing: { icon: "failed", label: "Missing" },
+    untried: { icon: "less", label: "Not tried" },
+};
+
+interface Props {
+    id: string;
+    connection: SavedConnection;
+    lacks: Readiness;
+}
+
+/** What keeps the database from being debugged, with the statements that mend it. */
+export function MissingRights({ id, connection, lacks: { login, requirements, stranger } }: Props): ReactNode {
+    const missing = requirements.filter(({ state }) => state === "missing");
+    const mending = missing.flatMap(({ mend }) => mend ?? []).join("\n");
+    function trust(address: string): void {
+        changeState(id, { callers: [...stateOf(id)!.callers, address] });
+        void startDebugging(id);
+    }
+    return (
+        <section className="panel debug-rights selectable" data-region="panel" aria-label="What is missing">
+            <h1 className="sentence">
+                {missing.length === 1 && missing[0]!.name === "Call back"
+                    ? `${connection.name} could not call this computer back.`
+                    : `The login ${login} can't debug yet: ${missing.length === 1 ? "1 thing is" : `${missing.length} things are`} missing.`}
+                <small className="muted">
+                    Nothing was started.
+                    {mending !== "" && ` Someone who looks after ${connection.name} can run the statements.`}
+                </small>
+            </h1>
+            <div className="debug-needs">
+                <ol>
+                    {requirements.map(({ name, state, text }) => (
+                        <li key={name} data-state={state}>
+                            <Icon name={signs[state].icon} label={signs[state].label} />
+                            <b>{name}</b>
+                            <span>{text}</span>
+                        </li>
+                    ))}
+                </ol>
+                <div>
+                    {mending !== "" && (
+                        <pre className="sql-box">
+                            <SqlText text={mending} />
+                        </pre>
+                    )}
+                    <p>
+                        {mending !== "" && (
+                            <>
+                                <button type="button" className="plain-button" onClick={() => void navigator.clipboard.writeText(mending)}>
+                                    Copy
+                                </button>
+                                <button
+                                    type="button"
+                                    className="plain-button"
+                                    onClick={() => openScript({ connection, database: undefined }, mending)}
+                                >
+                                    Put into a script
+                                </button>
+                            </>
+                        )}
+                        {stranger !== undefined && (
+                            <button type="button" className="plain-button" onClick={() => trust(stranger)}>
+                                Take calls from {stranger}
+                            </button>
+                        )}
+                        <button type="button" className="push-button" onClick={() => void startDebugging(id)}>
+                            Check again
+                        </button>
+                    </p>
+                </div>
+            </div>
+        </section>
+    );
+}

@@ -1,0 +1,51 @@
+import { useState, type ReactNode } from "react";
+import type { UnitName } from "../../backend/oracle-debugger/ipcTypesSession.ts";
+import { FinderDialog, FinderList } from "../pieces/FinderDialog.tsx";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { debuggerRequests } from "./debuggerStore.ts";
+
+interface Props {
+    connection: string;
+    unit: UnitName | undefined;
+    disabled: boolean;
+    choose: (unit: UnitName) => void;
+}
+
+/** The program that is called, which opens the list of all others. */
+export function UnitButton({ connection, unit, disabled, choose }: Props): ReactNode {
+    const [units, setUnits] = useState<UnitName[] | "reading">();
+    async function open(): Promise<void> {
+        setUnits("reading");
+        try {
+            setUnits(await debuggerRequests.units(connection));
+        } catch (error) {
+            setUnits(undefined);
+            tell((error as Error).message, { failed: true });
+        }
+    }
+    return (
+        <>
+            <button type="button" className="connection" data-hint="Debug another program" disabled={disabled} onClick={() => void open()}>
+                <Icon name="package" />
+                <span>{unit?.name ?? "Choose a program"}</span>
+                {units === "reading" ? <Ring label="Reading the programs" /> : <Icon name="choose" />}
+            </button>
+            {Array.isArray(units) && (
+                <FinderDialog close={() => setUnits(undefined)}>
+                    {(run) => (
+                        <FinderList
+                            label="Programs"
+                            hint="Find a package, a procedure or a function"
+                            choose={run}
+                            entries={() =>
+                                units.map((one) => ({ id: one.name, label: one.name, icon: "package" as const, run: () => choose(one) }))
+                            }
+                        />
+                    )}
+                </FinderDialog>
+            )}
+        </>
+    );
+}

@@ -1,0 +1,75 @@
+import type { Breakpoint, UnitName } from "../../backend/oracle-debugger/ipcTypesSession.ts";
+
+/** What a tab of the debugger keeps over a restart. */
+export interface DebuggerState {
+    connection: string;
+    /** The program that is called. */
+    unit?: UnitName;
+    /** The routine of it, by `routineKey`. */
+    routine?: string;
+    /** What was given to its arguments, by their names. */
+    values: Record<string, string>;
+    /** The user's own call in place of the one that the arguments make. */
+    call?: string;
+    keepsChanges: boolean;
+    breakpoints: Breakpoint[];
+    /** Addresses besides the database's own ones whose call is taken. */
+    callers: string[];
+}
+
+export const isSameUnit = (one: UnitName | undefined, other: UnitName | undefined): boolean =>
+    one?.owner === other?.owner && one?.name === other?.name;
+
+const isText = (value: unknown): value is string => typeof value === "string";
+
+function readUnit(stored: unknown): UnitName | undefined {
+    const { owner, name } = (stored ?? {}) as Partial<Record<keyof UnitName, unknown>>;
+    return isText(owner) && isText(name) ? { owner, name } : undefined;
+}
+
+function readBreakpoint(stored: unknown): Breakpoint[] {
+    const { id, unit: of, line, enabled, condition } = (stored ?? {}) as Partial<Record<keyof Breakpoint, unknown>>;
+    const unit = readUnit(of);
+    return unit && typeof id === "number" && typeof line === "number"
+        ? [{ id, unit, line, enabled: enabled !== false, ...(isText(condition) && { condition }) }]
+        : [];
+}
+
+const listOf = (stored: unknown): unknown[] => (Array.isArray(stored) ? stored : []);
+
+export function restoreDebugger(stored: unknown): DebuggerState {
+    const {
+        connection,
+        unit: of,
+        routine,
+        values,
+        call,
+        keepsChanges,
+        breakpoints,
+        callers,
+    } = (stored ?? {}) as Partial<Record<keyof DebuggerState, unknown>>;
+    const unit = readUnit(of);
+    return {
+        connection: isText(connection) ? connection : "",
+        ...(unit && { unit }),
+        ...(isText(routine) && { routine }),
+        values: Object.fromEntries(Object.entries(values ?? {}).filter(([, value]) => isText(value))),
+        ...(isText(call) && { call }),
+        keepsChanges: keepsChanges === true,
+        breakpoints: listOf(breakpoints).flatMap(readBreakpoint),
+        callers: listOf(callers).filter(isText),
+    };
+}
+
+/** Takes the breakpoint of a line away, or sets one there. */
+export function toggleBreakpoint(breakpoints: readonly Breakpoint[], unit: UnitName, line: number): Breakpoint[] {
+    const rest = breakpoints.filter((one) => one.line !== line || !isSameUnit(one.unit, unit));
+    const id = 1 + Math.max(0, ...breakpoints.map((one) => one.id));
+    return rest.length < breakpoints.length ? rest : [...rest, { id, unit, line, enabled: true }];
+}
+
+/** Moves breakpoints to the lines where the program can stop. Two that meet there become one. */
+export function moveBreakpoints(breakpoints: readonly Breakpoint[], lines: Record<number, number | null>): Breakpoint[] {
+    const moved = breakpoints.map((one) => ({ ...one, line: lines[one.id] ?? one.line }));
+    return moved.filter((one, at) => moved.findIndex((other) => other.line === one.line && isSameUnit(other.unit, one.unit)) === at);
+}

@@ -1,0 +1,289 @@
+// The programs that are being debugged, by their tabs, and the texts of stored programs.
+import { create } from "zustand";
+import type { DebugEnd, OracleDebuggerRequests } from "../../backend/oracle-debugger/ipcTypes.ts";
+import type { Readiness } from "../../backend/oracle-debugger/ipcTypesExtensions.ts";
+import type { DebugMessage, DebugProgress, DebugVariable, Step } from "../../backend/oracle-debugger/ipcTypesRuntime.ts";
+import type { Breakpoint, DebuggedRoutine, UnitName, UnitSource } from "../../backend/oracle-debugger/ipcTypesSession.ts";
+import { ORACLE_DEBUGGER_CHANNELS } from "../../backend/oracle-debugger/requests.ts";
+import { routineCall } from "../../backend/oracle-debugger/routineCall.ts";
+import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { moveBreakpoints, restoreDebugger, toggleBreakpoint, type DebuggerState } from "./debuggerState.ts";
+import type { DebuggerMoment } from "./plSqlDebugSnapshot.ts";
+
+export const debuggerRequests = backend.client<OracleDebuggerRequests>(ORACLE_DEBUGGER_CHANNELS);
+
+export interface Debugging extends DebuggerMoment, Pick<DebugProgress, "condition" | "problem" | "lines" | "stops"> {
+    /** The frame whose line and variables are shown. */
+    frame: number;
+    /** The paths of the records and collections whose parts the user looks at, wherever the program stops. */
+    opened: ReadonlySet<string>;
+    /** These parts, by the same paths. */
+    parts: ReadonlyMap<string, DebugVariable[]>;
+    /** What keeps it from starting. */
+    lacks?: Readiness;
+}
+
+const idle: Debugging = {
+    debugState: "idle",
+    callStack: [],
+    variables: [],
+    messages: [],
+    lines: {},
+    stops: 0,
+    frame: 0,
+    opened: new Set(),
+    parts: new Map(),
+};
+
+type KnownSource = UnitSource | { failure: string } | "reading";
+
+interface Debuggers {
+    tabs: ReadonlyMap<string, Debugging>;
+    sources: ReadonlyMap<string, KnownSource>;
+    /** Where the cursor stands in the text that a tab shows. */
+    cursors: ReadonlyMap<string, { unit: UnitName; line: number; column: number }>;
+}
+
+export const useDebuggers = create<Debuggers>(() => ({ tabs: new Map(), sources: new Map(), cursors: new Map() }));
+
+export const debuggingIn = (tab: string): Debugging => useDebuggers.getState().tabs.get(tab) ?? idle;
+export const useDebugging = (tab: string): Debugging => useDebuggers(({ tabs }) => tabs.get(tab) ?? idle);
+
+const change = (tab: string, changes: Partial<Debugging>): void =>
+    useDebuggers.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, { ...(tabs.get(tab) ?? idle), ...changes }) }));
+
+/** Nothing when the tab has been closed. */
+export function stateOf(tab: string): DebuggerState | undefined {
+    const open = useWorkspaceStore.getState().getTab(tab);
+    return open && restoreDebugger(open.state);
+}
+export function changeState(tab: string, changes: Partial<DebuggerState>): void {
+    const state = stateOf(tab);
+    if (state) {
+        setTabState(tab, { ...state, ...changes });
+    }
+}
+
+const sourceKey = (connection: string, { owner, name }: UnitName): string => JSON.stringify([connection, owner, name]);
+
+export const useSource = (connection: string, unit: UnitName | undefined): KnownSource | undefined =>
+    useDebuggers(({ sources }) => unit && sources.get(sourceKey(connection, unit)));
+
+/** Reads a program's text. The one that is known stays until then. */
+export async function readSource(connection: string, unit: UnitName): Promise<void> {
+    const key = sourceKey(connection, unit);
+    const put = (source: KnownSource): void => useDebuggers.setState(({ sources }) => ({ sources: new Map(sources).set(key, source) }));
+    const known = useDebuggers.getState().sources.get(key);
+    if (known === "reading") {
+        return;
+    }
+    if (!known || "failure" in known) {
+        put("reading");
+    }
+    try {
+        const read = await debuggerRequests.source(connection, unit);
+        put(read.text === "" ? { failure: `Your login may not read the text of ${unit.name}.` } : read);
+    } catch (error) {
+        put({ failure: (error as Error).message });
+    }
+}
+
+export const routineKey = ({ name, overload }: DebuggedRoutine): string => `${name} ${overload}`;
+
+/** The routine that is called, of those that the program has. */
+export const calledRoutine = ({ routine }: DebuggerState, source: KnownSource | undefined): DebuggedRoutine | undefined =>
+    source && typeof source === "object" && "routines" in source
+        ? (source.routines.find((one) => routineKey(one) === routine) ?? source.routines[0])
+        : undefined;
+
+export const callOf = (state: DebuggerState, routine: DebuggedRoutine | undefined): string =>
+    state.call ?? (state.unit && routine ? routineCall(state.unit, routine, state.values) : "");
+
+/** What runs, with its cancel. */
+const running = new Map<string, { cancel: () => void }>();
+onTabClosed(({ id }) => {
+    running.get(id)?.cancel();
+    useDebuggers.setState(({ tabs, cursors }) => ({
+        tabs: new Map([...tabs].filter(([tab]) => tab !== id)),
+        cursors: new Map([...cursors].filter(([tab]) => tab !== id)),
+    }));
+});
+
+async function attempt(work: () => Promise<unknown>): Promise<void> {
+    try {
+        await work();
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+const pathOf = (above: string, { scope, name }: DebugVariable): string => JSON.stringify([above, scope, name]);
+
+export interface VariableRow {
+    path: string;
+    level: number;
+    variable: DebugVariable;
+    isOpen: boolean;
+    /** Stands for so many further parts of the variable that haven't been read. */
+    rest?: number;
+}
+
+/** The variables with the parts that are shown, in the order of the screen. */
+export function variableRows({ variables, parts }: Pick<Debugging, "variables" | "parts">, above = "", level = 0): VariableRow[] {
+    return variables.flatMap((variable): VariableRow[] => {
+        const path = pathOf(above, variable);
+        const inner = variable.parts && parts.get(path);
+        const rest = inner ? (variable.parts?.count ?? 0) - inner.length : 0;
+        return [
+            { path, level, variable, isOpen: inner !== undefined },
+            ...(inner ? variableRows({ variables: inner, parts }, path, level + 1) : []),
+            ...(rest > 0 ? [{ path: `${path} rest`, level: level + 1, variable, isOpen: false, rest }] : []),
+        ];
+    });
+}
+
+/** Reads the parts that are shown of the variables as they are now. */
+async function readOpened(tab: string): Promise<void> {
+    const { variables, opened } = debuggingIn(tab);
+    const parts = new Map<string, DebugVariable[]>();
+    async function read(of: readonly DebugVariable[], above: string): Promise<void> {
+        for (const variable of of) {
+            const path = pathOf(above, variable);
+            if (variable.parts && opened.has(path)) {
+                const inner = await debuggerRequests.parts(tab, variable.parts, 0);
+                parts.set(path, inner);
+                await read(inner, path);
+            }
+        }
+    }
+    await read(variables, "");
+    // The program may have gone on meanwhile.
+    if (debuggingIn(tab).variables === variables) {
+        change(tab, { parts });
+    }
+}
+
+/** What is shown of a program that stops again within this time (ms) stays, so that nothing flickers at each step. */
+const shortRun = 250;
+
+function follow(tab: string, { debugState, stops, callStack, variables, condition, problem, lines }: DebugProgress): void {
+    const before = debuggingIn(tab);
+    const moment = { callStack, variables, condition, problem, frame: 0 };
+    change(tab, { debugState, stops, lines });
+    if (debugState === "stopped" && stops !== before.stops) {
+        change(tab, moment);
+        // What fails here fails because the program has gone on.
+        void readOpened(tab).catch(() => {});
+    } else if (debugState === "running") {
+        setTimeout(() => debuggingIn(tab).debugState === "running" && change(tab, moment), shortRun);
+    }
+    if (JSON.stringify(lines) !== JSON.stringify(before.lines)) {
+        changeState(tab, { breakpoints: moveBreakpoints(stateOf(tab)!.breakpoints, lines) });
+    }
+}
+
+const changesWords = { none: undefined, kept: "What it changed is committed.", "taken back": "What it changed was taken back." };
+
+export async function startDebugging(tab: string): Promise<void> {
+    const state = stateOf(tab);
+    if (!state?.unit || running.has(tab)) {
+        return;
+    }
+    const { connection, unit, breakpoints, keepsChanges, callers } = state;
+    const source = useDebuggers.getState().sources.get(sourceKey(connection, unit));
+    const routine = calledRoutine(state, source);
+    const call = callOf(state, routine);
+    const { opened } = debuggingIn(tab);
+    change(tab, { ...idle, opened, debugState: "starting", lacks: undefined });
+    // It may have been compiled anew since it was read.
+    void readSource(connection, unit);
+    const debugging = debuggerRequests.debug(tab, {
+        connection,
+        unit,
+        routine: routine?.name ?? "",
+        call,
+        breakpoints,
+        keepsChanges,
+        callers,
+    });
+    let isStopped = false;
+    running.set(tab, {
+        cancel() {
+            isStopped = true;
+            debugging.cancel();
+        },
+    });
+    debugging.onPart((progress) => stateOf(tab) && follow(tab, progress));
+    let messages: DebugMessage[];
+    let end: DebugEnd | undefined;
+    try {
+        end = await debugging;
+        const words = "changes" in end ? changesWords[end.changes] : undefined;
+        messages = "messages" in end ? [...end.messages, ...(words ? [{ type: "info" as const, content: words }] : [])] : [];
+    } catch (error) {
+        messages = isStopped
+            ? [{ type: "info", content: "Stopped. What it had changed was taken back." }]
+            : [{ type: "error", content: (error as Error).message }];
+    }
+    running.delete(tab);
+    if (stateOf(tab)) {
+        change(tab, { ...idle, opened: debuggingIn(tab).opened, messages, ...(end && "lacks" in end && { lacks: end.lacks }) });
+    }
+}
+
+export function stopDebugging(tab: string): void {
+    running.get(tab)?.cancel();
+}
+
+export const goOn = (tab: string, step: Step): Promise<void> => attempt(() => debuggerRequests.go(tab, step));
+
+export function setBreakpoints(tab: string, breakpoints: Breakpoint[]): void {
+    changeState(tab, { breakpoints });
+    if (running.has(tab)) {
+        void attempt(() => debuggerRequests.setBreakpoints(tab, breakpoints));
+    }
+}
+
+/** At a line, or where the cursor is. */
+export function switchBreakpoint(tab: string, at = useDebuggers.getState().cursors.get(tab)): void {
+    const state = stateOf(tab);
+    if (state && at) {
+        setBreakpoints(tab, toggleBreakpoint(state.breakpoints, at.unit, at.line));
+    }
+}
+
+export const showFrame = (tab: string, frame: number): Promise<void> =>
+    attempt(async () => {
+        change(tab, { frame, variables: await debuggerRequests.variables(tab, frame) });
+        await readOpened(tab);
+    });
+
+/** Shows or hides the parts of a variable, or reads some more of them. */
+export const toggleParts = (tab: string, { path, variable, isOpen, rest }: VariableRow): Promise<void> =>
+    attempt(async () => {
+        const { opened, parts } = debuggingIn(tab);
+        if (rest !== undefined) {
+            const of = path.replace(/ rest$/, "");
+            const known = parts.get(of) ?? [];
+            const more = await debuggerRequests.parts(tab, variable.parts!, known.length);
+            change(tab, { parts: new Map(debuggingIn(tab).parts).set(of, [...known, ...more]) });
+        } else if (isOpen) {
+            change(tab, {
+                opened: new Set([...opened].filter((one) => one !== path)),
+                parts: new Map([...parts].filter(([one]) => one !== path)),
+            });
+        } else if (variable.parts) {
+            change(tab, { opened: new Set([...opened, path]) });
+            await readOpened(tab);
+        }
+    });
+
+export const changeVariable = (tab: string, { variable }: VariableRow, value: string): Promise<void> =>
+    attempt(async () => {
+        const { frame } = debuggingIn(tab);
+        await debuggerRequests.change(tab, frame, variable.place, value);
+        change(tab, { variables: await debuggerRequests.variables(tab, frame) });
+        await readOpened(tab);
+    });

@@ -1,0 +1,116 @@
+import { EventEmitter } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { WebSocketRoute } from "playwright-core";
+import { afterEach, expect, test } from "vitest";
+import type { WebSocket } from "ws";
+import { readinessQueries } from "../../backend/oracle-debugger/readiness.ts";
+import { registerOracleDebuggerIpcHandlers } from "../../backend/oracle-debugger/ipcHandlers.ts";
+import { createIpc } from "../../desktop/ipc.ts";
+import { decode } from "../../desktop/wire.ts";
+import { startDebuggedOracle, type DebuggedOracle } from "../../tools/debuggedOracle.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) =>
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([{ id: "ledger", engine: "oracle", name: "Ledger test", host: "127.0.0.1", user: "ledger", database: "LEDGER" }]),
+    ),
+);
+
+let oracle: DebuggedOracle | undefined;
+afterEach(() => oracle?.end());
+
+/** Has the debugger's requests answered by a back end that knows an Oracle database; all others go to the app. */
+async function openWithOracle(database: DebuggedOracle): Promise<void> {
+    oracle = database;
+    const ipc = createIpc();
+    registerOracleDebuggerIpcHandlers(ipc, database);
+    await window.context.routeWebSocket(/./, (page: WebSocketRoute) => {
+        const app = page.connectToServer();
+        const own = Object.assign(new EventEmitter(), {
+            readyState: 1,
+            send(data: Uint8Array, sent: () => void) {
+                page.send(Buffer.from(data));
+                sent();
+            },
+            close() {},
+        });
+        ipc.connect(own as unknown as WebSocket);
+        const asked = new Set<number>();
+        page.onMessage((message) => {
+            const { id = 0, channel = "", cancel } = decode(Buffer.from(message)) as { id?: number; channel?: string; cancel?: number };
+            if (channel.startsWith("oracleDebugger:") || asked.has(cancel ?? -1)) {
+                asked.add(id);
+                own.emit("message", message);
+            } else {
+                app.send(message);
+            }
+        });
+        page.onClose(() => own.emit("close"));
+    });
+    await window.page.reload();
+    await window.page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    await window.page.getByRole("treeitem", { name: "Ledger test" }).click({ button: "right" });
+    await window.page.getByRole("menuitem", { name: "Debug a stored program" }).click();
+    await window.page.getByRole("button", { name: "Choose a program" }).click();
+    await window.page.keyboard.type("book");
+    await window.page.keyboard.press("Enter");
+    await window.page.getByText("book_month (p_month DATE)").waitFor();
+}
+
+const cell = (name: string) =>
+    window.page
+        .getByRole("row", { name: new RegExp(`^${name}\\b`) })
+        .locator("td")
+        .nth(1);
+
+test("a package is debugged by the margin, the keys and the table of its variables", async () => {
+    await openWithOracle(startDebuggedOracle());
+    const { page } = window;
+    await page.getByRole("textbox", { name: "P_MONTH" }).fill("2026-12-01");
+    expect(await page.getByRole("textbox", { name: "The PL/SQL block that runs" }).inputValue()).toContain("P_MONTH => DATE '2026-12-01'");
+    // The line has only a comment.
+    await page.locator(".margin-view-overlays .line-numbers", { hasText: /^14$/ }).click();
+    await page.keyboard.press("F5");
+    await page.getByText("BOOKING.BOOK_MONTH").waitFor();
+    await page.getByText("Line 15,").waitFor();
+
+    await page.getByRole("row", { name: /^L_LINE/ }).dblclick();
+    await expect.poll(() => cell("AMOUNT").textContent()).toBe("590");
+    await cell("L_TOTAL").dblclick();
+    await page.keyboard.type("41.5");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => cell("L_TOTAL").textContent()).toBe("41.5");
+    await page.keyboard.press("F10");
+    await page.getByText("Line 16,").waitFor();
+    await page.keyboard.press("F11");
+    await page.getByText("BOOKING.POST").waitFor();
+    await page.getByRole("button", { name: "BOOKING.BOOK_MONTH" }).click();
+    await expect.poll(() => cell("L_TOTAL").textContent()).toBe("41.5");
+    // The parts are still open.
+    expect(await cell("AMOUNT").textContent()).toBe("590");
+
+    await page.locator(".margin-view-overlays .line-numbers", { hasText: /^15$/ }).click();
+    await page.getByText("0 breakpoints").waitFor();
+    await page.keyboard.press("F5");
+    await page.getByText("Booked 3581.5").waitFor();
+    await page.getByText("What it changed was taken back.").waitFor();
+});
+
+test("what is missing is shown with the statements, and found again when it is there", async () => {
+    const database = startDebuggedOracle();
+    database.answer(readinessQueries.rights);
+    database.answer(readinessQueries.network);
+    await openWithOracle(database);
+    const { page } = window;
+    await page.keyboard.press("F5");
+    await page.getByText("The login LEDGER can't debug yet: 2 things are missing.").waitFor();
+    expect(await page.locator(".sql-box").textContent()).toContain("GRANT DEBUG CONNECT SESSION TO LEDGER;");
+    database.answer(readinessQueries.rights, "DEBUG CONNECT SESSION");
+    database.answer(readinessQueries.network, "127.0.0.1|4000|4999|GRANTED");
+    await page.getByRole("button", { name: "Check again" }).click();
+    await page.getByText("Line 9,").waitFor();
+    await page.keyboard.press("Shift+F5");
+    await page.getByText("Stopped. What it had changed was taken back.").waitFor();
+});
