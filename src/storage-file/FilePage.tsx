@@ -40,6 +40,9 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
             </p>
         ) : (
             <FailedNotice why={failure}>
+                <CommandButton command="signFile" icon="relation">
+                    Signed address…
+                </CommandButton>
                 <CommandButton command="readFile" icon="refresh" kind="next">
                     Try again
                 </CommandButton>

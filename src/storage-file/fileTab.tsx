@@ -1,6 +1,7 @@
 import { lazy } from "react";
 import { nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
+import { openSignedAddress } from "../storage-properties/storageDialogs.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { readFile } from "./fileContents.ts";
@@ -55,6 +56,7 @@ export const fileTab: TabKind<FileTabState> = {
         return { engine: "azure", place: useStorageAccount(holder.account)?.name ?? "its account is gone" };
     },
     commands: {
+        signFile: { label: "Signed address…", run: (_, { holder, path }) => openSignedAddress({ account: holder.account, holder, path }) },
         readFile: { label: "Read the file's history again", keys: ["F5"], run: (_, { holder, path }) => void readFile(holder, path) },
     },
     render: (props) => <FilePage {...props} />,

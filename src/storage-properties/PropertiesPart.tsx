@@ -159,7 +159,11 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
 
     return (
         <>
-            {problem !== undefined && <small className="failed">{problem}</small>}
+            {problem !== undefined && (
+                <small className="failed properties-problem" data-hint={problem}>
+                    {problem}
+                </small>
+            )}
             <button type="button" className="plain-button" onClick={() => changeDraft(tab, emptyDraft)}>
                 Leave it as it is
             </button>

@@ -3,11 +3,15 @@ import type { ContainerClient } from "@azure/storage-blob";
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import type { StorageError } from "../storageErrors.ts";
 import { saveAcl } from "./aclSaving.ts";
 import { createChangeRuns, type ChangeRuns } from "./changeRuns.ts";
 import { chosenFiles } from "./chosenFiles.ts";
 import type { ChangeRun, WantedChange } from "./requests.ts";
+import { createPropertiesOps } from "./propertiesOps.ts";
+import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
 import { accessPolicies, createSdkPropertiesPort } from "./sdkPropertiesPort.ts";
+import { createTierOps, type TierChange } from "./tierOps.ts";
 import { addToSummary, emptySummary, type Summary } from "./summary.ts";
 
 const emulator = (await databaseServer("storage"))!;
@@ -107,24 +111,63 @@ test("folders and files are counted once, with what they share and where they di
     }
 });
 
-test("tiers of a whole folder change; what can't have one is told and tried again", async () => {
+test("tiers of whole folders change; what can't have one is told and tried again", async () => {
     const container = await newContainer("properties-tiers");
-    for (const name of ["t/a", "t/b/c", "t/b/d"]) {
+    for (const name of ["t/a", "t/b/c", "u/d"]) {
         await container.getBlockBlobClient(name).upload("x", 1);
     }
     await container.getAppendBlobClient("t/log").create();
-    const run = await change(container, ["t/"], { tier: { tier: "Archive" } });
+    const run = await change(container, ["t/", "u/"], { tier: { tier: "Archive" } });
     expect(run).toMatchObject({
         state: "done",
         changed: 3,
         failed: 1,
         failures: [{ path: "t/log", message: "It is an append blob, and only block blobs have tiers." }],
     });
-    expect((await summaryOf(container, ["t/"])).tiers.Archive).toBe(3);
+    expect((await summaryOf(container, ["t/", "u/"])).tiers.Archive).toBe(3);
 
     await container.getAppendBlobClient("t/log").delete();
     runs.retry(run.id);
     expect(await ended(run.id)).toMatchObject({ changed: 0, failures: [{ path: "t/log", message: "It is no longer there." }] });
+});
+
+test("what comes out of the archive does so with the wanted priority, and is never asked for twice", async () => {
+    const file = { path: "x", kind: "block", tier: "Archive" } as FileProperties;
+    const coming = { ...file, comingTier: "Hot", priority: "Standard" } as const;
+    const cases: [FileProperties, TierChange, unknown][] = [
+        [file, { tier: "Hot", priority: "High" }, ["Hot", "High"]],
+        [coming, { tier: "Hot", priority: "High" }, ["Hot", "High"]],
+        [coming, { tier: "Hot", priority: "Standard" }, false],
+        [coming, { tier: "Cool", priority: "High" }, "conflict"],
+        [{ ...file, tier: "Cool" }, { tier: "Hot", priority: "High" }, ["Hot", undefined]],
+        [{ ...file, tier: "Hot" }, { tier: "Hot" }, false],
+    ];
+    for (const [given, wanted, expected] of cases) {
+        let sent: unknown;
+        const setTier = async (_: FileProperties, ...terms: unknown[]): Promise<void> => {
+            sent = terms;
+        };
+        const ops = createTierOps({ setTier } as unknown as PropertiesPort);
+        const outcome = await ops.change(given, wanted).catch(({ category }: StorageError) => category);
+        expect(outcome === true ? sent : outcome).toEqual(expected);
+    }
+});
+
+test("a file that Pelquin holds the lease of can be changed, one that another holds can't", async () => {
+    const container = await newContainer("properties-lease");
+    const blob = container.getBlockBlobClient("x");
+    await blob.upload("1", 1);
+    const { leaseId } = await blob.getBlobLeaseClient().acquireLease(-1);
+    const wanted = { properties: { metadata: { by: "me" } } };
+    expect(await change(container, ["x"], wanted)).toMatchObject({
+        failed: 1,
+        failures: [{ message: expect.stringMatching(/^Somebody holds a lease/) }],
+    });
+    const port = createSdkPropertiesPort(container, async () => leaseId);
+    const file = (await port.look("x", never))!;
+    expect(await createPropertiesOps(port).change(file, { ...wanted.properties, tags: { a: "1" }, headers: { contentType: "a/b" } })).toBe(
+        true,
+    );
 });
 
 test("a file that somebody else has changed since it was read stays as it is", async () => {

@@ -10,17 +10,20 @@ export interface PropertyChanges {
 const isPlainText = (text: string): boolean => /^[\x20-\x7e]*$/.test(text);
 
 function headerProblem(value: string): string | undefined {
-    return isPlainText(value) ? undefined : "Headers hold only plain letters, digits and signs, no accents and no line breaks.";
+    return isPlainText(value) ? undefined : "Headers hold only plain letters, digits and signs, no accents.";
 }
 
 function metadataProblem(name: string, value: string): string | undefined {
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) {
-        return `“${name}” can't name metadata: use plain letters, digits and underscores, with no digit at the beginning.`;
+        return `“${name}” can't name metadata: only plain letters, digits and _, and no digit first.`;
     }
-    if (value !== value.trim() || value === "") {
-        return `The value of ${name} has to be a text without blanks at its ends.`;
+    if (value === "") {
+        return `${name} needs a value.`;
     }
-    return isPlainText(value) ? undefined : `The value of ${name} can hold only plain letters, digits and signs, no accents.`;
+    if (value !== value.trim()) {
+        return `The value of ${name} can't begin or end with blanks.`;
+    }
+    return isPlainText(value) ? undefined : `${name} can hold only plain letters, digits and signs, no accents.`;
 }
 
 const fitsTag = (text: string): boolean => /^[A-Za-z0-9 +\-./:=_]*$/.test(text);

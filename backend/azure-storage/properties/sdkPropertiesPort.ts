@@ -49,7 +49,11 @@ type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
  * Everything is read from lists: only they keep the letter case of metadata's names, which would otherwise be lost with the
  * first change.
  */
-export function createSdkPropertiesPort(container: ContainerClient): PropertiesPort {
+export function createSdkPropertiesPort(
+    container: ContainerClient,
+    /** That of the lease that Pelquin holds on a file. */
+    leaseIdOf: (path: string) => Promise<string | undefined> = async () => undefined,
+): PropertiesPort {
     let hasTags = true;
 
     async function* pages(list: (includeTags: boolean) => AsyncIterableIterator<Page>): AsyncGenerator<FileProperties[]> {
@@ -82,6 +86,10 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
         return container.getBlobClient(path);
     };
 
+    const leaseOf = async ({ path, isLeased }: FileProperties): Promise<{ leaseId?: string }> => ({
+        leaseId: isLeased ? await leaseIdOf(path) : undefined,
+    });
+
     return {
         below: (prefix, abortSignal) =>
             pages((includeTags) => container.listBlobsFlat({ prefix, includeMetadata: true, includeTags, abortSignal }).byPage(pageSize)),
@@ -97,9 +105,9 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
             const [file] = (value ?? []) as FileProperties[];
             return file?.path === path ? file : undefined;
         },
-        async setHeaders({ path, contentHash }, headers, etag) {
+        async setHeaders(file, headers, etag) {
             const { contentType, contentEncoding, contentLanguage, contentDisposition, cacheControl } = headers;
-            const answer = await of(path).setHTTPHeaders(
+            const answer = await of(file.path).setHTTPHeaders(
                 {
                     blobContentType: contentType,
                     blobContentEncoding: contentEncoding,
@@ -107,18 +115,21 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
                     blobContentDisposition: contentDisposition,
                     blobCacheControl: cacheControl,
                     // What isn't given is taken away.
-                    blobContentMD5: contentHash,
+                    blobContentMD5: file.contentHash,
                 },
-                { conditions: { ifMatch: etag } },
+                { conditions: { ...(await leaseOf(file)), ifMatch: etag } },
             );
             return answer.etag!;
         },
-        setMetadata: async (path, metadata, etag) => (await of(path).setMetadata(metadata, { conditions: { ifMatch: etag } })).etag!,
-        async setTags(path, tags, etag) {
-            await of(path).setTags(tags, { conditions: { ifMatch: etag } });
+        async setMetadata(file, metadata, etag) {
+            const conditions = { ...(await leaseOf(file)), ifMatch: etag };
+            return (await of(file.path).setMetadata(metadata, { conditions })).etag!;
         },
-        async setTier(path, tier, rehydratePriority) {
-            await of(path).setAccessTier(tier, { rehydratePriority });
+        async setTags(file, tags, etag) {
+            await of(file.path).setTags(tags, { conditions: { ...(await leaseOf(file)), ifMatch: etag } });
+        },
+        async setTier(file, tier, rehydratePriority) {
+            await of(file.path).setAccessTier(tier, { rehydratePriority, conditions: await leaseOf(file) });
         },
     };
 }
