@@ -16,6 +16,8 @@ import { createSearchHandlers } from "./search/ipcHandlers.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "./search/requests.ts";
 import { LEASE_CHANNELS, type LeaseRequests } from "./leases/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
+import { createS4Handlers, S4_CHANNELS } from "./tables/ipcHandlers.ts";
+import type { TableRequests } from "./tables/requests.ts";
 
 /** What each area's handlers stand on. */
 export interface StorageTools {
@@ -37,4 +39,5 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<LeaseRequests>(LEASE_CHANNELS, createLeasesHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));
+    handle<TableRequests>(S4_CHANNELS, createS4Handlers(tools));
 }

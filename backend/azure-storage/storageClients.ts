@@ -7,6 +7,7 @@ import { endpointOf, type StorageAccess, type StorageService } from "./accounts/
 import { nameLeases } from "./leases/leaseNaming.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
 import { proxyAgentOf } from "./proxyAgent.ts";
+import { exactEntities } from "./tables/exactEntities.ts";
 
 /** The vendor's clients for a saved account. A client costs next to nothing once its package is loaded, so none is kept. */
 export interface StorageClients {
@@ -86,6 +87,7 @@ async function tableOptions(access: StorageAccess) {
         options: {
             allowInsecureConnection: url.startsWith("http:"),
             retryOptions: { maxRetries: 2, retryDelayInMs: 500, maxRetryDelayInMs: 4000 },
+            additionalPolicies: [exactEntities],
             ...(agent && { agent }),
         },
     };

@@ -3,6 +3,8 @@ import type { Handlers } from "../../../desktop/requests.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { createStorageClients, type StorageClients } from "../storageClients.ts";
+import { createSdkTablePort } from "../tables/sdkTablePort.ts";
+import { handleTableList } from "../tables/tableListHandler.ts";
 import type { StorageContent, StorageContentRequests } from "./requests.ts";
 import { contentsOf } from "./storageAccount.ts";
 
@@ -27,12 +29,7 @@ const lists: Record<StorageContent, (clients: StorageClients, account: string, s
             yield (page.queueItems ?? []).map(({ name }) => name);
         }
     },
-    async *tables(clients, account, abortSignal) {
-        const client = await clients.tables(account);
-        for await (const page of client.listTables({ abortSignal }).byPage({ maxPageSize: pageSize })) {
-            yield page.map(({ name }) => name!);
-        }
-    },
+    tables: (clients, account, signal) => handleTableList(createSdkTablePort(clients, account), signal),
 };
 
 /** Reads a little of the one thing that a signed address reaches. */

@@ -1,0 +1,11 @@
+import type { TablePort } from "./tablePort.ts";
+
+/** The names of an account's tables, page by page. */
+export async function* handleTableList(tables: TablePort, signal: AbortSignal): AsyncGenerator<string[]> {
+    let next: string | undefined;
+    do {
+        const page = await tables.list(next, signal);
+        yield page.names;
+        ({ next } = page);
+    } while (next !== undefined);
+}
