@@ -87,7 +87,8 @@ export class CellEditor {
         // The field knows only one kind of line end; the value gets its own back.
         const usesReturns = whole?.includes("\r\n") ?? false;
         this.show(place, opening.typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
-            const value = usesReturns ? text.replaceAll("\n", "\r\n") : text;
+            const typed = usesReturns ? text.replaceAll("\n", "\r\n") : text;
+            const value = model.source.kept?.(column, typed) ?? typed;
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });
     }

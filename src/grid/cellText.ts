@@ -4,9 +4,9 @@ import type { Value } from "./copiedText.ts";
 const narrowestLetter = 3;
 
 /** What becomes of a value in a cell: one line, and no more of it than can be seen. `isCut` tells that the value goes on. */
-export function shownText(value: Value, width: number, isCut: boolean): string {
+export function shownText(value: Value, width: number, isCut: boolean, nothing = "NULL"): string {
     if (value === null) {
-        return "NULL";
+        return nothing;
     }
     const most = width / narrowestLetter;
     const start = value.length > most ? value.slice(0, most) : value;

@@ -22,6 +22,18 @@ export class ColumnLayout {
         this.place();
     }
 
+    /** With those that are hidden. */
+    public get known(): number {
+        return this.widths.length;
+    }
+
+    /** New columns stand behind all others. */
+    public add(widths: readonly number[]): void {
+        this.order.push(...widths.map((_, at) => this.known + at));
+        this.widths.push(...widths);
+        this.place();
+    }
+
     public get count(): number {
         return this.order.length;
     }

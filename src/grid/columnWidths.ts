@@ -46,8 +46,10 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
     const longest = Math.max(3, Math.floor(textsMeasured / places.length));
     const measure = (text: string): number => context.measureText(text).width;
 
+    const typeWidth = (column: number): number => (source.showsTypes ? measure(` ${source.columns[column]!.type}`) : 0);
+
     context.font = `600 ${font}`;
-    const titles = wanted.map((column) => measure(source.columns[column]!.name) + signs);
+    const titles = wanted.map((column) => measure(source.columns[column]!.name) + signs + typeWidth(column));
     context.font = font;
     const widths = wanted.map((column, at) => {
         const isNumber = isNumeric(source.columns[column]!.kind);
@@ -57,8 +59,8 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
             const shape = value === null ? undefined : shapeText(source, column, value, lengths.get(at));
             // The old value of a changed one stands before it.
             const old = model.changeOf(firstRow! + at)?.before.get(column);
-            const before = old === undefined ? "" : `${shownText(old, model.widest, false)}  `;
-            return shape ? `${shape.name}  ${shape.size}` : before + shownText(value, model.widest, false);
+            const before = old === undefined ? "" : `${shownText(old, model.widest, false, source.nothing)}  `;
+            return shape ? `${shape.name}  ${shape.size}` : before + shownText(value, model.widest, false, source.nothing);
         });
         const longestTexts = texts.toSorted((one, other) => other.length - one.length).slice(0, longest);
         // All digits are drawn as wide as a 0.

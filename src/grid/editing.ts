@@ -66,8 +66,9 @@ async function setValues(model: GridModel, cells: NewValue[]): Promise<void> {
         }
     }
     model.changes.setCells(
-        cells.map(({ row, column, value }) => {
+        cells.map(({ row, column, value: typed }) => {
             const saved = rows.get(row);
+            const value = typed === null ? null : (model.source.kept?.(column, typed) ?? typed);
             return saved
                 ? { row: rowName(saved.key), key: saved.key, column, before: saved.values.get(column)!, value }
                 : { row: model.nameOf(row)!, key: [], column, before: null, value };

@@ -32,8 +32,8 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
         `${name} ${type}`,
         ...(source.arrange
             ? [
-                  { label: "Sort upwards", run: () => void model.sortBy(column, false, false) },
-                  { label: "Sort downwards", run: () => void model.sortBy(column, true, false) },
+                  { label: "Sort upwards", why: source.whyUnsorted, run: () => void model.sortBy(column, false, false) },
+                  { label: "Sort downwards", why: source.whyUnsorted, run: () => void model.sortBy(column, true, false) },
                   hasOthers && { label: "Then by this, upwards", run: () => void model.sortBy(column, false, true) },
                   hasOthers && { label: "Then by this, downwards", run: () => void model.sortBy(column, true, true) },
                   sorted && { label: "Don't sort by this", run: () => void model.unsort(column) },
@@ -115,7 +115,11 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => 
             ? [
                   null,
                   { label: "Change", icon: "edit" as const, keys: "F2", run: () => void editor.open() },
-                  { label: "Set to NULL", keys: shownKeys("Delete"), run: () => void fill(model, null) },
+                  {
+                      label: source.nothing === undefined ? "Set to NULL" : "Take the value away",
+                      keys: shownKeys("Delete"),
+                      run: () => void fill(model, null),
+                  },
                   { label: "Set to an empty text", run: () => void fill(model, "") },
                   { label: "Add a row", icon: "add" as const, keys: shownKeys("Insert"), run: () => addRow(model) },
                   {

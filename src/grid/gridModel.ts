@@ -32,6 +32,8 @@ export class GridModel {
     public readonly changes = new RowChanges();
     /** What the columns' widths were made for. */
     public fitted: "nothing" | "titles" | "rows" = "nothing";
+    /** How many columns have got their widths; the source may have come to more since. */
+    public fittedColumns = 0;
     /** Wider than this (pixels) a column of texts gets by hand only. */
     public widest = 280;
     /** Where the view was left, in pixels. */
@@ -121,6 +123,15 @@ export class GridModel {
         }
         if (hasGrown || hasEnded) {
             this.changed();
+        }
+    }
+
+    /** Shows columns that the source has come to since. Its rows are read anew then. */
+    protected takeColumns(): void {
+        const fresh = this.source.columns.slice(this.columns.known);
+        if (fresh.length > 0) {
+            this.columns.add(fresh.map(() => widthUnmeasured));
+            this.reload();
         }
     }
 

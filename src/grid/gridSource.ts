@@ -35,6 +35,18 @@ export interface GridSource extends GridRows {
     key?: readonly number[];
     /** Why a column's values can't be changed, where they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
+    /** What is kept of a typed value; the value itself unless given. */
+    kept?(column: number, typed: string): string;
+    /** What a cell without a value says; NULL unless given. */
+    nothing?: string;
+    /** Where a value ends that has a note behind it in the same text. */
+    noteAt?(value: string): number | undefined;
+    /** Whether each column's type stands behind its name. */
+    showsTypes?: boolean;
+    /** What may be typed above the columns, where the source reads it in its own way. */
+    filterHint?: string;
+    /** Why the rows stand in one order only, where they do. */
+    whyUnsorted?: string;
     /** The reference system that the database declares for a column of shapes. */
     sridOf?(column: number): Promise<number | undefined>;
     /** Columns whose values name something. They have room for its name from the start. */

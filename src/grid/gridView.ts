@@ -43,6 +43,7 @@ interface Line {
 interface HeadCell {
     element: HTMLElement;
     name: HTMLElement;
+    type?: HTMLElement;
 }
 
 type Area = "head" | "row number" | "cell" | "all";
@@ -116,7 +117,6 @@ export class GridView {
         this.root.tabIndex = 0;
         this.root.ariaLabel = label;
         this.root.ariaMultiSelectable = "true";
-        this.root.ariaColCount = String(model.columns.count);
         this.scroller = make("grid-scroller", null, this.root);
         this.sizer = make("grid-sizer", null, this.scroller);
         this.pane = make("grid-pane", null, this.sizer);
@@ -368,10 +368,19 @@ export class GridView {
     /** The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. */
     private fitFirstRows(): void {
         const { model } = this;
-        if (model.fitted === "rows") {
+        const { columns, fittedColumns } = model;
+        const isDone = model.fitted === "rows";
+        if (isDone && fittedColumns === columns.known) {
             return;
         }
-        const places = [...model.columns.order.keys()].filter((place) => !model.columns.isSetByHand(place));
+        const places = [...columns.order.keys()].filter(
+            (place) => !columns.isSetByHand(place) && (!isDone || columns.order[place]! >= fittedColumns),
+        );
+        model.fittedColumns = columns.known;
+        if (isDone) {
+            void this.fitColumns(places).catch(() => {});
+            return;
+        }
         if (model.fitted === "nothing") {
             model.fitted = "titles";
             void this.fitColumns(places, null);
@@ -430,6 +439,7 @@ export class GridView {
 
     private build(lineCount: number, movingCount: number): void {
         const { columns, showsFilters } = this.model;
+        this.root.ariaColCount = String(columns.count);
         const width = `${columns.totalWidth}px`;
         const frozenWidth = `${columns.frozenWidth}px`;
         this.sizer.style.width = width;
@@ -482,7 +492,12 @@ export class GridView {
         menu.className = "grid-menu-button";
         element.append(name, menu);
         this.fix(element, place);
-        return { element, name };
+        if (!this.model.source.showsTypes) {
+            return { element, name };
+        }
+        const type = document.createElement("small");
+        name.after(type);
+        return { element, name, type };
     }
 
     private fix(element: HTMLElement, place: number | undefined): void {
@@ -496,7 +511,7 @@ export class GridView {
     private writeHeads(): void {
         const { model } = this;
         const { columns, source, order, selection } = model;
-        const write = ({ element, name }: HeadCell, place: number): void => {
+        const write = ({ element, name, type: shownType }: HeadCell, place: number): void => {
             const column = columns.order[place]!;
             const { name: title, type, kind } = source.columns[column]!;
             const at = order.findIndex((by) => by.column === column);
@@ -505,6 +520,9 @@ export class GridView {
             const isChosen = selection.ranges.some(({ bottom, left, right }) => bottom === Infinity && place >= left && place <= right);
             if (name.textContent !== title) {
                 name.textContent = title;
+            }
+            if (shownType && shownType.textContent !== type) {
+                shownType.textContent = type;
             }
             element.dataset["hint"] = `${title} ${type}`;
             element.className = `grid-title${isNumber ? " number" : ""}${isChosen ? " chosen" : ""}${model.filters.has(column) ? " filtered" : ""}`;
@@ -538,7 +556,7 @@ export class GridView {
                 field = document.createElement("input");
                 field.className = "field";
                 field.dataset["column"] = String(column);
-                field.dataset["hint"] = FILTER_HINT;
+                field.dataset["hint"] = source.filterHint ?? FILTER_HINT;
                 field.ariaLabel = `Filter ${source.columns[column]!.name}`;
                 field.value = filters.get(column) ?? "";
                 make("grid-filter", "gridcell", this.filterLine).append(field);
@@ -608,20 +626,22 @@ export class GridView {
         let text = "";
         const isNaming = model.source.naming?.includes(column) ?? false;
         let look = isNumeric(kind) && !isNaming ? "grid-cell number" : "grid-cell";
+        const { nothing } = model.source;
+        const noteAt = value ? model.source.noteAt?.(value) : undefined;
         const shape =
             typeof value === "string" && !isChanged ? shapeText(model.source, column, value, model.cutFrom(row, column)) : undefined;
         if (shape) {
             text = shape.name;
             look += shape.isBroken ? " broken" : "";
         } else if (value !== undefined) {
-            text = shownText(value, width, !isChanged && model.isCut(row, column));
+            text = shownText(value?.slice(0, noteAt) ?? null, width, !isChanged && model.isCut(row, column), nothing);
             look += value === null ? " null" : "";
-            const written = isChanged && !change.isNew ? `${change.before.get(column) ?? "NULL"} ${value}` : value;
+            const written = isChanged && !change.isNew ? `${change.before.get(column) ?? nothing ?? "NULL"} ${value}` : value;
             if (written !== null && isNumeric(kind) && written.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
                 this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, widthOfNumber(written, this.digit)));
             }
         } else if (change?.isNew) {
-            text = "by the database";
+            text = nothing ?? "by the database";
             look += " null";
         }
         const isTicked = model.tickOf(row, column);
@@ -651,6 +671,8 @@ export class GridView {
         }
         if (shape) {
             this.writeBehind(cell, shape.size, "grid-size");
+        } else if (noteAt !== undefined) {
+            this.writeBehind(cell, value!.slice(noteAt).trimStart(), "grid-size");
         } else if (isNaming || cell.behind) {
             this.writeBehind(
                 cell,
@@ -693,7 +715,7 @@ export class GridView {
             cell.old = document.createElement("del");
             cell.element.prepend(cell.old);
         }
-        cell.old.textContent = shownText(value, 200, false);
+        cell.old.textContent = shownText(value, 200, false, this.model.source.nothing);
     }
 
     /** Screen readers are told a cell by its id, which only the active one needs. */

@@ -4,6 +4,8 @@ import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { deleteContainer, newContainer } from "../storage-folder/containers.ts";
 import { accessMenu, accountAccessMenu } from "../storage-properties/accessMenu.ts";
+import { openEntitiesTab } from "../storage-entities/openEntities.ts";
+import { tableMenu, tablesMenu } from "../storage-entities/tableMenus.ts";
 import { openFolder } from "../storage-folder/openFolder.ts";
 
 interface ContentKind {
@@ -43,5 +45,5 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         menu: (account, name) => accessMenu(account, "share", name),
     },
     queues: { name: "Queues", icon: "index", note: "queue" },
-    tables: { name: "Tables", icon: "table", note: "table" },
+    tables: { name: "Tables", icon: "table", note: "table", open: openEntitiesTab, menu: tableMenu, accountMenu: tablesMenu },
 };

@@ -2,8 +2,7 @@ import { memo, useEffect, useState, type ReactNode } from "react";
 import type { Conflict, Saved, WrittenEdit } from "../../backend/table-explorer/requests.ts";
 import { changeKind } from "../grid/gridView.ts";
 import { useGrid } from "../grid/useGrid.ts";
-import { CommandButton, IconButton } from "../pieces/buttons.tsx";
-import { Icon } from "../pieces/Icon.tsx";
+import { ConflictNote, WaitingChange, WaitingChanges } from "../grid/WaitingChanges.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { conflictsIn, editsOf, keepMine, keepTheirs, refusedIn } from "./pendingChanges.ts";
 import { SqlText } from "./SqlText.tsx";
@@ -12,7 +11,6 @@ import { tableRequests } from "./tableRequests.ts";
 
 /** Nobody reads more; the others are counted. */
 const mostShown = 300;
-const signs = { new: "+", deleted: "−", changed: "~" } as const;
 
 const shown = (value: string | null): string => (value === null ? "NULL" : `"${value.slice(0, 60)}"`);
 
@@ -23,34 +21,19 @@ const refusalText = ({ why, stays = [] }: NonNullable<Saved["refused"]>): string
             : "Nothing was saved."
     }`;
 
-function ConflictNote({ model, conflict }: { model: TableModel; conflict: Conflict }): ReactNode {
-    const { now } = conflict;
-    const what = now
-        ? `Somebody else has changed this row: ${Object.entries(now)
-              .map(([name, value]) => `${name} is now ${shown(value)}`)
-              .join(", ")}.`
-        : "Somebody else has deleted this row, or changed its key.";
-    return (
-        <div className="conflict" role="alert">
-            <Icon name="failed" />
-            <span>{what}</span>
-            <button type="button" className="plain-button" onClick={() => keepTheirs(model, conflict)}>
-                {now ? "Take theirs" : "Drop my change"}
-            </button>
-            {now && (
-                <button type="button" className="plain-button" onClick={() => keepMine(model, conflict)}>
-                    Keep mine
-                </button>
-            )}
-        </div>
-    );
+function theirChange({ now }: Conflict): string {
+    if (!now) {
+        return "Somebody else has deleted this row, or changed its key.";
+    }
+    const values = Object.entries(now).map(([name, value]) => `${name} is now ${shown(value)}`);
+    return `Somebody else has changed this row: ${values.join(", ")}.`;
 }
 
 interface StatementProps {
     model: TableModel;
     /** Of the row. */
     name: string;
-    kind: keyof typeof signs;
+    kind: ReturnType<typeof changeKind>;
     written: WrittenEdit | undefined;
     refusal: string | undefined;
     conflict: Conflict | undefined;
@@ -59,33 +42,28 @@ interface StatementProps {
 /** There may be hundreds, and each key press in the rows would draw them all. */
 const Statement = memo(function Statement({ model, name, kind, written, refusal, conflict }: StatementProps): ReactNode {
     return (
-        <li data-change={kind}>
-            <i role="img" aria-label={kind}>
-                {signs[kind]}
-            </i>
-            <div>
-                {written && "sql" in written && (
-                    <pre>
-                        <SqlText text={written.sql} />
-                    </pre>
-                )}
-                {written && "problem" in written && <p className="failed">{written.problem}</p>}
-                {refusal !== undefined && (
-                    <p className="failed" role="alert">
-                        {refusal}
-                    </p>
-                )}
-                {conflict && <ConflictNote model={model} conflict={conflict} />}
-            </div>
-            <IconButton
-                icon="undo"
-                label="Undo this change"
-                onClick={() => {
-                    model.changes.forget(name);
-                    model.changed();
-                }}
-            />
-        </li>
+        <WaitingChange model={model} name={name} kind={kind}>
+            {written && "sql" in written && (
+                <pre>
+                    <SqlText text={written.sql} />
+                </pre>
+            )}
+            {written && "problem" in written && <p className="failed">{written.problem}</p>}
+            {refusal !== undefined && (
+                <p className="failed" role="alert">
+                    {refusal}
+                </p>
+            )}
+            {conflict && (
+                <ConflictNote
+                    isThere={conflict.now !== undefined}
+                    keepTheirs={() => keepTheirs(model, conflict)}
+                    keepMine={() => keepMine(model, conflict)}
+                >
+                    {theirChange(conflict)}
+                </ConflictNote>
+            )}
+        </WaitingChange>
     );
 });
 
@@ -112,34 +90,26 @@ export function ChangesPanel({ tab, model }: { tab: string; model: TableModel })
     // What failed comes first.
     const inSight = [...rows].toSorted(([one], [other]) => Number(hasProblem(other)) - Number(hasProblem(one))).slice(0, mostShown);
     return (
-        <section className="panel pending-changes" data-region="panel" aria-label="Waiting changes">
-            <div className="panel-head">
-                <h2>{counted(rows.size)} to change</h2>
-                <small>One transaction. If a statement doesn't change exactly one row, nothing changes.</small>
-                <span className="push" />
-                <CommandButton command="undoAll" icon="undo" kind="plain">
-                    Undo all
-                </CommandButton>
-                <CommandButton command="saveRows" icon="save" kind="next">
-                    Save
-                </CommandButton>
-            </div>
-            <ul className="statements selectable">
-                {inSight.map(([name, change]) => (
-                    <Statement
-                        key={name}
-                        model={model}
-                        name={name}
-                        kind={changeKind(change)}
-                        written={written.get(name)}
-                        refusal={refused?.name === name ? refusalText(refused) : undefined}
-                        conflict={conflicts.get(name)}
-                    />
-                ))}
-            </ul>
-            {rows.size > mostShown && (
-                <small className="more-statements">and {counted(rows.size - mostShown, "statement")} more of the same kind</small>
-            )}
-        </section>
+        <WaitingChanges
+            title={`${counted(rows.size)} to change`}
+            note="One transaction. If a statement doesn't change exactly one row, nothing changes."
+            more={
+                rows.size > mostShown && (
+                    <small className="more-statements">and {counted(rows.size - mostShown, "statement")} more of the same kind</small>
+                )
+            }
+        >
+            {inSight.map(([name, change]) => (
+                <Statement
+                    key={name}
+                    model={model}
+                    name={name}
+                    kind={changeKind(change)}
+                    written={written.get(name)}
+                    refusal={refused?.name === name ? refusalText(refused) : undefined}
+                    conflict={conflicts.get(name)}
+                />
+            ))}
+        </WaitingChanges>
     );
 }

@@ -1,18 +1,14 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import type { TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
 import type { Order } from "../../backend/sessions/requests.ts";
-import { GridModel } from "../grid/gridModel.ts";
-import { counted } from "../results/shownTimes.ts";
+import { PagedModel } from "../grid/pagedModel.ts";
 import { tableFilters } from "./tableFilters.ts";
 import { tableRequests, until } from "./tableRequests.ts";
-import { MOST_ROWS, TableRows } from "./tableRows.ts";
+import { TableRows } from "./tableRows.ts";
 import type { TableStep } from "./tableState.ts";
 
-/** The next page is fetched when so many rows are left below those in sight. */
-const rowsAhead = 100;
-
 /** The rows of a table in a grid. The server sorts and filters them, and gives them page by page while the user goes on. */
-export class TableModel extends GridModel {
+export class TableModel extends PagedModel {
     public readonly tableRows: TableRows;
     public readonly place: TablePlace;
     public readonly shape: TableShape;
@@ -21,16 +17,11 @@ export class TableModel extends GridModel {
     public showsWhere: boolean;
     /** All rows that fit, once the user has asked for their number. */
     public total: number | undefined;
-    /** Whether the rows have been asked for. */
-    public hasBegun = false;
     /** Told when the user wants other rows, so that they can be wanted again after a restart. */
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
     /** The values that columns may hold, where their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
-    /** While changes are being saved. */
-    public saving: Promise<unknown> | undefined;
     private readonly tab: string;
-    private isGrowing = false;
 
     public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean, { filters, where, order }: TableStep) {
         const rows = new TableRows(tab, place, shape, mayChange);
@@ -60,12 +51,6 @@ export class TableModel extends GridModel {
             ...(where.trim() !== "" && { where }),
             order: order.map(({ column, descending }) => ({ column: columns[column]!.name, descending })),
         };
-    }
-
-    /** What is begun stops what runs, but never a saving: it waits for that. */
-    public override async work<Result>(...work: Parameters<typeof GridModel.prototype.work<Result>>): Promise<Result | undefined> {
-        await this.saving;
-        return super.work(...work);
     }
 
     /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */
@@ -107,43 +92,8 @@ export class TableModel extends GridModel {
         this.changed(0, 0);
     }
 
-    /** Tells the grid that the rows have changed. */
-    public takeRows(): void {
-        this.setRowCount(this.tableRows.count, this.tableRows.isComplete);
-        this.reload(this.tableRows.count);
-    }
-
-    /** Reads the next page. */
-    public async more(): Promise<void> {
-        if (this.isGrowing || this.problem !== undefined) {
-            return;
-        }
-        if (this.savedRowCount >= MOST_ROWS) {
-            this.problem = `${counted(MOST_ROWS)} are here, and no more are kept at once. Filter or sort them to see others.`;
-            this.changed(0, 0);
-            return;
-        }
-        this.isGrowing = true;
-        const from = this.tableRows.count;
-        try {
-            await this.tableRows.more();
-            this.setRowCount(this.tableRows.count, this.tableRows.isComplete);
-            void this.learnNames(from);
-        } catch (error) {
-            this.problem = (error as Error).message;
-            this.changed(0, 0);
-        } finally {
-            this.isGrowing = false;
-        }
-    }
-
-    public override show(firstRow: number, endRow: number, columns: number[]): void {
-        super.show(firstRow, endRow, columns);
-        // New rows stand at the end, which would run away from them.
-        const mayGrow = this.hasBegun && !this.isComplete && !this.busy && this.changes.added.length === 0;
-        if (mayGrow && endRow + rowsAhead > this.savedRowCount) {
-            void this.more();
-        }
+    protected override hasGrown(from: number): void {
+        void this.learnNames(from);
     }
 
     protected override async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {

@@ -4,7 +4,7 @@ import { packValues, type PackedValues } from "../../backend/sessions/packedValu
 import type { RowWindow } from "../../backend/sessions/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
-import type { GridSource } from "../grid/gridSource.ts";
+import type { PagedSource } from "../grid/pagedModel.ts";
 import { rowName } from "../grid/rowChanges.ts";
 import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
@@ -12,8 +12,6 @@ import { tableRequests, until } from "./tableRequests.ts";
 const pageRows = 200;
 /** Without a key the rows are read from the beginning each time, so each time there are as many again. */
 const firstRowsWithoutKey = 1000;
-/** More would fill the window's memory, and nobody scrolls so far. */
-export const MOST_ROWS = 200_000;
 
 /** Of values that have to be asked for, in bytes; one more may come. */
 const mostAtOnce = 4_000_000;
@@ -35,7 +33,7 @@ export interface SavedValue {
 }
 
 /** The rows of a table that have been read so far, page by page. */
-export class TableRows implements GridSource {
+export class TableRows implements PagedSource {
     public readonly engine: EngineId | undefined;
     public readonly columns: TableShape["columns"];
     public readonly key?: readonly number[];
@@ -156,7 +154,7 @@ export class TableRows implements GridSource {
     }
 
     /** Adds the next page behind the others. */
-    public async more(signal?: AbortSignal): Promise<void> {
+    public async more(signal: AbortSignal): Promise<void> {
         const { query, end } = this;
         const hasKey = end !== undefined;
         const count = hasKey ? pageRows : this.loaded.length * 2;

@@ -17,6 +17,7 @@ import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import { fileTab } from "../storage-file/fileTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
+import { entitiesTab } from "../storage-entities/entitiesTab.tsx";
 import { folderTab } from "../storage-folder/folderTab.tsx";
 import { accountTab } from "../storage/accountTab.tsx";
 import type { TabKind } from "./tabKind.ts";
@@ -43,6 +44,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     blueprint: blueprintTab,
     build: buildTab,
     folder: folderTab,
+    entities: entitiesTab,
     file: fileTab,
 };
 

@@ -25,7 +25,7 @@ function entityOf(given: object): Entity {
     const values = Object.entries(others).flatMap(([name, value]): [string, EntityValue][] => {
         const typed = value as Edm<EntityValue["type"]> | null;
         // What the service says of the entity itself is plain, and a null is no value.
-        return typed === null || typeof typed !== "object" || /^odata\./.test(name)
+        return typed === null || typeof typed !== "object" || name.startsWith("odata.")
             ? []
             : [[name.replace(ownNameMark, ""), { type: typed.type, text: textOf(typed) }]];
     });

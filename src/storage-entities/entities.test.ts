@@ -1,0 +1,94 @@
+import type { Locator } from "playwright-core";
+import { expect, test } from "vitest";
+import type { EntityValue } from "../../backend/azure-storage/tables/entityValues.ts";
+import { createSdkTablePort } from "../../backend/azure-storage/tables/sdkTablePort.ts";
+import type { Entity } from "../../backend/azure-storage/tables/tablePort.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
+import { openWithAccount } from "../../tools/storageWindow.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const tables = createSdkTablePort(emulatorClients(emulator), "shopfiles");
+const { signal } = new AbortController();
+const window = windowForEachTest();
+
+const cell = (row: number, column: number): Locator =>
+    window.page.locator(`.grid-line:not([hidden])[aria-rowindex="${row + 2}"] [aria-colindex="${column + 1}"]`);
+const press = async (...keys: string[]): Promise<void> => {
+    for (const key of keys) {
+        await window.page.keyboard.press(key);
+    }
+};
+const text = (value: string): EntityValue => ({ type: "String", text: value });
+const double = (value: string): EntityValue => ({ type: "Double", text: value });
+
+async function fill(table: string, entities: Record<string, Entity["values"]>): Promise<void> {
+    await tables.create(table);
+    await tables.write(
+        table,
+        Object.entries(entities).map(([row, values]) => ({ does: "add", partition: "DE-24103", row, values })),
+        signal,
+    );
+}
+
+async function openTable(name: string): Promise<void> {
+    await openWithAccount(window, emulatorAccess(emulator));
+    const { page } = window;
+    await page.getByRole("treeitem", { name: "shopfiles" }).click();
+    await press("ArrowRight");
+    await page.getByRole("treeitem", { name }).dblclick();
+    await cell(0, 0).waitFor();
+}
+
+test("entities keep their types when they are changed, and others' changes are never overwritten", async () => {
+    const track = { type: "Int64", text: "9007199254740993" } as const;
+    const sentAt = { type: "DateTime", text: "2026-12-30T08:14:02.1234567Z" } as const;
+    await fill("parcels", {
+        "000381": { weight: double("2.0"), track, sentAt, note: text("") },
+        "000382": { weight: double("0.5"), track, sentAt, note: text("") },
+        "000383": { weight: double("1.25"), track, sentAt, note: text("Left at the side door") },
+        "000384": { weight: { type: "Int32", text: "3" }, track, sentAt, note: text("") },
+        "000385": { weight: double("12.0"), track: text("9007199254741010"), sentAt, note: text("") },
+        "000386": { weight: double("0.0"), track, note: text("Test") },
+    });
+    await openTable("parcels");
+    const { page } = window;
+    await cell(3, 2).getByText("Int32").waitFor();
+    await cell(1, 2).click();
+    await page.keyboard.type("5");
+    await press("Enter");
+    await page.keyboard.type("one");
+    await press("Enter");
+    await page.getByText('weight: "one" is no Double.').waitFor();
+    await cell(2, 2).click();
+    await page.keyboard.type("7 Int32");
+    await press("Enter");
+    await cell(5, 0).click();
+    await press("Control+Delete");
+    await page.locator(".statements").getByText("DE-24103 / 000383: weight 7 (Int32)").waitFor();
+    await page.waitForTimeout(300);
+    await page.reload();
+    await page.locator(".statements").getByText("DE-24103 / 000382: weight 5.0 (Double)").waitFor();
+    await cell(0, 0).waitFor();
+
+    const before = (await tables.look("parcels", { partition: "DE-24103", row: "000382" }, signal))!;
+    await tables.write("parcels", [{ ...before, does: "change", values: { note: text("theirs") } }], signal);
+    // Reading it anew doesn't make the change one of what was read.
+    await press("F5");
+    await cell(1, 5).getByText("theirs").waitFor();
+    await press("Control+S");
+    await page.getByText("Somebody else has changed this entity: ").waitFor();
+    await page.getByRole("button", { name: "Keep mine" }).click();
+    await press("Control+S");
+    await page.getByText("3 entities saved.").waitFor();
+    const { entities } = await tables.page("parcels", "", undefined, 10, signal);
+    expect(entities.map(({ row, values }) => [row, values["weight"]])).toEqual([
+        ["000381", double("2.0")],
+        ["000382", double("5.0")],
+        ["000383", { type: "Int32", text: "7" }],
+        ["000384", { type: "Int32", text: "3" }],
+        ["000385", double("12.0")],
+    ]);
+    expect(entities[1]!.values).toEqual({ weight: double("5.0"), track, sentAt, note: text("theirs") });
+}, 60_000);
