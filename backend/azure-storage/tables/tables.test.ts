@@ -2,18 +2,18 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
 import type { EntityValue } from "./entityValues.ts";
-import type { NamedWrite } from "./requests.ts";
 import { createSdkTablePort } from "./sdkTablePort.ts";
-import type { Entity } from "./tablePort.ts";
+import type { Entity, EntityWrite } from "./tablePort.ts";
 import { executeTableWrites, type WrittenEntities } from "./tableWrites.ts";
 
 const tables = createSdkTablePort(emulatorClients((await databaseServer("storage"))!), "shopfiles");
 const { signal } = new AbortController();
-const named = (write: Omit<NamedWrite, "name">): NamedWrite => ({ ...write, name: `${write.partition}/${write.row}` }) as NamedWrite;
-const write = (table: string, ...writes: Parameters<typeof named>[0][]): Promise<WrittenEntities> =>
-    executeTableWrites(tables, table, writes.map(named), signal, async () => {});
-const add = (partition: string, row: string, values: Entity["values"] = {}): NamedWrite =>
-    named({ does: "add", partition, row, values } as NamedWrite);
+type Write = EntityWrite & { without?: string[] };
+const write = (table: string, ...writes: Write[]): Promise<WrittenEntities> => {
+    const named = writes.map((one) => ({ ...one, name: `${one.partition}/${one.row}` }));
+    return executeTableWrites(tables, table, named, signal, async () => {});
+};
+const add = (partition: string, row: string, values: Entity["values"] = {}): Write => ({ does: "add", partition, row, values });
 
 const values: Record<string, EntityValue> = {
     whole: { type: "Double", text: "3.0" },
@@ -61,10 +61,9 @@ test("a batch is written as a whole or not at all, and never over what others ha
         row: "0001",
         etag: etagOf("odd/0001"),
         values: { a: one, b: one },
-    } as NamedWrite);
+    });
 
-    const remove = (partition: string, row: string): NamedWrite =>
-        named({ does: "delete", partition, row, etag: etagOf(`${partition}/${row}`) } as NamedWrite);
+    const remove = (partition: string, row: string): Write => ({ does: "delete", partition, row, etag: etagOf(`${partition}/${row}`) });
     const tried = await write("batches", remove("odd", "0001"), remove("odd", "0003"), remove("even", "0002"), add("even", "0004"));
     expect(tried).toMatchObject({
         saved: [],
@@ -76,7 +75,7 @@ test("a batch is written as a whole or not at all, and never over what others ha
     const { etag } = tried.conflicts[0]!.now!;
     const changed = await write(
         "batches",
-        { does: "change", partition: "odd", row: "0001", etag, values: { c: one }, without: ["a"] } as NamedWrite,
+        { does: "change", partition: "odd", row: "0001", etag, values: { c: one }, without: ["a"] },
         remove("odd", "0003"),
     );
     expect(changed.saved).toHaveLength(2);
