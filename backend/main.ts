@@ -6,6 +6,8 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { registerAzureEnvironmentIpcHandlers } from "./azure-environments/environmentIpc.ts";
+import { createAzureSettingsStore } from "./azure-environments/settingsStore.ts";
 import { createStorageAccountStore } from "./azure-storage/accounts/accountStore.ts";
 import { registerStorageAccountIpcHandlers } from "./azure-storage/accounts/ipcHandlers.ts";
 import { passToStorageProcess } from "./azure-storage/storageProcess.ts";
@@ -100,7 +102,9 @@ async function main(): Promise<void> {
     registerConnectionDiagnosticsIpcHandlers(ipc, connections, processes);
     const storageAccounts = createStorageAccountStore(userData, secrets, networkSettings.proxy);
     registerStorageAccountIpcHandlers(ipc, storageAccounts);
-    passToStorageProcess(ipc, processes, storageAccounts, userData);
+    const azure = createAzureSettingsStore(userData, secrets);
+    registerAzureEnvironmentIpcHandlers(ipc, azure);
+    passToStorageProcess(ipc, processes, { accounts: storageAccounts, azure, proxy: networkSettings.proxy }, userData);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
     const targetOf = async (id: string): Promise<Target> => {
         await sampleIsThere;

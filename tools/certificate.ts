@@ -5,11 +5,11 @@ import { join } from "node:path";
 /** The name in the test servers' certificates, beside the address 127.0.0.1. */
 export const certifiedName = "db.example.test";
 
-/** Makes a certificate that is its own authority, and its key, in the folder. */
-export function makeCertificate(folder: string): { certificate: string; key: string } {
+/** Makes a certificate that is its own authority, and its key, in the folder. It holds for the address 127.0.0.1, too. */
+export function makeCertificate(folder: string, names: readonly string[] = [certifiedName]): { certificate: string; key: string } {
     const [certificate, key] = [join(folder, "certificate.pem"), join(folder, "key.pem")];
-    const names = `subjectAltName=DNS:${certifiedName},IP:127.0.0.1`;
-    const request = ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", `/CN=${certifiedName}`, "-addext", names];
+    const hosts = `subjectAltName=${names.map((name) => `DNS:${name}`).join(",")},IP:127.0.0.1`;
+    const request = ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", "-subj", `/CN=${names[0]}`, "-addext", hosts];
     execFileSync("openssl", [...request, "-keyout", key, "-out", certificate], { stdio: "ignore" });
     chmodSync(key, 0o600);
     return { certificate, key };

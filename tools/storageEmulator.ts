@@ -1,10 +1,11 @@
-import { spawn } from "node:child_process";
+import { spawn, type ChildProcess } from "node:child_process";
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
 import type { LeaseStore } from "../backend/azure-storage/leases/leaseStore.ts";
 import { createStorageClients, type StorageClients } from "../backend/azure-storage/storageClients.ts";
+import type { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
 import { root } from "./setup.mjs";
 
@@ -21,7 +22,13 @@ export type EmulatorAccount = (typeof names)[number];
 const keyOf = (account: string): string => createHash("sha512").update(account).digest("base64");
 
 /** All tests share it, so each works in containers, queues and tables of its own names. What it is given lies in its memory. */
-export const startStorageEmulator: StartServer<StorageEmulator> = async () => {
+export const startStorageEmulator: StartServer<StorageEmulator> = () => startEmulator([]);
+
+/** One that speaks https and takes the tokens of people who have signed in, whoever they are. */
+export const startEmulatorForTokens = ({ certificate, key }: ReturnType<typeof makeCertificate>) =>
+    startEmulator([`--cert=${certificate}`, `--key=${key}`, "--oauth=basic"]);
+
+async function startEmulator(settings: string[]): Promise<StorageEmulator & { process: ChildProcess }> {
     const child = spawn(
         process.execPath,
         [
@@ -32,6 +39,7 @@ export const startStorageEmulator: StartServer<StorageEmulator> = async () => {
             "--blobPort=0",
             "--queuePort=0",
             "--tablePort=0",
+            ...settings,
         ],
         {
             env: { ...process.env, AZURITE_ACCOUNTS: names.map((name) => `${name}:${keyOf(name)}`).join(";") },
@@ -45,7 +53,7 @@ export const startStorageEmulator: StartServer<StorageEmulator> = async () => {
         child.stdout.setEncoding("utf8").on("data", (text: string) => {
             log += text;
             for (const [, service, port] of log.matchAll(
-                /Azurite (\w+) service is successfully listening at http:\/\/127\.0\.0\.1:(\d+)/g,
+                /Azurite (\w+) service is successfully listening at https?:\/\/127\.0\.0\.1:(\d+)/g,
             )) {
                 ports.set(service!.toLowerCase(), Number(port));
             }
@@ -55,7 +63,7 @@ export const startStorageEmulator: StartServer<StorageEmulator> = async () => {
         });
     });
     return { blob: ports.get("blob")!, queue: ports.get("queue")!, table: ports.get("table")!, process: child };
-};
+}
 
 /** An account of the emulator as the user has saved it. */
 export function emulatorAccess({ blob, queue, table }: StorageEmulator, name: EmulatorAccount = "shopfiles"): StorageAccess {

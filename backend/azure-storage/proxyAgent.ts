@@ -27,9 +27,9 @@ class ProxyAgent extends Agent {
 
 const agents = new Map<string, ProxyAgent>();
 
-/** Nothing where the service is reached directly. */
-export function proxyAgentOf({ account, proxy }: StorageAccess, service: StorageService): Agent | undefined {
-    const { protocol, hostname } = new URL(endpointOf(account, service));
+/** Nothing where the address is reached directly. */
+export function proxyAgentFor(address: string, proxy: ProxyWithPassword | undefined): Agent | undefined {
+    const { protocol, hostname } = new URL(address);
     if (!proxy || protocol === "http:" || isReachedDirectly(hostname, proxy)) {
         return undefined;
     }
@@ -38,3 +38,6 @@ export function proxyAgentOf({ account, proxy }: StorageAccess, service: Storage
     agents.set(key, agent);
     return agent;
 }
+
+export const proxyAgentOf = ({ account, proxy }: StorageAccess, service: StorageService): Agent | undefined =>
+    proxyAgentFor(endpointOf(account, service), proxy);

@@ -1,3 +1,4 @@
+import { signInErrorIn } from "../azure-environments/signInErrors.ts";
 import { connectErrorIn } from "../network/connectError.ts";
 import { storageError, StorageRefusal, type StorageErrorCategory } from "./storageErrors.ts";
 
@@ -81,6 +82,10 @@ export function serviceError(error: unknown): unknown {
     const onTheWay = connectErrorIn(error);
     if (onTheWay) {
         return onTheWay;
+    }
+    const atSignIn = signInErrorIn(error);
+    if (atSignIn) {
+        return new StorageRefusal(atSignIn);
     }
     const text = (code !== undefined && known[code]) || (statusCode !== undefined && byStatus[statusCode]) || undefined;
     if (text) {

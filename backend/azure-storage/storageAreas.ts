@@ -1,4 +1,10 @@
+import type { HttpClient } from "@azure/core-rest-pipeline";
+import type { Credentials } from "../azure-environments/credentials.ts";
 import type { HandlerTable } from "../../desktop/handlers.ts";
+import { SIGN_IN_CHANNELS, type SignInRequests } from "../azure-environments/requests.ts";
+import { createSignInHandlers } from "../azure-environments/signInHandlers.ts";
+import { createKeyAccessHandlers } from "./data-access/keyAccessIpc.ts";
+import { KEY_ACCESS_CHANNELS, type KeyAccessRequests } from "./data-access/requests.ts";
 import { createStorageContentHandlers } from "./accounts/accountContents.ts";
 import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
@@ -24,6 +30,10 @@ export interface StorageTools {
     clients: StorageClients;
     /** What reaches an account that isn't saved, or not as it is now. Secrets that aren't given are those that are kept. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
+    saveAccount(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
+    credentials: Credentials;
+    /** For requests to other services of Azure. */
+    httpClient: HttpClient;
     /** For what an area keeps among the user data. */
     folder: string;
     /** What Pelquin holds. The clients name these leases themselves where they change something. */
@@ -33,6 +43,8 @@ export interface StorageTools {
 /** All that the process for storage answers. An area's channels begin with "storage:". */
 export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, tools: StorageTools): void {
     handle<StorageContentRequests>(STORAGE_CONTENT_CHANNELS, createStorageContentHandlers(tools));
+    handle<SignInRequests>(SIGN_IN_CHANNELS, createSignInHandlers(tools));
+    handle<KeyAccessRequests>(KEY_ACCESS_CHANNELS, createKeyAccessHandlers(tools));
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));

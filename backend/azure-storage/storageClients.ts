@@ -48,7 +48,7 @@ interface ClientPackage<Client> {
     newPipeline: (credential: never, options: { retryOptions: typeof retryOptions }) => PipelineLike;
     StorageSharedKeyCredential: new (account: string, key: string) => unknown;
     AnonymousCredential: new () => unknown;
-    Client: new (url: string, pipeline: never) => Client;
+    Client: new (url: string, pipeline: never, options?: never) => Client;
 }
 
 const holderKinds = { blob: "container", dfs: "container", file: "share" } as const;
@@ -60,17 +60,19 @@ function connect<Client>(
     leaseIdOf?: LeaseStore["leaseIdOf"],
 ): Client {
     const { account, secrets } = access;
-    const credential =
-        account.access === "key"
-            ? new vendor.StorageSharedKeyCredential(account.account, secrets.key ?? "")
-            : new vendor.AnonymousCredential();
+    const credential = {
+        key: () => new vendor.StorageSharedKeyCredential(account.account, secrets.key ?? ""),
+        address: () => new vendor.AnonymousCredential(),
+        signIn: () => access.credential,
+    }[account.access]();
     const pipeline = withProxy(vendor.newPipeline(credential as never, { retryOptions }), access, service);
     if (leaseIdOf && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), (name, path) =>
             leaseIdOf({ account: account.id, kind: holderKinds[service], name }, path),
         );
     }
-    return new vendor.Client(urlOf(access, service), pipeline as never);
+    // File shares take a token only from programs that say that they read past the access lists, as the role allows.
+    return new vendor.Client(urlOf(access, service), pipeline as never, { fileRequestIntent: "backup" } as never);
 }
 
 async function tableOptions(access: StorageAccess) {
@@ -80,10 +82,11 @@ async function tableOptions(access: StorageAccess) {
     const agent = proxyAgentOf(access, "table");
     return {
         url,
-        credential:
-            account.access === "key"
-                ? new AzureNamedKeyCredential(account.account, secrets.key ?? "")
-                : new AzureSASCredential(secrets.signature ?? ""),
+        credential: {
+            key: () => new AzureNamedKeyCredential(account.account, secrets.key ?? ""),
+            address: () => new AzureSASCredential(secrets.signature ?? ""),
+            signIn: () => access.credential,
+        }[account.access](),
         options: {
             allowInsecureConnection: url.startsWith("http:"),
             retryOptions: { maxRetries: 2, retryDelayInMs: 500, maxRetryDelayInMs: 4000 },

@@ -7,6 +7,7 @@ import { openBackend } from "../../tools/backendTest.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
+import { createAzureSettingsStore } from "../azure-environments/settingsStore.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createSecretStore } from "../connections/secretStore.ts";
 import { createStorageAccountStore } from "./accounts/accountStore.ts";
@@ -27,15 +28,14 @@ const accounts = window.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS)
 const contents = window.client<StorageContentRequests>(STORAGE_CONTENT_CHANNELS);
 let end: () => Promise<void>;
 
+const proxy = async () => undefined;
+
 beforeAll(async () => {
     end = await openBackend(window, (ipc) => {
-        const store = createStorageAccountStore(
-            folder,
-            createSecretStore(async () => []),
-            async () => undefined,
-        );
+        const secrets = createSecretStore(async () => []);
+        const store = createStorageAccountStore(folder, secrets, proxy);
         registerStorageAccountIpcHandlers(ipc, store);
-        passToStorageProcess(ipc, processes, store, folder);
+        passToStorageProcess(ipc, processes, { accounts: store, azure: createAzureSettingsStore(folder, secrets), proxy }, folder);
     });
 });
 

@@ -3,9 +3,11 @@ import { join } from "node:path";
 import { failureOf } from "../../desktop/handlers.ts";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { Call } from "../../desktop/requests.ts";
+import type { AzureSettingsStore } from "../azure-environments/settingsStore.ts";
 import type { Processes, TaskProcess } from "../processes/processes.ts";
 import type { StorageAccountStore } from "./accounts/accountStore.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
+import type { StorageAccess } from "./accounts/storageAccount.ts";
 import type { StorageOrder, StorageQuestion, StorageQuestions, StorageReport } from "./storageTask.ts";
 
 interface Asked {
@@ -22,11 +24,18 @@ interface Running {
 /** Before a process that has ended by itself is started again (ms). */
 const restartPause = 5000;
 
+interface StorageStores {
+    accounts: StorageAccountStore;
+    azure: AzureSettingsStore;
+    /** That of the network settings. */
+    proxy: () => Promise<StorageAccess["proxy"]>;
+}
+
 /**
  * Has every request whose channel begins with "storage:" answered in a process of its own, which starts with the first of
  * them, or at once where leases are to be renewed, and lives as long as the program.
  */
-export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: StorageAccountStore, userData: string): void {
+export function passToStorageProcess(ipc: Ipc, processes: Processes, { accounts, azure, proxy }: StorageStores, userData: string): void {
     let current: Running | undefined;
     let lastId = 0;
     const folder = join(userData, "storage");
@@ -34,6 +43,12 @@ export function passToStorageProcess(ipc: Ipc, processes: Processes, accounts: S
     const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
         access: accounts.access,
         accessOf: accounts.accessOf,
+        saveAccount: accounts.save,
+        signIn: azure.signIn,
+        saveSignIn: azure.saveSignIn,
+        tokens: azure.tokens,
+        keepTokens: azure.keepTokens,
+        proxy,
     };
 
     async function answerQuestion({ process }: Running, { question, name, given }: StorageQuestion): Promise<void> {

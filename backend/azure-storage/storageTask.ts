@@ -1,6 +1,9 @@
 // The process that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
 import { createHandlerTable, failureOf } from "../../desktop/handlers.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
+import { createCredentials } from "../azure-environments/credentials.ts";
+import { createHttpClient } from "../azure-environments/httpClient.ts";
+import type { SignIn } from "../azure-environments/signIn.ts";
 import type { Task } from "../processes/tasks.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
@@ -13,6 +16,13 @@ import { serviceError } from "./serviceErrors.ts";
 export interface StorageQuestions {
     access: (account: string) => StorageAccess;
     accessOf: (account: StorageAccount, given: StorageSecrets) => StorageAccess;
+    saveAccount: (account: StorageAccount, secrets: StorageSecrets) => void;
+    signIn: (id: string) => SignIn;
+    saveSignIn: (signIn: SignIn) => void;
+    /** Of a sign-in, by its id. */
+    tokens: (signIn: string) => string | undefined;
+    keepTokens: (signIn: string, tokens: string) => void;
+    proxy: () => StorageAccess["proxy"];
 }
 
 export interface StorageQuestion {
@@ -60,13 +70,33 @@ const task: Task<StorageOrder, StorageReport> = (report) => {
         }
     }
 
+    const httpClient = createHttpClient(() => ask("proxy"));
+    const credentials = createCredentials(
+        {
+            signIn: (id) => ask("signIn", id),
+            saveSignIn: (signIn) => ask("saveSignIn", signIn),
+            tokens: (signIn) => ask("tokens", signIn),
+            keepTokens: (signIn, tokens) => ask("keepTokens", signIn, tokens),
+        },
+        httpClient,
+    );
+
+    async function withCredential(asked: Promise<StorageAccess>): Promise<StorageAccess> {
+        const access = await asked;
+        const { access: way, signIn = "" } = access.account;
+        return way === "signIn" ? { ...access, credential: (await credentials.of(signIn)).credential } : access;
+    }
+
     return (order) => {
         if ("folder" in order) {
             const leases = createLeaseStore(order.folder);
             registerStorageAreas(handlers, {
-                clients: createStorageClients((account) => ask("access", account), leases.leaseIdOf),
+                clients: createStorageClients((account) => withCredential(ask("access", account)), leases.leaseIdOf),
                 leases,
-                accessOf: (account, given) => ask("accessOf", account, given),
+                accessOf: (account, given) => withCredential(ask("accessOf", account, given)),
+                saveAccount: (account, secrets) => ask("saveAccount", account, secrets),
+                credentials,
+                httpClient,
                 folder: order.folder,
             });
         } else if ("cancel" in order) {

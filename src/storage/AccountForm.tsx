@@ -7,9 +7,14 @@ import { useConnectionStore } from "../connections/connectionStore.ts";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { addressText, changedWay, isComplete, nameOf, wayOf, ways, type AccountDraft, type Way } from "./accountDraft.ts";
-import { saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./accountForms.ts";
+import { saveDraft, saveOffered, setSecrets, stopTrial, tryDraft, useFormWork } from "./accountForms.ts";
 import type { AccountFormState } from "./accountTab.tsx";
+import { azureRequests, useAzureSettings } from "./azureSettings.ts";
+import { OfferedAccounts } from "./OfferedAccounts.tsx";
 import { signatureHint } from "./signatureHint.ts";
+import { SigningInView } from "./SigningInView.tsx";
+import { useSigningIn } from "./signingIn.ts";
+import { SignInRows } from "./SignInRows.tsx";
 import { useStorageAccount } from "./storageAccounts.ts";
 import { TrialView } from "./TrialView.tsx";
 import "../connections/connections.css";
@@ -47,6 +52,8 @@ function TextToRead({ onText, value, onValue, ...row }: Parameters<typeof TextRo
 
 export default function AccountForm({ id, state: { draft }, setState }: TabProps<AccountFormState>): ReactNode {
     const { secrets, trial } = useFormWork(id);
+    const signingIn = useSigningIn(id);
+    const isSignedIn = useAzureSettings(({ signIns }) => signIns.some((one) => one.id === draft.signIn));
     const saved = useStorageAccount(draft.id);
     const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const [typed, setTyped] = useState<string>();
@@ -54,7 +61,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
     const way = wayOf(draft);
     const form = useRef<HTMLFormElement>(null);
     useEffect(() => setTabSubject(id, title), [id, title]);
-    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")!.focus(), []);
+    useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")?.focus(), []);
 
     function put(next: AccountDraft): void {
         setState({ draft: next });
@@ -84,6 +91,13 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
         setSecrets(id, changed.secrets);
     }
 
+    function changeCloud(environment: AzureEnvironmentId): void {
+        const known = useAzureSettings.getState().signIns.find((one) => one.environment === environment);
+        change({ environment, ...(way === "signIn" && { signIn: known?.id }) });
+        void azureRequests.use(environment);
+    }
+
+    const cloudRow = <ChoiceRow label="Cloud" choices={clouds} value={draft.environment} onValue={changeCloud} />;
     const isTrying = trial !== undefined && !trial.found && !trial.failure;
     return (
         <div className="scroll" data-region="content">
@@ -107,6 +121,17 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                             ))}
                         </div>
                     </div>
+                    {way === "signIn" && (
+                        <>
+                            {cloudRow}
+                            <SignInRows
+                                tabId={id}
+                                environment={draft.environment}
+                                chosen={draft.signIn}
+                                choose={(signIn) => change({ signIn })}
+                            />
+                        </>
+                    )}
                     {way === "address" ? (
                         <TextToRead
                             label="Address"
@@ -116,41 +141,45 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                             onValue={setTyped}
                             onText={takeText}
                         />
-                    ) : (
+                    ) : way === "signIn" && !isSignedIn ? undefined : (
                         <>
                             <TextToRead
                                 label="Account"
                                 value={draft.account}
                                 hint="Its name, or a connection string to paste"
-                                onValue={(account) => change({ account })}
+                                // The addresses are those of the account that was chosen.
+                                onValue={(account) => change({ account, ...(way === "signIn" && { endpoints: undefined }) })}
                                 onText={takeText}
                             />
-                            <SecretRow
-                                label="Key"
-                                typed={secrets.key}
-                                isKept={saved?.access === "key" && saved.hasSecret}
-                                onValue={(key) => setSecrets(id, key === undefined ? {} : { key })}
-                                whyNoKeyring={whyNoKeyring}
-                            />
+                            {way === "signIn" ? (
+                                <OfferedAccounts
+                                    key={draft.signIn}
+                                    signIn={draft.signIn!}
+                                    typed={draft.account}
+                                    choose={({ name, endpoints }) => change({ account: name, endpoints })}
+                                    addAll={(offered) => void saveOffered(id, draft, offered)}
+                                />
+                            ) : (
+                                <SecretRow
+                                    label="Key"
+                                    typed={secrets.key}
+                                    isKept={saved?.access === "key" && saved.hasSecret}
+                                    onValue={(key) => setSecrets(id, key === undefined ? {} : { key })}
+                                    whyNoKeyring={whyNoKeyring}
+                                />
+                            )}
                         </>
                     )}
-                    {way === "address" ? undefined : draft.endpoints ? (
-                        Object.entries(draft.endpoints).map(([service, endpoint]) => (
+                    {way !== "address"
+                        && Object.entries(draft.endpoints ?? {}).map(([service, endpoint]) => (
                             <TextRow
                                 key={service}
                                 label={serviceNames[service as StorageService]}
                                 value={endpoint}
                                 onValue={(address) => change({ endpoints: { ...draft.endpoints, [service]: address } })}
                             />
-                        ))
-                    ) : (
-                        <ChoiceRow
-                            label="Cloud"
-                            choices={clouds}
-                            value={draft.environment}
-                            onValue={(environment) => change({ environment })}
-                        />
-                    )}
+                        ))}
+                    {way === "key" && !draft.endpoints && cloudRow}
                     <TextRow
                         label="Name"
                         value={draft.name}
@@ -177,7 +206,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                         )}
                     </footer>
                 </section>
-                {trial && <TrialView trial={trial} />}
+                {signingIn ? <SigningInView tabId={id} state={signingIn} /> : trial && <TrialView trial={trial} />}
             </form>
         </div>
     );

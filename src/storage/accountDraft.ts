@@ -1,13 +1,24 @@
 import { emulatorAccount, type GivenAccount } from "../../backend/azure-storage/accounts/readAccountText.ts";
 import { endpointOf, type StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { useAzureSettings } from "./azureSettings.ts";
 
 /** An account as its form has it. */
 export type AccountDraft = Omit<StorageAccount, "name"> & { name?: string };
 
-export const newAccountDraft = (): AccountDraft => ({ id: crypto.randomUUID(), environment: "public", account: "", access: "key" });
+export function newAccountDraft(): AccountDraft {
+    const { environment, signIns } = useAzureSettings.getState();
+    const signIn = signIns.find((one) => one.environment === environment)?.id;
+    return {
+        id: crypto.randomUUID(),
+        environment,
+        account: "",
+        ...(signIn === undefined ? { access: "key" } : { access: "signIn", signIn }),
+    };
+}
 
 /** What the user chooses among. The emulator is an account with a key, at addresses of this computer. */
 export const ways = {
+    signIn: "Sign-in",
     key: "Account key",
     address: "Signed address",
     emulator: "Local emulator",
@@ -19,21 +30,26 @@ export const wayOf = ({ access, endpoints }: AccountDraft): Way =>
     access === "key" && /^http:\/\/(127\.|localhost)/.test(endpoints?.blob ?? "") ? "emulator" : access;
 
 /** What another way in begins with. */
-export function changedWay({ id, name, environment, account }: AccountDraft, way: Way): GivenAccount & { draft: AccountDraft } {
-    const given: GivenAccount = way === "emulator" ? emulatorAccount() : { account: { environment, account, access: way }, secrets: {} };
+export function changedWay({ id, name, environment, account, signIn }: AccountDraft, way: Way): GivenAccount & { draft: AccountDraft } {
+    const known = signIn ?? useAzureSettings.getState().signIns.find((one) => one.environment === environment)?.id;
+    const given =
+        way === "emulator"
+            ? emulatorAccount()
+            : { account: { environment, account, access: way, ...(way === "signIn" && { signIn: known }) }, secrets: {} };
     return { ...given, draft: { id, name, ...given.account } };
 }
 
 export const nameOf = ({ name, account, only }: AccountDraft): string =>
     name?.trim() || (only ? `${only.name} in ${account}` : account.trim()) || "Storage account";
 
-export const isComplete = ({ account }: AccountDraft): boolean => account.trim() !== "";
+export const isComplete = ({ account, access, signIn }: AccountDraft): boolean =>
+    account.trim() !== "" && (access !== "signIn" || signIn !== undefined);
 
 export const completed = (draft: AccountDraft): StorageAccount => ({ ...draft, account: draft.account.trim(), name: nameOf(draft) });
 
 /** The address without its signature. */
 export function addressText(draft: AccountDraft): string {
-    if (!isComplete(draft)) {
+    if (draft.account === "") {
         return "";
     }
     const service = ({ containers: "blob", shares: "file", queues: "queue", tables: "table" } as const)[draft.only?.kind ?? "containers"];

@@ -1,12 +1,12 @@
 import { create } from "zustand";
-import type { AccountTrial } from "../../backend/azure-storage/accounts/requests.ts";
-import type { StorageSecrets } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import type { AccountTrial, OfferedAccount } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageAccount, StorageSecrets } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { setNodeOpen } from "../stores/appStore.ts";
 import { closeTab } from "../stores/workspaceStore.ts";
 import { openContents, storageContentRequests } from "./accountContents.ts";
 import { completed, type AccountDraft } from "./accountDraft.ts";
-import { storageAccountRequests } from "./storageAccounts.ts";
+import { storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts";
 import { accountNodeId } from "./storageNodes.tsx";
 
 interface FormWork {
@@ -66,5 +66,29 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
         await closeTab(tabId);
     } catch (error) {
         tell(`${account.name} could not be saved: ${(error as Error).message}`, { failed: true });
+    }
+}
+
+/** Keeps several accounts that one sign-in reaches, without those that are there already. */
+export async function saveOffered(tabId: string, { environment, signIn }: AccountDraft, offered: OfferedAccount[]): Promise<void> {
+    const known = new Set(useStorageAccounts.getState().accounts.map(({ account }) => account));
+    const fresh = offered.filter(({ name }) => !known.has(name));
+    try {
+        for (const { name, endpoints } of fresh) {
+            const account: StorageAccount = {
+                id: crypto.randomUUID(),
+                name,
+                environment,
+                account: name,
+                access: "signIn",
+                signIn,
+                endpoints,
+            };
+            await storageAccountRequests.save(account, {});
+        }
+        tell(fresh.length === 1 ? `${fresh[0]!.name} is saved.` : `${fresh.length} accounts are saved.`);
+        await closeTab(tabId);
+    } catch (error) {
+        tell(`The accounts could not be saved: ${(error as Error).message}`, { failed: true });
     }
 }

@@ -1,14 +1,19 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { KEY_ACCESS_CHANNELS, type KeyAccessRequests } from "../../backend/azure-storage/data-access/requests.ts";
+import { wasCancelled } from "../backend/connection.ts";
+import { backend } from "../backend/index.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";
-import { tell } from "../pieces/toasts.tsx";
+import { tell, tellWork } from "../pieces/toasts.tsx";
 import { activateTab, openTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { newAccountDraft, type AccountDraft } from "./accountDraft.ts";
 import type { AccountFormState } from "./accountTab.tsx";
 import { listsOf, readContents, stopReading } from "./accountContents.ts";
 import { contentKinds } from "./contentKinds.ts";
 import { storageAccountRequests } from "./storageAccounts.ts";
+
+const keyAccessRequests = backend.client<KeyAccessRequests>(KEY_ACCESS_CHANNELS);
 
 /** For accounts with so many that nobody wants to wait for their list. */
 async function openByName(account: StorageAccount): Promise<void> {
@@ -53,6 +58,33 @@ export async function removeAccount({ id, name }: StorageAccount): Promise<void>
     }
 }
 
+/** From the sign-in to the key: the user's own act, for a key opens more than a person's rights do. */
+async function useKey({ id, name }: StorageAccount): Promise<void> {
+    const checked = tellWork(`Looking whether ${name} can be reached by its key`, () => looking.cancel());
+    const looking = keyAccessRequests.problem(id);
+    try {
+        const problem = await looking.finally(checked.end);
+        if (problem !== undefined) {
+            tell(problem, { failed: true });
+            return;
+        }
+        const choice = await ask({
+            title: `Reach ${name} by its key?`,
+            text: "A key opens everything in the account, whatever your own rights are. Pelquin reads it with your sign-in and keeps it where passwords lie.",
+            stay: "Stay with the sign-in",
+            choices: [{ id: "use", label: "Use the key", kind: "next" }],
+        });
+        if (choice) {
+            await keyAccessRequests.use(id);
+            tell(`${name} is reached by its key.`);
+        }
+    } catch (error) {
+        if (!wasCancelled(error)) {
+            tell(`${name} stays with the sign-in: ${(error as Error).message}`, { failed: true });
+        }
+    }
+}
+
 /** What can be done with a saved account. */
 export const accountMenu = (account: StorageAccount): MenuEntries => {
     const contents = listsOf(account);
@@ -65,6 +97,13 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
         ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
         contents.length > 0 && { label: "Read its lists anew", icon: "refresh", run: () => readContents(account) },
         null,
+        account.access === "signIn" && { label: "Use its key…", icon: "key", run: () => void useKey(account) },
+        account.access === "key"
+            && account.signIn !== undefined && {
+                label: "Use the sign-in again",
+                icon: "user",
+                run: () => void storageAccountRequests.save({ ...account, access: "signIn" }, {}),
+            },
         { label: "Edit the account…", icon: "edit", keys: "F2", run: () => openAccountForm(account) },
         { label: `Remove ${account.name}…`, icon: "delete", keys: "Del", run: () => void removeAccount(account) },
     ];

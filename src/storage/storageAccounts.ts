@@ -1,17 +1,65 @@
 import { create } from "zustand";
-import { STORAGE_ACCOUNT_CHANNELS, type StorageAccountRequests } from "../../backend/azure-storage/accounts/requests.ts";
+import {
+    STORAGE_ACCOUNT_CHANNELS,
+    type AccountQuestion,
+    type StorageAccountRequests,
+    type StorageAccountsState,
+} from "../../backend/azure-storage/accounts/requests.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { backend } from "../backend/index.ts";
+import { askValues } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
 
 export const storageAccountRequests = backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS);
 
 /** The saved storage accounts as the back end tells of them. */
 export const useStorageAccounts = create<{ accounts: StorageAccount[] }>(() => ({ accounts: [] }));
 
+const asked = new Map<string, AbortController>();
+
+async function ask({ account: id, why }: AccountQuestion, account: StorageAccount, signal: AbortSignal): Promise<void> {
+    const isKey = account.access === "key";
+    const given = await askValues({
+        title: isKey ? `What is the key of ${account.name}?` : `What is the signed address of ${account.name}?`,
+        text: why,
+        fields: [{ name: "secret", label: isKey ? "Key" : "Address", isSecret: true }],
+        stay: "Leave it",
+        next: "Go on",
+        signal,
+    });
+    if (signal.aborted) {
+        return;
+    }
+    const secret = given?.get("secret")?.trim();
+    await storageAccountRequests.answer(id, secret ? (isKey ? { key: secret } : { signature: secret.replace(/^[^?]*\?/, "") }) : null);
+}
+
+/** Puts the questions that the back end waits for, and takes back those that it doesn't any longer. */
+function askForSecrets({ accounts, questions }: StorageAccountsState): void {
+    for (const [id, question] of asked) {
+        if (!questions.some(({ account }) => account === id)) {
+            question.abort();
+            asked.delete(id);
+        }
+    }
+    for (const question of questions.filter(({ account }) => !asked.has(account))) {
+        const shown = new AbortController();
+        asked.set(question.account, shown);
+        ask(
+            question,
+            accounts.find(({ id }) => id === question.account)!,
+            shown.signal,
+        ).catch((error: Error) => tell(error.message, { failed: true }));
+    }
+}
+
 export function followStorageAccounts(): void {
     storageAccountRequests
         .watch()
-        .onPart((accounts) => useStorageAccounts.setState({ accounts }))
+        .onPart((state) => {
+            useStorageAccounts.setState({ accounts: state.accounts });
+            askForSecrets(state);
+        })
         // It ends with the back end, which the window tells in its own way.
         .catch(() => {});
 }

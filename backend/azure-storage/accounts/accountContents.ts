@@ -1,11 +1,13 @@
 import { failureOf } from "../../../desktop/handlers.ts";
 import type { Handlers } from "../../../desktop/requests.ts";
+import { createManagementClient } from "../../azure-environments/managementClient.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { createStorageClients, type StorageClients } from "../storageClients.ts";
 import { createSdkTablePort } from "../tables/sdkTablePort.ts";
 import { handleTableList } from "../tables/tableListHandler.ts";
 import type { StorageContent, StorageContentRequests } from "./requests.ts";
+import { findAccounts } from "./offeredAccounts.ts";
 import { contentsOf } from "./storageAccount.ts";
 
 const pageSize = 1000;
@@ -50,11 +52,24 @@ const looks: Record<StorageContent, (clients: StorageClients, account: string, n
     },
 };
 
-export const createStorageContentHandlers = ({ clients, accessOf }: StorageTools): Handlers<StorageContentRequests> => ({
+export const createStorageContentHandlers = ({
+    clients,
+    accessOf,
+    credentials,
+    httpClient,
+}: StorageTools): Handlers<StorageContentRequests> => ({
     list: {
         async lasting({ signal, send }, account, content) {
             for await (const names of lists[content](clients, account, signal)) {
                 await send(names);
+            }
+        },
+    },
+    offered: {
+        async lasting({ signal, send }, signIn) {
+            const { credential, environment } = await credentials.of(signIn);
+            for await (const accounts of findAccounts(createManagementClient(environment, credential, httpClient), environment, signal)) {
+                await send(accounts);
             }
         },
     },

@@ -2,16 +2,17 @@ import { join } from "node:path";
 import type { Target } from "../../connections/savedConnection.ts";
 import type { SecretStore } from "../../connections/secretStore.ts";
 import { createSavedItems } from "../../savedItems.ts";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
-import { SECRET_MISSING } from "./requests.ts";
+import type { AccountQuestion, StorageAccountsState } from "./requests.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./storageAccount.ts";
 
 export interface StorageAccountStore {
-    list(): Promise<StorageAccount[]>;
+    state(): Promise<StorageAccountsState>;
     /** Calls back after each change, until the returned function is called. */
     onChange(listener: () => void): () => void;
     save(account: StorageAccount, secrets: StorageSecrets): Promise<void>;
     remove(id: string): Promise<void>;
+    answer(id: string, given: StorageSecrets | null): Promise<void>;
+    /** It waits while the user is asked for a key or signature that this computer couldn't keep. */
     access(id: string): Promise<StorageAccess>;
     /** The same for an account that isn't saved, or not as it is now. Given secrets go before kept ones. */
     accessOf(account: StorageAccount, given: StorageSecrets): Promise<StorageAccess>;
@@ -27,12 +28,13 @@ export function createStorageAccountStore(
 ): StorageAccountStore {
     const accounts = createSavedItems<StorageAccount>(join(userData, "storageAccounts.json"), "storage accounts");
     const listeners = new Set<() => void>();
+    const questions = new Map<string, AccountQuestion & { waiting: ((isGiven: boolean) => void)[] }>();
     const tell = (): void => listeners.forEach((listener) => listener());
 
     async function secretsOf({ id, access, hasSecret }: StorageAccount, given: StorageSecrets): Promise<StorageSecrets> {
         const text = hasSecret ? await secrets.read(secretName(id)) : undefined;
         const { key, signature } = { ...(text === undefined ? {} : (JSON.parse(text) as StorageSecrets)), ...given };
-        const secret = access === "key" ? { key } : { signature };
+        const secret = { key: { key }, address: { signature }, signIn: {} }[access];
         return Object.values(secret)[0] ? secret : {};
     }
 
@@ -42,44 +44,81 @@ export function createStorageAccountStore(
         proxy: await proxy(),
     });
 
-    const whyMissing = ({ name, access }: StorageAccount): string => {
-        const what = access === "key" ? "key" : "signature";
+    const find = async (id: string): Promise<StorageAccount | undefined> => (await accounts.list()).find((one) => one.id === id);
+
+    const whyAsked = (): string => {
         const noKeyring = secrets.whyNoKeyring();
-        return `Pelquin has no ${what} for ${name}${noKeyring ? `, since this computer has no keyring that could keep it (${noKeyring})` : ""}. Edit the account and enter it.`;
+        return noKeyring
+            ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
+            : "This computer's keyring doesn't have it.";
     };
 
+    /** Settles when the user has answered: whether there is one now. */
+    const ask = (id: string): Promise<boolean> =>
+        new Promise((resolve) => {
+            const asked = questions.get(id) ?? { account: id, why: whyAsked(), waiting: [] };
+            asked.waiting.push(resolve);
+            questions.set(id, asked);
+            tell();
+        });
+
+    function settle(id: string, isGiven: boolean): void {
+        const waiting = questions.get(id)?.waiting ?? [];
+        questions.delete(id);
+        waiting.forEach((resolve) => resolve(isGiven));
+    }
+
+    async function save(account: StorageAccount, given: StorageSecrets): Promise<void> {
+        const joined = await secretsOf(account, given);
+        // One that can't be had just now is still there, unless the user took it away.
+        const isKept = account.hasSecret && Object.keys(given).length === 0;
+        const hasSecret = Object.keys(joined).length > 0 || isKept || undefined;
+        if (!isKept) {
+            await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
+        }
+        await accounts.save({ ...account, hasSecret });
+        settle(account.id, Object.keys(joined).length > 0);
+        tell();
+    }
+
     return {
-        list: accounts.list,
+        state: async () => ({
+            accounts: await accounts.list(),
+            questions: [...questions.values()].map(({ account, why }) => ({ account, why })),
+        }),
         onChange(listener) {
             listeners.add(listener);
             return () => listeners.delete(listener);
         },
-        async save(account, given) {
-            const joined = await secretsOf(account, given);
-            // One that can't be had just now is still there, unless the user took it away.
-            const isKept = account.hasSecret && Object.keys(given).length === 0;
-            const hasSecret = Object.keys(joined).length > 0 || isKept || undefined;
-            if (!isKept) {
-                await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
-            }
-            await accounts.save({ ...account, hasSecret });
-            tell();
-        },
+        save,
         async remove(id) {
             await accounts.remove(id);
             await secrets.write(secretName(id), undefined);
+            settle(id, false);
             tell();
         },
+        async answer(id, given) {
+            const account = await find(id);
+            if (account && given) {
+                await save(account, given);
+            } else {
+                settle(id, false);
+                tell();
+            }
+        },
         async access(id) {
-            const account = (await accounts.list()).find((one) => one.id === id);
+            const account = await find(id);
             if (!account) {
                 throw new Error("This storage account is no longer saved. Choose another one.");
             }
             const access = await accessOf(account, {});
-            if (account.hasSecret && Object.keys(access.secrets).length === 0) {
-                throw new StorageRefusal(storageError("denied", whyMissing(account), { code: SECRET_MISSING }));
+            if (!account.hasSecret || Object.keys(access.secrets).length > 0) {
+                return access;
             }
-            return access;
+            if (!(await ask(id))) {
+                throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
+            }
+            return accessOf(account, {});
         },
         accessOf,
     };

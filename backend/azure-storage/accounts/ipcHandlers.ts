@@ -5,8 +5,9 @@ import { STORAGE_ACCOUNT_CHANNELS, type StorageAccountRequests } from "./request
 
 export function registerStorageAccountIpcHandlers(ipc: Ipc, store: StorageAccountStore): void {
     ipc.handle<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS, {
-        watch: watchState(store.list, store.onChange),
+        watch: watchState(store.state, store.onChange),
         save: store.save,
         remove: store.remove,
+        answer: store.answer,
     });
 }

@@ -1,3 +1,4 @@
+import type { TokenCredential } from "@azure/identity";
 import { azureEnvironments, type AzureEnvironmentId } from "../../azure-environments/azureEnvironments.ts";
 import type { Proxy } from "../../connections/savedConnection.ts";
 import type { StorageContent } from "./requests.ts";
@@ -13,8 +14,10 @@ export interface StorageAccount {
     environment: AzureEnvironmentId;
     /** What the service calls it. */
     account: string;
-    /** How Pelquin gets in: by one of the account's keys, or by a signed address. */
-    access: "key" | "address";
+    /** How Pelquin gets in: by one of the account's keys, a signed address, or as somebody who has signed in. */
+    access: "key" | "address" | "signIn";
+    /** The id of that sign-in. */
+    signIn?: string;
     /** Whether a key or signature was given, which may be missing when this computer has no keyring. */
     hasSecret?: boolean;
     /** All that a signed address reaches, where that isn't the whole account. */
@@ -43,6 +46,8 @@ export interface StorageAccess {
     account: StorageAccount;
     secrets: StorageSecrets;
     proxy?: Proxy & { password?: string };
+    /** Of a sign-in. It lives in the process for storage. */
+    credential?: TokenCredential;
 }
 
 /** Without a slash at its end. */

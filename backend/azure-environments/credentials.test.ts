@@ -1,0 +1,99 @@
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { delimiter, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { entraDouble, madeUpToken } from "../../tools/entraDouble.ts";
+import { createSecretStore } from "../connections/secretStore.ts";
+import { serviceError } from "../azure-storage/serviceErrors.ts";
+import { azureEnvironments } from "./azureEnvironments.ts";
+import { createCredentials } from "./credentials.ts";
+import { createAzureSettingsStore, type AzureSettingsStore } from "./settingsStore.ts";
+import type { DeviceCode } from "./signIn.ts";
+
+const user = "anna@shop.example";
+const app = { client: "pelquin" };
+const { PATH } = process.env;
+const never = new AbortController().signal;
+let folder: string;
+let store: AzureSettingsStore;
+
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-sign-in-"));
+    store = createAzureSettingsStore(
+        folder,
+        createSecretStore(async () => []),
+    );
+});
+afterEach(() => {
+    process.env.PATH = PATH;
+    delete process.env.BROWSER;
+    rmSync(folder, { recursive: true });
+});
+
+function program(name: string, text: string): void {
+    writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`);
+    chmodSync(join(folder, name), 0o755);
+    process.env.PATH = `${folder}${delimiter}${PATH}`;
+}
+
+test("who has signed in with a code stays so after a restart, for each service of the environment", async () => {
+    const first = entraDouble(user);
+    const codes: DeviceCode[] = [];
+    const signIn = await createCredentials(store, first).begin({ environment: "china", way: "deviceCode", app }, never, (code) =>
+        codes.push(code),
+    );
+    expect(codes).toEqual([{ code: "SHOP2027", address: "https://login.shop.example/device" }]);
+    expect(signIn.user).toBe(user);
+
+    const second = entraDouble(user);
+    const { environment, credential } = await createCredentials(store, second).of(signIn.id);
+    expect(environment).toBe("china");
+    const scope = `${azureEnvironments.china.management}/.default`;
+    await credential.getToken(scope);
+    await credential.getToken(scope);
+    expect(second.asked).toEqual([`refresh_token ${scope}`]);
+});
+
+test("the browser's page is answered by whoever signs in there", async () => {
+    // Comes back as the sign-in page would, with a code.
+    writeFileSync(
+        join(folder, "answer.mjs"),
+        `const page = new URL(process.argv[2]).searchParams;
+        await fetch(page.get("redirect_uri") + "?code=given&state=" + encodeURIComponent(page.get("state")));`,
+    );
+    program("browser", `exec node ${folder}/answer.mjs "$1"`);
+    process.env.BROWSER = join(folder, "browser");
+    const service = entraDouble(user);
+    const signIn = await createCredentials(store, service).begin({ environment: "public", way: "browser", app }, never, () => {});
+    expect(signIn.user).toBe(user);
+    expect(service.asked).toEqual([`authorization_code ${azureEnvironments.public.storageScope}`]);
+    expect((await store.read()).signIns).toEqual([signIn]);
+});
+
+test("Azure's command-line tool gives its tokens, and what it lacks is said", async () => {
+    const credentials = createCredentials(store, entraDouble(user));
+    const order = { environment: "public", way: "commandLine" } as const;
+    const begin = () => credentials.begin(order, never, () => {}).catch((error: unknown) => Promise.reject(serviceError(error)));
+
+    program("az", "echo \"ERROR: Please run 'az login' to setup account.\" >&2; exit 1");
+    await expect(begin()).rejects.toThrow('Run "az login" in a terminal');
+
+    const answer = { accessToken: madeUpToken("storage", user), expires_on: Math.floor(Date.now() / 1000) + 3600, tokenType: "Bearer" };
+    program("az", `echo "$@" >> ${folder}/asked; echo '${JSON.stringify(answer)}'`);
+    const signIn = await begin();
+    expect(signIn.user).toBe(user);
+    const { credential } = await credentials.of(signIn.id);
+    expect((await credential.getToken("https://storage.azure.com/.default"))?.token).toBe(answer.accessToken);
+});
+
+test("a sign-in that has ended asks nobody by itself", async () => {
+    const signIn = await createCredentials(store, entraDouble(user)).begin(
+        { environment: "public", way: "deviceCode", app },
+        never,
+        () => {},
+    );
+    await store.keepTokens(signIn.id, "{}");
+    const { credential } = await createCredentials(store, entraDouble(user)).of(signIn.id);
+    const refusal = await credential.getToken("https://storage.azure.com/.default").catch(serviceError);
+    expect(refusal).toMatchObject({ category: "denied", code: "SignInNeeded", message: expect.stringContaining("sign in again") });
+});

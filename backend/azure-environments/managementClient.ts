@@ -1,0 +1,84 @@
+import { getClient, type HttpResponse } from "@azure-rest/core-client";
+import { createHttpPoller, type OperationResponse, type OperationState, type PollerLike } from "@azure/core-lro";
+import type { HttpClient } from "@azure/core-rest-pipeline";
+import type { TokenCredential } from "@azure/identity";
+import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.ts";
+
+/** A request's path begins with "/subscriptions", and each kind of resource has versions of its own. */
+export interface ManagementClient {
+    /** The elements of a list, a page at a time. */
+    list<Item>(path: string, version: string, signal: AbortSignal): AsyncGenerator<Item[]>;
+    post<Answer>(path: string, version: string, signal: AbortSignal): Promise<Answer>;
+    /** Work that goes on at the service. Its poller's text (`serialize`) lets it be followed by another client. */
+    start<Answer>(method: "put" | "post" | "delete", path: string, version: string, body?: object): Operation<Answer>;
+    follow<Answer>(text: string): Operation<Answer>;
+}
+
+export type Operation<Answer> = PollerLike<OperationState<Answer>, Answer>;
+
+/** In milliseconds. */
+const betweenQuestions = 2000;
+
+/** The refusals of this service have their code and text in the body. */
+function answerOf({ status, body }: HttpResponse): unknown {
+    if (!status.startsWith("2")) {
+        const { code, message } = ((body ?? {}) as { error?: { code?: string; message?: string } }).error ?? {};
+        throw Object.assign(new Error(message ?? `Azure's management answered ${status}.`), { code, statusCode: Number(status) });
+    }
+    return body;
+}
+
+function operationResponse(response: HttpResponse): OperationResponse {
+    const body = answerOf(response);
+    return { flatResponse: response, rawResponse: { ...response, statusCode: Number(response.status), body } } as OperationResponse;
+}
+
+/** `pause` is the time (ms) between two questions for how far a work is. */
+export function createManagementClient(
+    environment: AzureEnvironmentId,
+    credential: TokenCredential,
+    httpClient: HttpClient,
+    pause = betweenQuestions,
+): ManagementClient {
+    const { management } = azureEnvironments[environment];
+    // Without its scope the client asks for a token of the public cloud.
+    const client = getClient(management, credential, { httpClient, credentials: { scopes: [`${management}/.default`] } });
+
+    const poll = <Answer>(sendInitialRequest: () => Promise<OperationResponse>, restoreFrom?: string): Operation<Answer> =>
+        createHttpPoller<Answer, OperationState<Answer>>(
+            {
+                sendInitialRequest,
+                sendPollRequest: async (path, options) =>
+                    operationResponse(await client.pathUnchecked(path).get({ abortSignal: options?.abortSignal as AbortSignal })),
+            },
+            {
+                restoreFrom,
+                intervalInMs: pause,
+                processResult: async (response) => (response as { body: Answer }).body,
+            },
+        );
+
+    return {
+        async *list<Item>(path: string, version: string, abortSignal: AbortSignal) {
+            let page = client.pathUnchecked(path).get({ abortSignal, queryParameters: { "api-version": version } });
+            for (;;) {
+                const { value, nextLink } = answerOf(await page) as { value: Item[]; nextLink?: string };
+                yield value;
+                if (!nextLink) {
+                    return;
+                }
+                page = client.pathUnchecked(nextLink).get({ abortSignal });
+            }
+        },
+        post: async <Answer>(path: string, version: string, abortSignal: AbortSignal) =>
+            answerOf(await client.pathUnchecked(path).post({ abortSignal, queryParameters: { "api-version": version } })) as Answer,
+        start: (method, path, version, body) =>
+            poll(async () =>
+                operationResponse(await client.pathUnchecked(path)[method]({ body, queryParameters: { "api-version": version } })),
+            ),
+        follow: (text) =>
+            poll(async () => {
+                throw new Error("This work was never started.");
+            }, text),
+    };
+}

@@ -1,0 +1,69 @@
+import { join } from "node:path";
+import { createTextFiles } from "../../desktop/safeFiles.ts";
+import { createTurns } from "../../desktop/turns.ts";
+import type { SecretStore } from "../connections/secretStore.ts";
+import type { AzureSettings } from "./requests.ts";
+import type { SignIn } from "./signIn.ts";
+
+export interface AzureSettingsStore {
+    read(): Promise<AzureSettings>;
+    /** Calls back after each change, until the returned function is called. */
+    onChange(listener: () => void): () => void;
+    change(change: (settings: AzureSettings) => AzureSettings): Promise<void>;
+    signIn(id: string): Promise<SignIn>;
+    /** A new one, or the next state of one that is there. */
+    saveSignIn(signIn: SignIn): Promise<void>;
+    signOut(id: string): Promise<void>;
+    tokens(id: string): Promise<string | undefined>;
+    keepTokens(id: string, tokens: string): Promise<void>;
+}
+
+const usual: AzureSettings = { environment: "public", apps: {}, signIns: [] };
+const secretName = (id: string): string => `azure sign-in ${id}`;
+
+const withoutSignIn = ({ signIns }: AzureSettings, id: string): SignIn[] => signIns.filter((signIn) => signIn.id !== id);
+
+/** The environment in use, the registered apps and the sign-ins. Tokens lie with the other secrets. */
+export function createAzureSettingsStore(userData: string, secrets: SecretStore): AzureSettingsStore {
+    const path = join(userData, "azure.json");
+    const files = createTextFiles();
+    const turns = createTurns();
+    const listeners = new Set<() => void>();
+
+    async function read(): Promise<AzureSettings> {
+        const json = await files.read(path);
+        try {
+            return json === undefined ? usual : { ...usual, ...(JSON.parse(json) as AzureSettings) };
+        } catch {
+            throw new Error(`The settings for Azure in ${path} can't be read. Mend or remove that file.`);
+        }
+    }
+
+    async function change(changed: (settings: AzureSettings) => AzureSettings): Promise<void> {
+        await turns.take("", async () => files.write(path, JSON.stringify(changed(await read()), undefined, 4)));
+        listeners.forEach((listener) => listener());
+    }
+
+    return {
+        read,
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+        change,
+        async signIn(id) {
+            const found = (await read()).signIns.find((signIn) => signIn.id === id);
+            if (!found) {
+                throw new Error("This sign-in is no longer there. Edit the account and sign in again.");
+            }
+            return found;
+        },
+        saveSignIn: (signIn) => change((settings) => ({ ...settings, signIns: [...withoutSignIn(settings, signIn.id), signIn] })),
+        async signOut(id) {
+            await secrets.write(secretName(id), undefined);
+            await change((settings) => ({ ...settings, signIns: withoutSignIn(settings, id) }));
+        },
+        tokens: (id) => secrets.read(secretName(id)),
+        keepTokens: (id, tokens) => secrets.write(secretName(id), tokens),
+    };
+}

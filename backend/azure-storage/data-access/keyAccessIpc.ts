@@ -1,0 +1,50 @@
+import { createManagementClient } from "../../azure-environments/managementClient.ts";
+import type { Handlers } from "../../../desktop/requests.ts";
+import { findAccounts, readKey } from "../accounts/offeredAccounts.ts";
+import type { OfferedAccount } from "../accounts/requests.ts";
+import type { StorageAccount } from "../accounts/storageAccount.ts";
+import type { StorageTools } from "../storageAreas.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
+import type { KeyAccessRequests } from "./requests.ts";
+
+/** Whether an account can be reached by its key, by what the subscriptions tell of it. Answers the refusal, if any. */
+export function keyAccessApplicability(
+    { name, access }: Pick<StorageAccount, "name" | "access">,
+    found: Pick<OfferedAccount, "allowsKeys"> | undefined,
+): StorageError | undefined {
+    if (access !== "signIn") {
+        return storageError("unsupported", `${name} isn't reached by a sign-in, so there is nobody who could read its key.`);
+    }
+    if (!found) {
+        return storageError("missing", `None of your subscriptions shows ${name}. Its key can be had from whoever looks after it.`);
+    }
+    return found.allowsKeys ? undefined : storageError("denied", `${name} lets nobody in by its keys. Stay with the sign-in.`);
+}
+
+export function createKeyAccessHandlers({ clients, httpClient, saveAccount }: StorageTools): Handlers<KeyAccessRequests> {
+    async function look(id: string, signal: AbortSignal) {
+        const { account, credential } = await clients.access(id);
+        const management = credential && createManagementClient(account.environment, credential, httpClient);
+        let found: OfferedAccount | undefined;
+        for await (const accounts of management ? findAccounts(management, account.environment, signal) : []) {
+            found = accounts.find(({ name }) => name === account.account);
+            if (found) {
+                break;
+            }
+        }
+        return { account, management, found, problem: keyAccessApplicability(account, found) };
+    }
+    return {
+        problem: { lasting: async ({ signal }, id) => (await look(id, signal)).problem?.message },
+        use: {
+            async lasting({ signal }, id) {
+                const { account, management, found, problem } = await look(id, signal);
+                if (problem) {
+                    throw new StorageRefusal(problem);
+                }
+                const key = await readKey(management!, found!.resource, signal);
+                await saveAccount({ ...account, access: "key" }, { key });
+            },
+        },
+    };
+}

@@ -1,0 +1,71 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { OfferedAccount } from "../../backend/azure-storage/accounts/requests.ts";
+import { Ring } from "../pieces/Signs.tsx";
+import { storageContentRequests } from "./accountContents.ts";
+
+interface Props {
+    signIn: string;
+    /** What stands in the account's field. */
+    typed: string;
+    choose: (account: OfferedAccount) => void;
+    addAll: (accounts: OfferedAccount[]) => void;
+}
+
+/** The accounts that the signed-in person sees, as they are found. */
+export function OfferedAccounts({ signIn, typed, choose, addAll }: Props): ReactNode {
+    const [{ accounts, state }, setOffered] = useState<{ accounts: OfferedAccount[]; state: "coming" | "whole" | { failure: string } }>({
+        accounts: [],
+        state: "coming",
+    });
+    useEffect(() => {
+        let isWanted = true;
+        const looking = storageContentRequests
+            .offered(signIn)
+            .onPart((more) => isWanted && setOffered((known) => ({ ...known, accounts: [...known.accounts, ...more] })));
+        looking.then(
+            () => isWanted && setOffered((known) => ({ ...known, state: "whole" })),
+            (error: Error) => isWanted && setOffered((known) => ({ ...known, state: { failure: error.message } })),
+        );
+        return () => {
+            isWanted = false;
+            looking.cancel();
+        };
+    }, [signIn]);
+    const sought = accounts.some(({ name }) => name === typed) ? "" : typed.trim().toLowerCase();
+    const fitting = accounts.filter(({ name, subscription }) => `${name} ${subscription}`.toLowerCase().includes(sought));
+    return (
+        <div className="offered">
+            {fitting.length > 0 && (
+                <ul aria-label="Accounts of your subscriptions">
+                    {fitting.map((account) => (
+                        <li key={account.resource}>
+                            <button type="button" aria-pressed={account.name === typed} onClick={() => choose(account)}>
+                                <b>{account.name}</b>
+                                <small>
+                                    {account.subscription}, {account.location}
+                                </small>
+                            </button>
+                        </li>
+                    ))}
+                </ul>
+            )}
+            <small>
+                {state === "coming" ? (
+                    <>
+                        <Ring /> Looking for accounts in your subscriptions
+                    </>
+                ) : typeof state === "object" ? (
+                    `Your subscriptions can't be seen: ${state.failure} Type the account's name.`
+                ) : accounts.length === 0 ? (
+                    "Your subscriptions show no storage account. Type the name of one that you may read."
+                ) : (
+                    fitting.length > 1 && (
+                        <button type="button" className="link" onClick={() => addAll(fitting)}>
+                            Add all {fitting.length}
+                        </button>
+                    )
+                )}
+            </small>
+        </div>
+    );
+}

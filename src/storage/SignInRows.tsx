@@ -1,0 +1,127 @@
+import { useState, type ReactNode } from "react";
+import type { AzureEnvironmentId } from "../../backend/azure-environments/azureEnvironments.ts";
+import type { AppRegistration, SignInWay } from "../../backend/azure-environments/signIn.ts";
+import { Row, TextRow } from "../connections/formRows.tsx";
+import { azureRequests, useAzureSettings } from "./azureSettings.ts";
+import { signIn, useSigningIn } from "./signingIn.ts";
+
+const whatAnAppIs =
+    "The browser and the code sign in to an app of your company's. Whoever looks after Microsoft Entra registers one for desktop"
+    + " programs, with http://localhost as its way back and the rights to reach Azure Storage and Azure's management. Here"
+    + " stands its id. The command-line tool needs none.";
+
+const ways: Record<SignInWay, string> = { browser: "In the browser", deviceCode: "With a code", commandLine: "As in the az tool" };
+
+interface Props {
+    tabId: string;
+    environment: AzureEnvironmentId;
+    /** The id of the one that is chosen. */
+    chosen: string | undefined;
+    choose: (signIn: string | undefined) => void;
+}
+
+/** How somebody signs in who hasn't yet. */
+function NewSignIn({ tabId, environment, choose }: Props): ReactNode {
+    const known = useAzureSettings(({ apps }) => apps[environment]);
+    const [typed, setTyped] = useState<Partial<AppRegistration>>({});
+    const { client = "", tenant = "" } = { ...known, ...typed };
+    const isUnderWay = useSigningIn(tabId)?.failure === undefined && useSigningIn(tabId) !== undefined;
+
+    async function begin(way: SignInWay): Promise<void> {
+        const app = client.trim() === "" ? undefined : { client: client.trim(), ...(tenant.trim() !== "" && { tenant: tenant.trim() }) };
+        await azureRequests.setApp(environment, app);
+        const done = await signIn(tabId, { environment, way, app });
+        if (done) {
+            choose(done.id);
+        }
+    }
+    return (
+        <>
+            <TextRow
+                label="App id"
+                value={client}
+                hint={client.trim() === "" ? whatAnAppIs : undefined}
+                onValue={(value) => setTyped({ ...typed, client: value })}
+            />
+            {client.trim() !== "" && (
+                <TextRow
+                    label="Directory"
+                    value={tenant}
+                    placeholder="Any company's"
+                    hint="Its id or domain, where the app is for one company only"
+                    onValue={(value) => setTyped({ ...typed, tenant: value })}
+                />
+            )}
+            <Row label="Sign in">
+                {() => (
+                    <span className="row-buttons">
+                        {(Object.keys(ways) as SignInWay[]).map((way) => (
+                            <button
+                                key={way}
+                                type="button"
+                                className="plain-button"
+                                disabled={isUnderWay || (way !== "commandLine" && client.trim() === "")}
+                                onClick={() => void begin(way)}
+                            >
+                                {ways[way]}
+                            </button>
+                        ))}
+                    </span>
+                )}
+            </Row>
+        </>
+    );
+}
+
+/** Who reaches the account: somebody who has signed in already, or does it now. */
+export function SignInRows(props: Props): ReactNode {
+    const { tabId, environment, chosen, choose } = props;
+    const signIns = useAzureSettings((settings) => settings.signIns).filter((one) => one.environment === environment);
+    const current = signIns.find(({ id }) => id === chosen);
+    return (
+        <>
+            {signIns.length > 0 && (
+                <Row
+                    label="Signed in as"
+                    hint={
+                        current && (
+                            <>
+                                <button type="button" className="link" onClick={() => void signIn(tabId, current)}>
+                                    Sign in again
+                                </button>
+                                {" or "}
+                                <button
+                                    type="button"
+                                    className="link"
+                                    onClick={() => {
+                                        choose(undefined);
+                                        void azureRequests.signOut(current.id);
+                                    }}
+                                >
+                                    sign out
+                                </button>
+                            </>
+                        )
+                    }
+                >
+                    {(id) => (
+                        <select
+                            id={id}
+                            className="field"
+                            value={current?.id ?? ""}
+                            onChange={({ target }) => choose(target.value || undefined)}
+                        >
+                            {signIns.map(({ id: one, user }) => (
+                                <option key={one} value={one}>
+                                    {user}
+                                </option>
+                            ))}
+                            <option value="">Somebody else</option>
+                        </select>
+                    )}
+                </Row>
+            )}
+            {!current && <NewSignIn key={environment} {...props} />}
+        </>
+    );
+}

@@ -1,0 +1,86 @@
+// Azure as a signed-in person sees it, behind a proxy: its storage is an emulator, and its management is answered here.
+import { readFileSync } from "node:fs";
+import { createServer as createProxy } from "node:http";
+import { createServer, type Server } from "node:https";
+import { connect, type AddressInfo } from "node:net";
+import { makeCertificate } from "./certificate.ts";
+import { emulatorAccess, startEmulatorForTokens } from "./storageEmulator.ts";
+
+export interface AzureDouble {
+    /** Leads the real addresses of Azure here. */
+    proxyPort: number;
+    /** Whoever connects has to trust it. */
+    certificate: string;
+    end: () => Promise<void>;
+}
+
+const management = "management.azure.com";
+const account = "shopfiles";
+const storageHosts = {
+    blob: `${account}.blob.core.windows.net`,
+    queue: `${account}.queue.core.windows.net`,
+    table: `${account}.table.core.windows.net`,
+};
+
+const resource = `/subscriptions/shop/resourceGroups/files/providers/Microsoft.Storage/storageAccounts/${account}`;
+
+/** By method and path. Other requests are for what isn't there. */
+const answers: Record<string, () => object> = {
+    "GET /subscriptions": () => ({ value: [{ subscriptionId: "shop", displayName: "Shop" }] }),
+    "GET /subscriptions/shop/providers/Microsoft.Storage/storageAccounts": () => ({
+        value: [
+            { id: resource, name: account, location: "westeurope", properties: { allowSharedKeyAccess: true } },
+            { id: `${resource}2`, name: "shoparchive", location: "northeurope", properties: { allowSharedKeyAccess: false } },
+        ],
+    }),
+    [`POST ${resource}/listKeys`]: () => ({ keys: [{ value: emulatorAccess({ blob: 0, queue: 0, table: 0 }, account).secrets.key }] }),
+};
+
+const portOf = (server: Pick<Server, "address">): number => (server.address() as AddressInfo).port;
+
+export async function startAzureDouble(folder: string): Promise<AzureDouble> {
+    const files = makeCertificate(folder, [management, ...Object.values(storageHosts)]);
+    const emulator = await startEmulatorForTokens(files);
+    const services = createServer({ cert: readFileSync(files.certificate), key: readFileSync(files.key) }, (request, response) => {
+        const answer = request.headers.authorization?.startsWith("Bearer ")
+            ? answers[`${request.method} ${new URL(request.url!, "https://azure").pathname}`]
+            : undefined;
+        response
+            .writeHead(answer ? 200 : 404, { "content-type": "application/json" })
+            .end(JSON.stringify(answer?.() ?? { error: { code: "ResourceNotFound", message: "There is no such resource." } }));
+    });
+    const proxy = createProxy();
+    proxy.on("connect", (request, socket) => {
+        const [host = ""] = request.url!.split(":");
+        const service = (Object.keys(storageHosts) as (keyof typeof storageHosts)[]).find((one) => storageHosts[one] === host);
+        const port = service ? emulator[service] : host === management ? portOf(services) : undefined;
+        if (port === undefined) {
+            socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+            return;
+        }
+        const server = connect(port, "127.0.0.1", () => socket.write("HTTP/1.1 200 Connected\r\n\r\n"));
+        server.pipe(socket).pipe(server);
+        server.on("error", () => socket.destroy());
+        socket.on("error", () => server.destroy());
+    });
+    for (const server of [services, proxy]) {
+        await new Promise<void>((resolve) => {
+            server.listen(0, "127.0.0.1", resolve);
+        });
+    }
+    return {
+        proxyPort: portOf(proxy),
+        certificate: files.certificate,
+        async end() {
+            services.closeAllConnections();
+            services.close();
+            proxy.closeAllConnections();
+            proxy.close();
+            const exited = new Promise((resolve) => {
+                emulator.process.once("exit", resolve);
+            });
+            emulator.process.kill("SIGKILL");
+            await exited;
+        },
+    };
+}
