@@ -218,12 +218,21 @@ export async function startStorageHistory(
 
     /** The emulator's page with what is kept here. */
     function withKept(page: string, container: string, query: URLSearchParams): string {
-        const include = query.get("include") ?? "";
-        const isWanted = ({ snapshot, isDeleted }: Kept): boolean =>
-            include.includes(isDeleted ? "deleted" : snapshot === undefined ? "versions" : "snapshots");
+        const include = (query.get("include") ?? "").split(",");
+        const prefix = query.get("prefix") ?? "";
+        const isWanted = ({ version, snapshot, isDeleted }: Kept): boolean =>
+            (!isDeleted || include.includes("deleted"))
+            && (version === undefined || include.includes("versions"))
+            && (snapshot === undefined || include.includes("snapshots"));
         const kept = [...files.values()]
-            .filter((file) => file.container === container && file.name.startsWith(query.get("prefix") ?? ""))
-            .flatMap((file) => file.kept.filter(isWanted).map((one) => entryOf(file, one)));
+            .filter(({ container: of, name }) => of === container && name.startsWith(prefix))
+            .filter(({ name }) => !query.has("delimiter") || !name.slice(prefix.length).includes("/"))
+            .flatMap((file) => {
+                const latest = file.kept.findLast(({ version }) => version !== undefined);
+                return !file.current && latest && include.includes("deletedwithversions")
+                    ? [entryOf(file, latest).replace("</Name>", "</Name><HasVersionsOnly>true</HasVersionsOnly>")]
+                    : file.kept.filter(isWanted).map((one) => entryOf(file, one));
+            });
         const there = (page.match(/<Blob>.*?<\/Blob>/gs) ?? []).map((entry) => {
             const { current } = fileOf(container, nameIn(entry));
             return current === undefined || entry.includes("<Snapshot>2")
@@ -278,6 +287,8 @@ export async function startStorageHistory(
         passOn(request, response, (answer) => {
             if (isWrite && hasVersions && answer.statusCode! < 300) {
                 file.current = newVersion();
+            }
+            if (file.current !== undefined) {
                 answer.headers["x-ms-version-id"] = file.current;
             }
             response.writeHead(answer.statusCode!, answer.headers);

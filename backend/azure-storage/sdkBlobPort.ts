@@ -39,7 +39,7 @@ const blobIn = ({ name, properties, snapshot }: BlobItem): Blob => ({
 });
 
 /** The tags of a blob, or none where the access doesn't reach to them. */
-async function tagsOf(blob: BlobClient, abortSignal: AbortSignal): Promise<Record<string, string>> {
+export async function tagsOf(blob: BlobClient, abortSignal?: AbortSignal): Promise<Record<string, string>> {
     const { tagCount = 0 } = await blob.getProperties({ abortSignal });
     return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : {};
 }

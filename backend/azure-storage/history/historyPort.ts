@@ -1,3 +1,4 @@
+import type { Readable } from "node:stream";
 import type { StorageHolder } from "../storageItems.ts";
 
 /** One content of a file. What is read without either name is the present one. Both are times as the service writes them. */
@@ -23,7 +24,37 @@ export interface FileContent extends ContentName {
     lease?: { state: "leased" | "breaking"; isEndless: boolean };
 }
 
+/** What is asked of a content before it replaces another, or is replaced. */
+export interface ContentFacts {
+    etag: string;
+    size: number;
+    tier?: string;
+    /** Whether the service keeps the content as a version when the file gets another one. */
+    isVersion: boolean;
+}
+
 export interface HistoryPort {
     /** The file itself, its versions and its snapshots, deleted ones too, in the service's order. */
     list(holder: StorageHolder, path: string, signal: AbortSignal): AsyncGenerator<FileContent[]>;
+    /** Nothing where there is no such content. */
+    look(holder: StorageHolder, path: string, content: ContentName, signal?: AbortSignal): Promise<ContentFacts | undefined>;
+    /** Keeps the present content as a snapshot and gives its name. */
+    makeSnapshot(holder: StorageHolder, path: string): Promise<string>;
+    /**
+     * Gives the file one of its older contents, as long as the present one has the etag; without any there may be none. Tells
+     * the share that is done.
+     */
+    promote(
+        holder: StorageHolder,
+        path: string,
+        content: ContentName,
+        present: Pick<ContentFacts, "etag" | "tier"> | undefined,
+        onProgress: (share: number) => void,
+    ): Promise<void>;
+    /** Brings back all that is deleted of the file. */
+    undelete(holder: StorageHolder, path: string): Promise<void>;
+    /** A version or a snapshot. */
+    remove(holder: StorageHolder, path: string, content: ContentName): Promise<void>;
+    /** From its beginning, `count` bytes at most, or all. */
+    read(holder: StorageHolder, path: string, content: ContentName, signal: AbortSignal, count?: number): Promise<Readable>;
 }

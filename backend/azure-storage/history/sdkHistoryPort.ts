@@ -1,11 +1,16 @@
-import type { BlobItem } from "@azure/storage-blob";
+import { Readable } from "node:stream";
+import type { BlobClient, BlobItem } from "@azure/storage-blob";
+import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
-import type { FileContent, HistoryPort } from "./historyPort.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { checkPath, type StorageHolder } from "../storageItems.ts";
+import type { ContentName, FileContent, HistoryPort } from "./historyPort.ts";
 
 const pageSize = 1000;
-
-/** What the service says of an archived file that is being read back: "rehydrate-pending-to-hot". */
-const comingTierOf = (status: string): string => status.replace(/^rehydrate-pending-to-(.)/, (_, letter: string) => letter.toUpperCase());
+/** Between two questions how far a copy is (ms). */
+const intervalInMs = 500;
+/** A download goes on this often where it was interrupted. */
+const maxRetryRequests = 5;
 
 function leaseOf({ leaseState, leaseDuration }: BlobItem["properties"]): FileContent["lease"] {
     return leaseState === "leased" || leaseState === "breaking"
@@ -14,36 +19,104 @@ function leaseOf({ leaseState, leaseDuration }: BlobItem["properties"]): FileCon
 }
 
 function contentOf({ snapshot, versionId, isCurrentVersion, deleted, properties }: BlobItem): FileContent {
-    const { lastModified, contentLength = 0, etag, contentType, accessTier, archiveStatus, remainingRetentionDays } = properties;
+    const { size = 0, changed = 0, etag = "", contentType, tier, comingTier } = plainProperties(properties);
     const isCurrent = isCurrentVersion ?? (!snapshot && !versionId && !deleted);
-    const lease = isCurrent ? leaseOf(properties) : undefined;
+    const madeAt = snapshot || versionId;
     return {
         ...(snapshot ? { snapshot } : versionId && { version: versionId }),
         isCurrent,
-        written: snapshot || versionId ? Date.parse(snapshot || versionId!) : lastModified.getTime(),
-        size: contentLength,
+        written: madeAt ? Date.parse(madeAt) : changed,
+        size,
         etag,
-        ...(contentType && { contentType }),
-        ...(accessTier && { tier: accessTier }),
-        ...(archiveStatus && { comingTier: comingTierOf(archiveStatus) }),
-        ...(deleted && { deleted: { ...(remainingRetentionDays !== undefined && { daysLeft: remainingRetentionDays }) } }),
-        ...(lease && { lease }),
+        contentType,
+        tier,
+        comingTier,
+        deleted: deleted ? { daysLeft: properties.remainingRetentionDays } : undefined,
+        lease: isCurrent ? leaseOf(properties) : undefined,
     };
 }
 
-export const createSdkHistoryPort = (clients: StorageClients): HistoryPort => ({
-    async *list({ account, name }, path, abortSignal) {
-        const container = (await clients.blob(account)).getContainerClient(name);
-        const pages = container
-            .listBlobsFlat({ prefix: path, includeVersions: true, includeSnapshots: true, includeDeleted: true, abortSignal })
-            .byPage({ maxPageSize: pageSize });
-        for await (const { segment } of pages) {
-            const own = segment.blobItems.filter((item) => item.name === path);
-            yield own.map(contentOf);
-            // Longer names with the same beginning come behind.
-            if (own.length < segment.blobItems.length) {
-                return;
+export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
+    async function blobOf({ account, name }: StorageHolder, path: string, { version, snapshot }: ContentName = {}): Promise<BlobClient> {
+        checkPath(path);
+        const blob = (await clients.blob(account)).getContainerClient(name).getBlobClient(path);
+        return snapshot !== undefined ? blob.withSnapshot(snapshot) : version !== undefined ? blob.withVersion(version) : blob;
+    }
+
+    return {
+        async *list({ account, name }, path, abortSignal) {
+            const container = (await clients.blob(account)).getContainerClient(name);
+            const pages = container
+                .listBlobsFlat({ prefix: path, includeVersions: true, includeSnapshots: true, includeDeleted: true, abortSignal })
+                .byPage({ maxPageSize: pageSize });
+            for await (const { segment } of pages) {
+                const own = segment.blobItems.filter((item) => item.name === path);
+                yield own.map(contentOf);
+                // Longer names with the same beginning come behind.
+                if (own.length < segment.blobItems.length) {
+                    return;
+                }
             }
-        }
-    },
-});
+        },
+        async look(holder, path, content, abortSignal) {
+            try {
+                const properties = await (await blobOf(holder, path, content)).getProperties({ abortSignal });
+                const { etag = "", size = 0, tier } = plainProperties(properties);
+                return {
+                    etag,
+                    size,
+                    tier: properties.accessTierInferred ? undefined : tier,
+                    isVersion: properties.versionId !== undefined,
+                };
+            } catch (error) {
+                if ((error as { statusCode?: number }).statusCode === 404) {
+                    return undefined;
+                }
+                throw error;
+            }
+        },
+        async makeSnapshot(holder, path) {
+            const { snapshot } = await (await blobOf(holder, path)).createSnapshot();
+            return snapshot!;
+        },
+        async promote(holder, path, content, present, onProgress) {
+            const source = await blobOf(holder, path, content);
+            const poller = await (
+                await blobOf(holder, path)
+            ).beginCopyFromURL(source.url, {
+                conditions: present ? { ifMatch: present.etag } : { ifNoneMatch: "*" },
+                // They don't come along by themselves.
+                tags: await tagsOf(source),
+                tier: present?.tier === "Archive" ? undefined : present?.tier,
+                intervalInMs,
+                onProgress({ copyProgress = "" }) {
+                    const [done = 0, all = 0] = copyProgress.split("/").map(Number);
+                    onProgress(all > 0 ? done / all : 0);
+                },
+            });
+            const { copyStatus } = await poller.pollUntilDone();
+            if (copyStatus !== "success") {
+                throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy: ${copyStatus}.`));
+            }
+        },
+        async undelete(holder, path) {
+            await (await blobOf(holder, path)).undelete();
+        },
+        async remove(holder, path, content) {
+            await (await blobOf(holder, path, content)).delete();
+        },
+        async read(holder, path, content, abortSignal, count) {
+            const blob = await blobOf(holder, path, content);
+            try {
+                const { readableStreamBody } = await blob.download(0, count, { abortSignal, maxRetryRequests });
+                return readableStreamBody as Readable;
+            } catch (error) {
+                // An empty file has no first byte.
+                if ((error as { statusCode?: number }).statusCode === 416) {
+                    return Readable.from([]);
+                }
+                throw error;
+            }
+        },
+    };
+}

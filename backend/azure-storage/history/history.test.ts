@@ -1,0 +1,138 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, describe, expect, test } from "vitest";
+import type { Call } from "../../../desktop/requests.ts";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { startStorageHistory } from "../../../tools/storageHistory.ts";
+import { serviceError } from "../serviceErrors.ts";
+import type { FileContent } from "./historyPort.ts";
+import { createApHistoryHandlers } from "./ipcHandlers.ts";
+import { POLICY_CHANGED } from "./policy/policyWrite.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const folder = mkdtempSync(join(tmpdir(), "pelquin-history-"));
+const call = <Part>(send: (part: Part) => void = () => {}): Call<Part> => ({
+    signal: new AbortController().signal,
+    send: async (part) => send(part),
+});
+
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** An account that keeps versions, or one that keeps only what was deleted. */
+async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boolean) {
+    const history = await startStorageHistory(emulator, { account, hasVersions });
+    const clients = emulatorClients(history);
+    const container = (await clients.blob(account)).getContainerClient("history");
+    await container.createIfNotExists();
+    const holder = { account, kind: "container", name: "history" } as const;
+    const handlers = createApHistoryHandlers({ clients });
+    async function contentsOf(path: string): Promise<FileContent[]> {
+        const contents: FileContent[] = [];
+        await handlers.list.lasting(
+            call((page) => contents.push(...page)),
+            holder,
+            path,
+        );
+        return contents;
+    }
+    const textOf = async (path: string): Promise<string> => (await container.getBlobClient(path).downloadToBuffer()).toString();
+    afterAll(history.end);
+    return { container, holder, handlers, contentsOf, textOf };
+}
+
+describe("an account that keeps versions", async () => {
+    const { container, holder, handlers, contentsOf, textOf } = await openAccount("shopfiles", true);
+
+    test("a file's versions, snapshots and deleted ones are its own, whatever its name", async () => {
+        const path = "2026/price list & 100% <Süd>?#.csv";
+        const blob = container.getBlockBlobClient(path);
+        await container.getBlockBlobClient(`${path}.old`).upload("other", 5);
+        const { versionId: first } = await blob.upload("one", 3);
+        const { snapshot } = await blob.createSnapshot();
+        await blob.upload("four", 4);
+        await handlers.remove(holder, path, { version: first });
+
+        const contents = await contentsOf(path);
+        expect(contents).toHaveLength(3);
+        expect(contents).toContainEqual(expect.objectContaining({ version: first, isCurrent: false, size: 3, deleted: { daysLeft: 13 } }));
+        expect(contents).toContainEqual(expect.objectContaining({ snapshot, isCurrent: false, size: 3, deleted: undefined }));
+        expect(contents).toContainEqual(expect.objectContaining({ isCurrent: true, size: 4, tier: "Hot" }));
+        expect(await contentsOf("2026/price")).toEqual([]);
+
+        await handlers.undelete(holder, path);
+        const file = join(folder, "saved.csv");
+        await handlers.save.lasting(call(), holder, path, { version: first }, file);
+        expect(readFileSync(file, "utf8")).toBe("one");
+        expect(Buffer.from(await handlers.read.lasting(call<never>(), holder, path, { snapshot }, 2)).toString()).toBe("on");
+        await expect(handlers.save.lasting(call(), holder, path, { version: "2020-01-01T00:00:00.0000000Z" }, file)).rejects.toThrow();
+        expect(readdirSync(folder)).toEqual(["saved.csv"]);
+    });
+
+    test("an old version becomes the current one, unless the file has changed, and what it replaces stays", async () => {
+        const path = "promoted.csv";
+        const blob = container.getBlockBlobClient(path);
+        const { versionId } = await blob.upload("one", 3);
+        await blob.upload("four", 4);
+        const known = (await contentsOf(path)).find(({ isCurrent }) => isCurrent)!.etag;
+        await blob.upload("somebody else's", 15);
+        const request = { holder, path, content: { version: versionId } };
+        await expect(handlers.promote.lasting(call(), { ...request, known })).rejects.toThrow("The file has changed since");
+        expect(await textOf(path)).toBe("somebody else's");
+
+        const now = (await contentsOf(path)).find(({ isCurrent }) => isCurrent)!.etag;
+        await handlers.promote.lasting(call(), { ...request, known: now });
+        expect(await textOf(path)).toBe("one");
+        expect((await contentsOf(path)).map(({ size }) => size).toSorted()).toEqual([15, 3, 3, 4].toSorted());
+        await expect(handlers.promote.lasting(call(), { holder, path, content: {} })).rejects.toThrow("Choose one version or one snapshot");
+    });
+
+    test("a deleted file comes back with what it held last", async () => {
+        const blob = container.getBlockBlobClient("gone.csv");
+        await blob.upload("one", 3);
+        await blob.upload("four", 4);
+        await blob.delete();
+        await handlers.bringBack.lasting(call(), holder, "gone.csv");
+        expect(await textOf("gone.csv")).toBe("four");
+        const nothing = await Promise.resolve(handlers.bringBack.lasting(call(), holder, "never.csv")).catch(serviceError);
+        expect(nothing).toMatchObject({ category: "missing" });
+    });
+});
+
+describe("an account without versions", async () => {
+    const { container, holder, handlers, contentsOf, textOf } = await openAccount("shopbackup", false);
+
+    test("a snapshot becomes the current content with its tags, and what it replaces stays as another", async () => {
+        const blob = container.getBlockBlobClient("promoted.csv");
+        await blob.upload("one", 3, { tags: { state: "checked" } });
+        const { snapshot } = await blob.createSnapshot();
+        await blob.upload("four", 4);
+        const known = (await contentsOf("promoted.csv")).find(({ isCurrent }) => isCurrent)!.etag;
+        await handlers.promote.lasting(call(), { holder, path: "promoted.csv", content: { snapshot }, known });
+        expect(await textOf("promoted.csv")).toBe("one");
+        expect((await blob.getTags()).tags).toEqual({ state: "checked" });
+        expect((await contentsOf("promoted.csv")).map(({ size, isCurrent }) => [size, isCurrent])).toContainEqual([4, false]);
+    });
+
+    test("a deleted file comes back with its snapshots", async () => {
+        const blob = container.getBlockBlobClient("gone.csv");
+        await blob.upload("one", 3);
+        await blob.createSnapshot();
+        await blob.delete({ deleteSnapshots: "include" });
+        expect((await contentsOf("gone.csv")).map(({ deleted }) => deleted)).toEqual([{ daysLeft: 13 }, { daysLeft: 13 }]);
+        await handlers.bringBack.lasting(call(), holder, "gone.csv");
+        expect(await textOf("gone.csv")).toBe("one");
+        expect((await contentsOf("gone.csv")).map(({ deleted }) => deleted)).toEqual([undefined, undefined]);
+    });
+
+    test("a policy that somebody else has changed isn't written over", async () => {
+        const { account } = holder;
+        expect(await handlers.setPolicy(account, await handlers.policy(account), { days: 14 })).toEqual({ is: "written" });
+        expect(await handlers.policy(account)).toEqual({ days: 14 });
+        expect(await handlers.setPolicy(account, { days: 7 }, {})).toEqual({ is: POLICY_CHANGED, now: { days: 14 } });
+        await expect(handlers.setPolicy(account, { days: 14 }, { days: 0 })).rejects.toThrow("1 to 365 whole days");
+        expect(await handlers.setPolicy(account, { days: 14 }, {})).toEqual({ is: "written" });
+        expect(await handlers.policy(account)).toEqual({});
+    });
+});

@@ -1,0 +1,32 @@
+import { storageError, StorageRefusal } from "../../storageErrors.ts";
+import type { ContentFacts, HistoryPort } from "../historyPort.ts";
+import type { PromoteRequest } from "./promoteValidation.ts";
+
+export interface PreparedPromotion {
+    /** What the file holds until now. */
+    present?: ContentFacts;
+    /** The snapshot that keeps it, where the service makes no version of it. */
+    snapshot?: string;
+}
+
+/** Makes sure that the old content can be had, that the present one is what the user saw, and that it isn't lost. */
+export async function preparePromote(
+    port: HistoryPort,
+    { holder, path, content, known }: PromoteRequest,
+    signal: AbortSignal,
+): Promise<PreparedPromotion> {
+    const [source, present] = await Promise.all([port.look(holder, path, content, signal), port.look(holder, path, {}, signal)]);
+    if (!source) {
+        throw new StorageRefusal(storageError("missing", "This one is gone, or deleted. Read the history again."));
+    }
+    if (source.tier === "Archive") {
+        throw new StorageRefusal(
+            storageError("conflict", "It lies in the archive and can't be read. Move it to another tier first, which takes hours."),
+        );
+    }
+    if (present?.etag !== known) {
+        throw new StorageRefusal(storageError("conflict", "The file has changed since its history was read. Read it again, then decide."));
+    }
+    const needsSnapshot = present !== undefined && !present.isVersion;
+    return { present, ...(needsSnapshot && { snapshot: await port.makeSnapshot(holder, path) }) };
+}
