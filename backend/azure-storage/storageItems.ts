@@ -8,6 +8,9 @@ export interface StorageHolder {
     name: string;
 }
 
+export const isSameHolder = (one: StorageHolder, other: StorageHolder): boolean =>
+    one.account === other.account && one.kind === other.kind && one.name === other.name;
+
 /**
  * A path is the exact name at the service, so blobs may have empty names between their slashes. That of a folder ends with a
  * slash, and "" is the top.
@@ -37,6 +40,15 @@ export const nameOf = (path: string): string => path.slice(nameAt(path)).replace
 
 /** The folder that it lies in. */
 export const folderOf = (path: string): string => path.slice(0, nameAt(path));
+
+/** The folder and all that it lies in, the outermost first. */
+export function foldersTo(folder: string): string[] {
+    const folders = [""];
+    for (let at = folder.indexOf("/"); at >= 0; at = folder.indexOf("/", at + 1)) {
+        folders.push(folder.slice(0, at + 1));
+    }
+    return folders;
+}
 
 /** An address can't hold these names: it would lead to another file. */
 const unreachable = /(?:^|\/)\.{1,2}(?:\/|$)|\\/;

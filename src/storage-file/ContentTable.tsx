@@ -20,7 +20,6 @@ function State({ content: { isCurrent, deleted, comingTier } }: { content: FileC
 }
 
 const columns: ListColumn<FileContent>[] = [
-    { title: "Written", show: ({ written }) => <span data-hint={new Date(written).toISOString()}>{shownMoment(written)}</span> },
     {
         title: "What",
         show: (content) => (kindOf(content) === "file" ? <b className="content-file">{kindWords.file}</b> : kindWords[kindOf(content)]),
@@ -37,7 +36,20 @@ interface Props {
     choose: (content: FileContent) => void;
 }
 
+const minute = 60_000;
+
 /** The file, its versions and snapshots, deleted ones too, in one list. */
-export const ContentTable = ({ contents, chosen, choose }: Props): ReactNode => (
-    <ListTable label="Versions, snapshots and deleted items" columns={columns} rows={contents} chosen={chosen} choose={choose} isFirst />
-);
+export function ContentTable({ contents, chosen, choose }: Props): ReactNode {
+    const hasSeconds = new Set(contents.map(({ written }) => Math.floor(written / minute))).size < contents.length;
+    const written: ListColumn<FileContent> = { title: "Written", show: (content) => shownMoment(content.written, hasSeconds) };
+    return (
+        <ListTable
+            label="Versions, snapshots and deleted items"
+            columns={[written, ...columns]}
+            rows={contents}
+            chosen={chosen}
+            choose={choose}
+            isFirst
+        />
+    );
+}

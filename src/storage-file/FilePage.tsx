@@ -1,26 +1,36 @@
 import { Fragment, type ReactNode } from "react";
-import { nameOf } from "../../backend/azure-storage/storageItems.ts";
+import type { FileContent } from "../../backend/azure-storage/history/historyPort.ts";
+import { folderOf, foldersTo, nameOf } from "../../backend/azure-storage/storageItems.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
+import { Split } from "../pieces/Split.tsx";
+import { openFolder } from "../storage-folder/openFolder.ts";
 import { AccountLabel } from "../storage/AccountLabel.tsx";
+import { useStorageAccount } from "../storage/storageAccounts.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { bringBackFile, type FilePlace } from "./contentActions.ts";
+import { ContentPanel } from "./ContentPanel.tsx";
 import { ContentTable } from "./ContentTable.tsx";
-import { contentName, countText } from "./contentWords.ts";
-import { contentKey, useFileContents, useFileRead } from "./fileContents.ts";
+import { countText } from "./contentWords.ts";
+import { changePolicy, policyText, useDeletePolicy } from "./deletePolicies.ts";
+import { contentKey, readFile, useFileContents, useFileRead } from "./fileContents.ts";
 import type { FileTabState } from "./fileTab.tsx";
+import { useHeldLease } from "./heldLeases.ts";
+import { LeaseSentence } from "./LeaseSentence.tsx";
 import "./file.css";
 
 /** From the container down to the file. */
-function Way({ state: { holder, path } }: { state: FileTabState }): ReactNode {
-    const folders = path.split("/").slice(0, -1);
+function Way({ holder, path }: FilePlace): ReactNode {
     return (
         <nav className="crumbs" aria-label="Place">
-            {[holder.name, ...folders].map((name, at) => (
-                <Fragment key={at}>
+            {foldersTo(folderOf(path)).map((folder) => (
+                <Fragment key={folder}>
                     <Icon name="unfold" />
-                    <span>{name}</span>
+                    <button type="button" className="link" onClick={() => openFolder(holder, folder)}>
+                        {folder === "" ? holder.name : nameOf(folder)}
+                    </button>
                 </Fragment>
             ))}
             <Icon name="unfold" />
@@ -29,9 +39,51 @@ function Way({ state: { holder, path } }: { state: FileTabState }): ReactNode {
     );
 }
 
+function Policy({ account, known }: { account: string; known: ReturnType<typeof useDeletePolicy> }): ReactNode {
+    const name = useStorageAccount(account)?.name ?? account;
+    const { policy } = known ?? {};
+    return (
+        policy && (
+            <button
+                type="button"
+                className="status-position"
+                data-hint="Change for how long the account keeps what is deleted"
+                onClick={() => void changePolicy(account, name, policy)}
+            >
+                {policyText(policy)}
+            </button>
+        )
+    );
+}
+
+/** Of a file that isn't there there is no lease, but maybe a way back. */
+function Sentence({ place, contents }: { place: FilePlace; contents: readonly FileContent[] }): ReactNode {
+    const present = contents.find(({ isCurrent }) => isCurrent);
+    return (
+        <h1 className="sentence asks selectable">
+            {present ? (
+                <LeaseSentence item={place} state={present.lease} read={() => void readFile(place.holder, place.path)} />
+            ) : (
+                <>
+                    {nameOf(place.path)} is deleted.
+                    <button type="button" className="plain-button" onClick={() => void bringBackFile(place)}>
+                        Bring it back
+                    </button>
+                    <small className="muted">
+                        It comes back with what it held last
+                        {contents.some(({ deleted }) => deleted) && ", and so do all of its versions and snapshots that are deleted"}.
+                    </small>
+                </>
+            )}
+        </h1>
+    );
+}
+
 function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
     const { holder, path } = state;
     const { contents, failure } = useFileContents(holder, path);
+    const known = useDeletePolicy(holder.account);
+    const isOurs = useHeldLease({ holder, path }).lease !== undefined;
     const name = nameOf(path);
     if (!contents) {
         return failure === undefined ? (
@@ -58,20 +110,42 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
         );
     }
     const content = contents.find((one) => contentKey(one) === state.chosen) ?? first;
+    const place: FilePlace = { holder, path };
+    const isBlocked = !isOurs && contents.some(({ lease }) => lease !== undefined);
+    const list = (
+        <div className="file-contents" data-region="content">
+            <ContentTable
+                contents={contents}
+                chosen={contents.indexOf(content)}
+                choose={(chosen) => setState({ ...state, chosen: contentKey(chosen) })}
+            />
+        </div>
+    );
+    const panel = (
+        <ContentPanel
+            place={place}
+            contents={contents}
+            content={content}
+            policy={known?.policy}
+            isRead={state.isRead === true}
+            setRead={(isRead) => setState({ ...state, isRead })}
+            isBlocked={isBlocked}
+        />
+    );
     return (
         <>
-            <div className="file-contents" data-region="content">
-                <ContentTable
-                    contents={contents}
-                    chosen={contents.indexOf(content)}
-                    choose={(chosen) => setState({ ...state, chosen: contentKey(chosen) })}
-                />
-            </div>
-            <section className="panel" data-region="panel" aria-label="The chosen content">
-                <div className="panel-head">
-                    <h2>{contentName(content)}</h2>
-                </div>
-            </section>
+            <Sentence place={place} contents={contents} />
+            {state.isRead ? (
+                <Split name="fileContent" direction="column" sized="last" size={320} least={120} label="Height of what is read">
+                    {list}
+                    {panel}
+                </Split>
+            ) : (
+                <>
+                    {list}
+                    {panel}
+                </>
+            )}
             <footer className="script-status">
                 <span>{countText(contents)}</span>
                 {failure !== undefined && (
@@ -79,6 +153,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
                         <Icon name="failed" /> Not read again: {failure}
                     </span>
                 )}
+                <Policy account={holder.account} known={known} />
             </footer>
         </>
     );
@@ -91,7 +166,7 @@ export default function FilePage(props: TabProps<FileTabState>): ReactNode {
         <div className="file-page">
             <div className="bar" data-region="bar">
                 <AccountLabel account={state.holder.account} />
-                <Way state={state} />
+                <Way holder={state.holder} path={state.path} />
                 <span className="push" />
                 <CommandButton command="readFile" icon="refresh" />
             </div>

@@ -1,5 +1,5 @@
 import { lazy } from "react";
-import { nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import { isSameHolder, nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
 import { openSignedAddress } from "../storage-properties/storageDialogs.ts";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -11,20 +11,19 @@ export interface FileTabState {
     path: string;
     /** Which of the file's contents, by its key. */
     chosen?: string;
+    /** Whether what it holds is shown. */
+    isRead?: boolean;
 }
 
 const kind = "file";
 
-const isOf = ({ holder, path }: FileTabState, wanted: FileTabState): boolean =>
-    path === wanted.path
-    && holder.name === wanted.holder.name
-    && holder.kind === wanted.holder.kind
-    && holder.account === wanted.holder.account;
-
 /** Shows a file's history and its lease, or goes to the tab that does so already. */
 export function openFile(holder: StorageHolder, path: string): void {
     const state: FileTabState = { holder, path };
-    const open = useWorkspaceStore.getState().tabs.find((tab) => tab.kind === kind && isOf(tab.state as FileTabState, state));
+    const open = useWorkspaceStore.getState().tabs.find((tab) => {
+        const shown = tab.kind === kind ? fileTab.restore(tab.state) : undefined;
+        return shown?.path === path && isSameHolder(shown.holder, holder);
+    });
     if (open) {
         activateTab(open.id);
     } else {
@@ -40,7 +39,7 @@ export const fileTab: TabKind<FileTabState> = {
     // It begins from a folder.
     beginnings: [],
     restore(stored) {
-        const { holder, path, chosen } = (stored ?? {}) as Partial<Record<keyof FileTabState, unknown>>;
+        const { holder, path, chosen, isRead } = (stored ?? {}) as Partial<Record<keyof FileTabState, unknown>>;
         const { account, kind: of, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
         return {
             holder: {
@@ -50,6 +49,7 @@ export const fileTab: TabKind<FileTabState> = {
             },
             path: typeof path === "string" ? path : "",
             ...(typeof chosen === "string" && { chosen }),
+            ...(isRead === true && { isRead }),
         };
     },
     useSigns(_, { holder }) {

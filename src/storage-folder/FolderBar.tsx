@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode } from "react";
-import { nameOf } from "../../backend/azure-storage/storageItems.ts";
+import { foldersTo, nameOf } from "../../backend/azure-storage/storageItems.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { AccountLabel } from "../storage/AccountLabel.tsx";
@@ -7,15 +7,6 @@ import { folderCommands } from "./folderCommands.ts";
 import { folderIn, goInto, type FolderState } from "./folderState.ts";
 import { showFolder } from "./openFolder.ts";
 import { SearchField } from "./SearchField.tsx";
-
-/** The folder and all that it lies in, the outermost first. */
-function foldersTo(folder: string): string[] {
-    const folders = [""];
-    for (let at = folder.indexOf("/"); at >= 0; at = folder.indexOf("/", at + 1)) {
-        folders.push(folder.slice(0, at + 1));
-    }
-    return folders;
-}
 
 export function FolderBar({ id, state }: { id: string; state: FolderState }): ReactNode {
     const { holder } = state;

@@ -1,10 +1,11 @@
 const two = (part: number): string => String(part).padStart(2, "0");
 
-/** A moment (in milliseconds since 1970) as lists show it, in the user's own zone: "2026-12-22 08:02". */
-export function shownMoment(at: number): string {
+/** A moment (in milliseconds since 1970) as lists show it, in the user's own zone: "2026-12-22 08:02", or to the second. */
+export function shownMoment(at: number, hasSeconds = false): string {
     const moment = new Date(at);
     const day = [moment.getFullYear(), two(moment.getMonth() + 1), two(moment.getDate())].join("-");
-    return `${day} ${two(moment.getHours())}:${two(moment.getMinutes())}`;
+    const parts = [moment.getHours(), moment.getMinutes(), ...(hasSeconds ? [moment.getSeconds()] : [])];
+    return `${day} ${parts.map(two).join(":")}`;
 }
 
 /** The same within a sentence: "22 December", with its year where that isn't this one. */

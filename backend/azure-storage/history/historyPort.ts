@@ -1,4 +1,4 @@
-import type { Readable } from "node:stream";
+import type { LeaseState } from "../leases/leasePort.ts";
 import type { StorageHolder } from "../storageItems.ts";
 
 /** One content of a file. What is read without either name is the present one. Both are times as the service writes them. */
@@ -21,7 +21,7 @@ export interface FileContent extends ContentName {
     /** Missing for what isn't deleted. */
     deleted?: { daysLeft?: number };
     /** How the lease on the file stands, whose ever it is. Only the present content has one. */
-    lease?: { state: "leased" | "breaking"; isEndless: boolean };
+    lease?: LeaseState;
 }
 
 /** What is asked of a content before it replaces another, or is replaced. */
@@ -56,5 +56,11 @@ export interface HistoryPort {
     /** A version or a snapshot. */
     remove(holder: StorageHolder, path: string, content: ContentName): Promise<void>;
     /** From its beginning, `count` bytes at most, or all. */
-    read(holder: StorageHolder, path: string, content: ContentName, signal: AbortSignal, count?: number): Promise<Readable>;
+    read(
+        holder: StorageHolder,
+        path: string,
+        content: ContentName,
+        signal: AbortSignal,
+        count?: number,
+    ): Promise<AsyncIterable<Uint8Array>>;
 }

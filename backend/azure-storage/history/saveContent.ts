@@ -1,4 +1,3 @@
-import type { Readable } from "node:stream";
 import { replaceFile } from "../../../desktop/safeFiles.ts";
 import { explained } from "../../files/problems.ts";
 
@@ -8,7 +7,7 @@ const tellEvery = 200;
 const usualMode = 0o666;
 
 /** Writes what comes into a file, whole or not at all. */
-export const saveContent = (file: string, content: Readable, send: (written: number) => Promise<void>): Promise<void> =>
+export const saveContent = (file: string, content: AsyncIterable<Uint8Array>, send: (written: number) => Promise<void>): Promise<void> =>
     explained(file, () =>
         replaceFile(
             file,
@@ -16,8 +15,8 @@ export const saveContent = (file: string, content: Readable, send: (written: num
                 let written = 0;
                 let toldAt = Date.now();
                 for await (const part of content) {
-                    await handle.appendFile(part as Buffer);
-                    written += (part as Buffer).length;
+                    await handle.appendFile(part);
+                    written += part.length;
                     if (Date.now() - toldAt > tellEvery) {
                         toldAt = Date.now();
                         await send(written);

@@ -1,4 +1,3 @@
-import { Readable } from "node:stream";
 import type { BlobClient, BlobItem } from "@azure/storage-blob";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
@@ -109,11 +108,11 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
             const blob = await blobOf(holder, path, content);
             try {
                 const { readableStreamBody } = await blob.download(0, count, { abortSignal, maxRetryRequests });
-                return readableStreamBody as Readable;
+                return readableStreamBody as AsyncIterable<Buffer>;
             } catch (error) {
                 // An empty file has no first byte.
                 if ((error as { statusCode?: number }).statusCode === 416) {
-                    return Readable.from([]);
+                    return (async function* () {})();
                 }
                 throw error;
             }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { createTurns } from "../../../desktop/turns.ts";
 import { serviceError } from "../serviceErrors.ts";
-import type { LeasableItem, LeasePort } from "./leasePort.ts";
-import { isSameItem, type HeldLease, type LeaseStore } from "./leaseStore.ts";
+import type { HeldLease, LeasableItem, LeasePort } from "./leasePort.ts";
+import { isSameItem, type LeaseStore } from "./leaseStore.ts";
 
 export interface LeaseKeeper {
     acquire(item: LeasableItem, isEndless: boolean): Promise<void>;

@@ -7,6 +7,23 @@ export interface LeasableItem {
     path: string;
 }
 
+/** How the lease on an item stands, whose ever it is. */
+export interface LeaseState {
+    state: "leased" | "breaking";
+    isEndless: boolean;
+}
+
+/** A lease of Pelquin's. */
+export interface HeldLease extends LeasableItem {
+    id: string;
+    isEndless: boolean;
+    /** In milliseconds since 1970. Missing until the service has agreed. */
+    since?: number;
+    /** Why it couldn't be renewed. It is tried again unless the lease is lost. */
+    problem?: string;
+    isLost?: boolean;
+}
+
 /** The id of a lease is ours to choose. Whoever changes a leased item has to name it. */
 export interface LeasePort {
     /** An endless one stands until it is released or broken, any other ends a minute after it was renewed last. */

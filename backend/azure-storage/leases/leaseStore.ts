@@ -2,21 +2,11 @@ import { join } from "node:path";
 import { createTurns } from "../../../desktop/turns.ts";
 import { createSavedItems } from "../../savedItems.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import type { StorageHolder } from "../storageItems.ts";
-import type { LeasableItem } from "./leasePort.ts";
+import { isSameHolder, type StorageHolder } from "../storageItems.ts";
+import type { HeldLease, LeasableItem } from "./leasePort.ts";
 
 /** Each is renewed three times a minute, so this many cost an account five requests a second. */
 export const LEASE_STORE_MAX_PER_ACCOUNT = 100;
-
-export interface HeldLease extends LeasableItem {
-    id: string;
-    isEndless: boolean;
-    /** In milliseconds since 1970. Missing until the service has agreed. */
-    since?: number;
-    /** Why it couldn't be renewed. It is tried again unless the lease is lost. */
-    problem?: string;
-    isLost?: boolean;
-}
 
 /** The leases that Pelquin holds. They lie on the disk before they are asked for, so that none stays behind unknown. */
 export interface LeaseStore {
@@ -31,10 +21,7 @@ export interface LeaseStore {
 }
 
 export const isSameItem = (one: LeasableItem, other: LeasableItem): boolean =>
-    one.path === other.path
-    && one.holder.name === other.holder.name
-    && one.holder.kind === other.holder.kind
-    && one.holder.account === other.holder.account;
+    one.path === other.path && isSameHolder(one.holder, other.holder);
 
 export function createLeaseStore(folder: string): LeaseStore {
     const leases = createSavedItems<HeldLease>(join(folder, "leases.json"), "storage leases");

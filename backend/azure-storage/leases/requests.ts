@@ -1,6 +1,5 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
-import type { LeasableItem } from "./leasePort.ts";
-import type { HeldLease } from "./leaseStore.ts";
+import type { HeldLease, LeasableItem } from "./leasePort.ts";
 
 /** Without its id, which is for the service only. */
 export type ShownLease = Omit<HeldLease, "id">;
