@@ -1,4 +1,4 @@
-import { useEffect, useMemo, type ReactNode } from "react";
+import { useEffect, type ReactNode } from "react";
 import { folderOf } from "../../backend/azure-storage/storageItems.ts";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
@@ -11,7 +11,7 @@ import { commandNow } from "../workspace/commands.ts";
 import { FolderBar } from "./FolderBar.tsx";
 import { commandGroups, folderCommands } from "./folderCommands.ts";
 import { FolderPanel } from "./FolderPanel.tsx";
-import { keyOf, mostItems, readFolder, sortList, stopReading, useFolderList, type FolderList } from "./folderLists.ts";
+import { chosenItems, keyOf, mostItems, readFolder, sortList, stopReading, useFolderList, type FolderList } from "./folderLists.ts";
 import { shownIn, type FolderState } from "./folderState.ts";
 import { ItemList } from "./ItemList.tsx";
 import { openItem } from "./openFolder.ts";
@@ -76,11 +76,10 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
         }
         // The state's other parts don't change what is read.
     }, [id, key]);
-    const items = list?.items;
-    const chosen = useMemo(() => items?.filter(({ path }) => list!.chosen.has(path)) ?? [], [items, list?.chosen]);
     if (!list) {
         return null;
     }
+    const chosen = chosenItems(id);
     const isEmpty = list.items.length === 0;
     const content =
         isEmpty && list.state === "failed" ? (

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { nameOf } from "../../backend/azure-storage/storageItems.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
-import { shownMoment } from "./itemWords.ts";
+import { shownMoment } from "../storage/moments.ts";
 
 /** What the list knows of a single item, in full. */
 export function ItemFacts({ items }: PanelPartProps): ReactNode {

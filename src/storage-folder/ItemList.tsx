@@ -1,11 +1,11 @@
-import { useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
+import { memo, useLayoutEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import { nameOf, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { chooseItem, choosingBy } from "./choosing.ts";
 import type { FolderList } from "./folderLists.ts";
 import { placeOf, comparerOf, type ItemOrder, type SortColumn } from "./folderState.ts";
-import { shownMoment } from "./itemWords.ts";
+import { shownMoment } from "../storage/moments.ts";
 
 /** In pixels. */
 const rowHeight = 24;
@@ -31,6 +31,52 @@ function Tier({ item: { tier, comingTier } }: { item: StorageItem }): ReactNode 
         </>
     );
 }
+
+interface RowProps {
+    id: string;
+    item: StorageItem;
+    index: number;
+    isChosen: boolean;
+    hasCursor: boolean;
+    place?: string;
+}
+
+/** Scrolling draws only those that come into view. */
+const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: RowProps): ReactNode {
+    return (
+        <div
+            id={id}
+            role="row"
+            aria-rowindex={index + 2}
+            aria-selected={isChosen}
+            data-index={index}
+            data-cursor={hasCursor || undefined}
+            style={{ top: index * rowHeight }}
+        >
+            <span role="gridcell" data-column="name">
+                <Icon name={item.kind === "folder" ? "folder" : "document"} />
+                <b>{nameOf(item.path)}</b>
+                {place && <small>{place}</small>}
+            </span>
+            <span role="gridcell" data-column="size">
+                {item.size !== undefined && sizeText(item.size)}
+            </span>
+            <span role="gridcell" data-column="changed">
+                {item.changed !== undefined && shownMoment(item.changed)}
+            </span>
+            <span role="gridcell" data-column="tier">
+                <Tier item={item} />
+            </span>
+            <span role="gridcell" data-column="lease">
+                {item.isLeased && "Leased"}
+            </span>
+        </div>
+    );
+});
+
+/** The place of the row that was hit; -1 for none. */
+const rowAt = ({ target }: { target: EventTarget }): number =>
+    Number((target as Element).closest<HTMLElement>("[data-index]")?.dataset.index ?? -1);
 
 interface Props {
     tab: string;
@@ -154,6 +200,19 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
             aria-activedescendant={at < 0 ? undefined : `${tab}-${at}`}
             onKeyDown={press}
             onScroll={look}
+            onPointerDown={(event) => {
+                const hit = rowAt(event);
+                // A right click on one of many keeps them all.
+                if (hit >= 0 && (event.button === 0 || !chosen.has(items[hit]!.path))) {
+                    chooseItem(tab, hit, event.button === 0 ? choosingBy(event) : "only");
+                }
+            }}
+            onDoubleClick={(event) => {
+                const hit = rowAt(event);
+                if (hit >= 0) {
+                    open(items[hit]!);
+                }
+            }}
             onContextMenu={offer}
         >
             <div role="row" className="item-head">
@@ -186,41 +245,16 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
             <div role="presentation" style={{ height: items.length * rowHeight }}>
                 {shown.map((index) => {
                     const item = items[index]!;
-                    const place = placeOfItem?.(item);
                     return (
-                        <div
+                        <Row
                             key={item.path}
                             id={`${tab}-${index}`}
-                            role="row"
-                            aria-rowindex={index + 2}
-                            aria-selected={chosen.has(item.path)}
-                            data-cursor={index === at || undefined}
-                            style={{ top: index * rowHeight }}
-                            onPointerDown={(event) => {
-                                if (event.button === 0 || !chosen.has(item.path)) {
-                                    chooseItem(tab, index, event.button === 0 ? choosingBy(event) : "only");
-                                }
-                            }}
-                            onDoubleClick={() => open(item)}
-                        >
-                            <span role="gridcell" data-column="name">
-                                <Icon name={item.kind === "folder" ? "folder" : "document"} />
-                                <b>{nameOf(item.path)}</b>
-                                {place && <small>{place}</small>}
-                            </span>
-                            <span role="gridcell" data-column="size">
-                                {item.size !== undefined && sizeText(item.size)}
-                            </span>
-                            <span role="gridcell" data-column="changed">
-                                {item.changed !== undefined && shownMoment(item.changed)}
-                            </span>
-                            <span role="gridcell" data-column="tier">
-                                <Tier item={item} />
-                            </span>
-                            <span role="gridcell" data-column="lease">
-                                {item.isLeased && "Leased"}
-                            </span>
-                        </div>
+                            item={item}
+                            index={index}
+                            isChosen={chosen.has(item.path)}
+                            hasCursor={index === at}
+                            place={placeOfItem?.(item)}
+                        />
                     );
                 })}
             </div>

@@ -44,10 +44,19 @@ export function changeList(tab: string, change: Partial<FolderList>): void {
     }
 }
 
-export const chosenItems = (tab: string): StorageItem[] => {
+/** Many ask for it at once: each command that may apply to the chosen ones. */
+const chosenOf = new WeakMap<FolderList["chosen"], { among: FolderList["items"]; chosen: StorageItem[] }>();
+
+export function chosenItems(tab: string): readonly StorageItem[] {
     const { items, chosen } = folderListOf(tab) ?? { items: [], chosen: none };
-    return chosen.size === 0 ? [] : items.filter(({ path }) => chosen.has(path));
-};
+    const known = chosenOf.get(chosen);
+    if (known?.among === items) {
+        return known.chosen;
+    }
+    const found = chosen.size === 0 ? [] : items.filter(({ path }) => chosen.has(path));
+    chosenOf.set(chosen, { among: items, chosen: found });
+    return found;
+}
 
 export const keyOf = ({ holder, way, at }: FolderState): string => JSON.stringify([holder, way[at]]);
 

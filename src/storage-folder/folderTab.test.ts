@@ -29,6 +29,10 @@ test("a container is walked through, searched, changed and deleted", async () =>
     await page.keyboard.press("a");
     await page.keyboard.press("Shift+ArrowDown");
     await page.getByText("2 of 4 chosen").waitFor();
+    await row("file 10.pdf").click({ modifiers: ["ControlOrMeta"] });
+    await page.getByText("3 of 4 chosen").waitFor();
+    await row("file 9.pdf").click();
+    await page.getByRole("figure", { name: "Preview of file 9.pdf" }).getByText("2026/12/file 9.pdf").waitFor();
     await page.keyboard.press("Backspace");
     await page.getByText("1 of 1 chosen").waitFor();
     await page.keyboard.press("Enter");

@@ -2,15 +2,6 @@ import { nameOf, type StorageHolder, type StorageItem } from "../../backend/azur
 import { sizeText } from "../files/fileFacts.ts";
 import { counted } from "../results/shownTimes.ts";
 
-const two = (part: number): string => String(part).padStart(2, "0");
-
-/** To the minute, in the user's own zone: "2026-12-01 08:14". */
-export function shownMoment(at: number): string {
-    const date = new Date(at);
-    const day = [date.getFullYear(), two(date.getMonth() + 1), two(date.getDate())].join("-");
-    return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
-}
-
 /** What a tab calls a folder: its own name, or that of what holds it. */
 export const folderTitle = (holder: StorageHolder, folder: string): string => (folder === "" ? holder.name : nameOf(folder));
 

@@ -19,7 +19,11 @@ export function openFolder(holder: StorageHolder, folder = ""): void {
     if (open) {
         activateTab(open.id);
     } else {
-        setTabSubject(openTab(kind, "Folder", startIn(holder, folder)), folderTitle(holder, folder));
+        const state = startIn(holder, folder);
+        const tab = openTab(kind, "Folder", state);
+        setTabSubject(tab, folderTitle(holder, folder));
+        // The page itself loads meanwhile.
+        void readFolder(tab, state);
     }
 }
 

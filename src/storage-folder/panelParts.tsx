@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { ContainerHead, ContainerPart } from "../storage-properties/ContainerPart.tsx";
 import { PropertiesHead, PropertiesPart } from "../storage-properties/PropertiesPart.tsx";
+import { FilePreview, hasPreview } from "./FilePreview.tsx";
 import { ItemFacts } from "./ItemFacts.tsx";
 
 export interface PanelPartProps {
@@ -34,4 +35,5 @@ export const panelParts: readonly PanelPart[] = [
         Part: ContainerPart,
         Head: ContainerHead,
     },
+    { name: "preview", applies: hasPreview, Part: FilePreview },
 ];
