@@ -5,7 +5,7 @@ import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, isAbsolute, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
-import { tuneParser } from "./tuneParsers.mjs";
+import { tuneLexer, tuneParser } from "./tuneParsers.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const state = join(root, ".setup");
@@ -63,8 +63,9 @@ async function generate(dialect, grammars) {
         // The lexer goes first: the parser takes its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
         await run(bin("antlr-ng"), ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh, ...roots]);
-        for (const parser of readdirSync(fresh).filter((file) => file.endsWith("Parser.ts"))) {
-            tuneParser(join(fresh, parser));
+        for (const file of readdirSync(fresh)) {
+            const tune = file.endsWith("Parser.ts") ? tuneParser : file.endsWith("Lexer.ts") ? tuneLexer : undefined;
+            tune?.(join(fresh, file));
         }
         rmSync(target, { recursive: true, force: true });
         renameSync(fresh, target);

@@ -31,34 +31,44 @@ export function tuneParser(file) {
     replace(/extends antlr\.ParserRuleContext/g, "extends ScriptContext");
     replace(
         /(public constructor\(parent: antlr\.ParserRuleContext \| null, invokingState: number\) \{\s*)super\(parent, invokingState\);/g,
-        "$1super(null); this.start = null; this.stop = null; this.children = []; this.invokingState = invokingState; this.parent = parent;",
+        "$1super(null); this.start = null; this.stop = null; this.children = noChildren; this.invokingState = invokingState; this.parent = parent;",
     );
     // To put our predictor in the runtime's place afterwards would make every access to the parser slow.
     replace(networks("ParserATNSimulator"), "this.foresee($1, $2)");
-    replace(
-        /this\.enterRule\(localContext, (\d+), [\w.]+\);/g,
-        "localContext.start = this.enter(localContext, localContext.children, $1);",
-    );
-    replace(/this\.exitRule\(\);/g, "localContext.stop = this.leave();");
+    replace(/this\.enterRule\(localContext, (\d+), [\w.]+\);/g, "localContext.start = this.enter(localContext, $1);");
+    replace(/this\.exitRule\(\);/g, "localContext.children = this.leave(localContext); localContext.stop = this.lastToken();");
     // An alternative without a name of its own has the context that stands already.
     replace(
         /(localContext = new \w+\(localContext\);\s*)?this\.(?:enterOuterAlt\(localContext, \d+\)|context = localContext);/g,
-        (whole, named) => (named ? `${named}this.rename(localContext, localContext.children);` : ""),
+        (whole, named) => (named ? `${named}this.rename(localContext);` : ""),
     );
     replace(
         /this\.enterRecursionRule\(localContext, (\d+), [\w.]+, _p\);/g,
-        "localContext.start = this.enterRecursion(localContext, localContext.children, $1, _p);",
+        "localContext.start = this.enterRecursion(localContext, $1, _p);",
     );
     replace(/this\.context!\.stop = this\.tokenStream\.LT\(-1\);/g, "localContext.stop = this.tokens.last();");
     replace(
         /this\.unrollRecursionContexts\(parentContext\);/g,
-        "localContext.stop = this.tokens.last(); this.leaveRecursion(localContext, parentContext);",
+        "localContext.stop = this.tokens.last(); localContext.children = this.leaveRecursion(localContext, parentContext);",
+    );
+    replace(
+        /this\.pushNewRecursionContext\(localContext, _startState, [\w.]+\);/g,
+        `localContext.start = previousContext.start; previousContext.stop = this.tokens.last();
+        previousContext.parent = localContext; previousContext.invokingState = _startState;
+        previousContext.children = this.nest(localContext, previousContext);`,
     );
     replace(
         /this\.errorHandler\.sync\(this\);(\s*(?:alternative = |switch \())this\.interpreter\.adaptivePredict\(this\.tokenStream, (\d+), this\.context\)/g,
         "$1this.choose($2)",
     );
     replace(/this\.errorHandler\.sync\(this\);/g, "if (!this.predictor.goesOn()) { this.errorHandler.sync(this); }");
+    replace(/this\.errorHandler\.reportMatch\(this\);\s*this\.consume\(\);/g, "this.take();");
     replace(/this\.tokenStream\.LA\(1\)/g, "this.tokens.nextType()");
-    write('import { ScriptContext } from "../../common/scriptContext.ts";');
+    write('import { noChildren, ScriptContext } from "../../common/scriptContext.ts";');
+}
+
+export function tuneLexer(file) {
+    const { replace, write } = replacer(file);
+    replace(networks("LexerATNSimulator"), "new ScriptLexerSimulator(this, $1, $2)");
+    write('import { ScriptLexerSimulator } from "../../common/scriptLexerSimulator.ts";');
 }

@@ -20,6 +20,9 @@ export class AnswerTable {
     }
 
     public set(place: number, signal: number, answer: number): void {
-        this.cells.set([place, signal, answer], this.slotOf(place, signal));
+        const slot = this.slotOf(place, signal);
+        this.cells[slot] = place;
+        this.cells[slot + 1] = signal;
+        this.cells[slot + 2] = answer;
     }
 }

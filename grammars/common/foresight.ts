@@ -65,36 +65,41 @@ export class Foresight {
         const key = this.keyOf(decision, precedence);
         let start = starts.get(key);
         if (!start) {
-            const { stacks } = this.grammar;
-            const openings = this.grammar
-                .openings(decision, precedence)
-                .map((states) => stacks.of(states.flatMap((state) => stacks.top(state, callers))));
-            start = new Choice(
-                openings.map((_, index) => index + 1),
-                openings,
-            );
+            start = this.findStart(decision, precedence, callers);
             starts.set(key, start);
         }
         return start;
     }
 
+    private findStart(decision: number, precedence: number, callers: CallStacks): Choice {
+        const { stacks } = this.grammar;
+        const openings = this.grammar
+            .openings(decision, precedence)
+            .map((states) => stacks.of(states.flatMap((state) => stacks.top(state, callers))));
+        return new Choice(
+            openings.map((_, index) => index + 1),
+            openings,
+        );
+    }
+
     public next(choice: Choice, signal: number): Choice | number {
-        let result = choice.next.get(signal);
-        if (result === undefined) {
-            const alternatives: number[] = [];
-            const stacks: CallStacks[] = [];
-            for (const [index, alternative] of choice.alternatives.entries()) {
-                const frames = this.after(choice.stacks[index]!, signal).frames.filter(
-                    (frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)),
-                );
-                if (frames.length > 0) {
-                    alternatives.push(alternative);
-                    stacks.push(this.grammar.stacks.of(frames));
-                }
+        return choice.next.get(signal) ?? this.findNext(choice, signal);
+    }
+
+    private findNext(choice: Choice, signal: number): Choice | number {
+        const alternatives: number[] = [];
+        const stacks: CallStacks[] = [];
+        for (const [index, alternative] of choice.alternatives.entries()) {
+            const frames = this.after(choice.stacks[index]!, signal).frames.filter(
+                (frame) => !stacks.some((earlier) => this.covers(earlier, frame, false)),
+            );
+            if (frames.length > 0) {
+                alternatives.push(alternative);
+                stacks.push(this.grammar.stacks.of(frames));
             }
-            result = alternatives.length > 1 ? this.choiceOf(alternatives, stacks) : (alternatives[0] ?? noneFits);
-            choice.next.set(signal, result);
         }
+        const result = alternatives.length > 1 ? this.choiceOf(alternatives, stacks) : (alternatives[0] ?? noneFits);
+        choice.next.set(signal, result);
         return result;
     }
 

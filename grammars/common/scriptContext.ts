@@ -13,3 +13,6 @@ Object.setPrototypeOf(Context.prototype, ParserRuleContext.prototype);
 
 /** What the generated parsers build their trees of: to everybody else it is the runtime's own class. */
 export const ScriptContext = Context as unknown as new (parent: ParserRuleContext | null) => ParserRuleContext & { children: ParseTree[] };
+
+/** What contexts have before their rule is over. */
+export const noChildren: ParseTree[] = [];

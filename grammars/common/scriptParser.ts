@@ -1,4 +1,5 @@
 import {
+    ErrorNode,
     Parser,
     TerminalNode,
     Token,
@@ -41,7 +42,8 @@ interface OpenRule {
     /** The state from which it was called. */
     callSite: number;
     caller: ParserRuleContext | null;
-    children: ParseTree[];
+    /** Where its children begin among the loose nodes. */
+    firstChild: number;
     /** The call stacks below it, if a prediction asked for all of them. */
     callers: CallStacks | undefined;
 }
@@ -57,6 +59,12 @@ export abstract class ScriptParser extends Parser {
     /** From the whole script's to the innermost; those behind `depth` are over. */
     public readonly openRules: OpenRule[] = [];
     public depth = 0;
+    /**
+     * The children of all open rules, those of the outermost first; what stands behind `looseCount` is over. Each context gets
+     * a list of its own when it ends: lists that grow have room for seventeen, and most contexts need one.
+     */
+    private readonly looseNodes: ParseTree[] = [];
+    private looseCount = 0;
 
     public constructor(input: TokenStream, grammar: ScriptGrammar) {
         const tokens = ScriptTokens.of(input);
@@ -83,22 +91,15 @@ export abstract class ScriptParser extends Parser {
     }
 
     /** Begins a rule and gives its first token. */
-    protected enter(context: ParserRuleContext, children: ParseTree[], state: number): Token {
-        if (this.depth > 0) {
-            this.openRules[this.depth - 1]!.children.push(context);
-        }
-        return this.open(context, children, state);
-    }
-
-    private open(context: ParserRuleContext, children: ParseTree[], state: number): Token {
+    protected enter(context: ParserRuleContext, state: number): Token {
         const rule = this.openRules[this.depth];
         if (rule) {
             rule.callSite = this.state;
             rule.caller = this.context;
-            rule.children = children;
+            rule.firstChild = this.looseCount;
             rule.callers = undefined;
         } else {
-            this.openRules.push({ callSite: this.state, caller: this.context, children, callers: undefined });
+            this.openRules.push({ callSite: this.state, caller: this.context, firstChild: this.looseCount, callers: undefined });
         }
         this.depth += 1;
         this.state = state;
@@ -106,56 +107,107 @@ export abstract class ScriptParser extends Parser {
         return this.tokens.next();
     }
 
-    /** Ends a rule and gives its last token. */
-    protected leave(): Token | null {
-        this.depth -= 1;
-        const { callSite, caller } = this.openRules[this.depth]!;
+    /** Ends a rule, whose context joins those of its caller, and gives its children. */
+    protected leave(context: ParserRuleContext): ParseTree[] {
+        const { callSite, caller } = this.openRules[this.depth - 1]!;
         this.state = callSite;
-        this.context = caller;
-        return this.matchedEOF ? this.tokens.next() : this.tokens.last();
+        return this.close(context, caller);
     }
 
-    /** Begins a rule that calls itself first. Its context joins the tree when it is over. */
-    protected enterRecursion(context: ParserRuleContext, children: ParseTree[], state: number, precedence: number): Token {
-        this.precedenceStack.push(precedence);
-        return this.open(context, children, state);
-    }
-
-    public override pushNewRecursionContext(context: ParserRuleContext, state: number, rule: number): void {
-        super.pushNewRecursionContext(context, state, rule);
-        this.openRules[this.depth - 1]!.children = context.children;
-    }
-
-    protected leaveRecursion(context: ParserRuleContext, caller: ParserRuleContext | null): void {
-        this.precedenceStack.pop();
+    private close(context: ParserRuleContext, caller: ParserRuleContext | null): ParseTree[] {
+        const children = this.takeChildren();
         this.depth -= 1;
         this.context = caller;
         if (this.depth > 0) {
-            this.openRules[this.depth - 1]!.children.push(context);
+            this.add(context);
+        }
+        return children;
+    }
+
+    /** The last token of a rule that is over. */
+    protected lastToken(): Token | null {
+        return this.matchedEOF ? this.tokens.next() : this.tokens.last();
+    }
+
+    /** Begins a rule that calls itself first. */
+    protected enterRecursion(context: ParserRuleContext, state: number, precedence: number): Token {
+        this.precedenceStack.push(precedence);
+        return this.enter(context, state);
+    }
+
+    /** Puts a new context around that of a rule which calls itself first. */
+    protected nest(context: ParserRuleContext, inner: ParserRuleContext): ParseTree[] {
+        const children = this.takeChildren();
+        this.context = context;
+        this.add(inner);
+        return children;
+    }
+
+    protected leaveRecursion(context: ParserRuleContext, caller: ParserRuleContext | null): ParseTree[] {
+        this.precedenceStack.pop();
+        return this.close(context, caller);
+    }
+
+    /** Puts the context of a named alternative in the place of its rule's. Of what that has, it keeps the mistakes. */
+    protected rename(context: ParserRuleContext): void {
+        this.context = context;
+        if (this.looseCount > this.openRules[this.depth - 1]!.firstChild) {
+            for (const node of this.takeChildren()) {
+                if (node instanceof ErrorNode) {
+                    this.addNode(node);
+                }
+            }
         }
     }
 
-    /** Puts the context of a named alternative in the place of its rule's. */
-    protected rename(context: ParserRuleContext, children: ParseTree[]): void {
-        const siblings = this.openRules[this.depth - 2]?.children;
-        if (siblings?.at(-1) === this.context) {
-            siblings![siblings!.length - 1] = context;
-        }
-        this.openRules[this.depth - 1]!.children = children;
-        this.context = context;
+    private add(node: ParseTree): void {
+        this.looseNodes[this.looseCount] = node;
+        this.looseCount += 1;
+    }
+
+    private takeChildren(): ParseTree[] {
+        const { looseNodes, looseCount } = this;
+        const { firstChild } = this.openRules[this.depth - 1]!;
+        this.looseCount = firstChild;
+        return looseCount === firstChild + 1 ? [looseNodes[firstChild]!] : looseNodes.slice(firstChild, looseCount);
+    }
+
+    /** What an open rule has taken so far, by its level. */
+    protected childrenSoFar(level: number): ParseTree[] {
+        const end = level + 1 < this.depth ? this.openRules[level + 1]!.firstChild : this.looseCount;
+        return this.looseNodes.slice(this.openRules[level]!.firstChild, end);
     }
 
     public override match(type: number): Token {
-        const token = this.tokens.next();
-        if (token.type !== type || type === Token.EOF) {
-            return super.match(type);
+        if (this.tokens.nextType() === type) {
+            this.matchedEOF ||= type === Token.EOF;
+            return this.take();
         }
-        this.errorHandler.reportMatch(this);
-        this.tokens.pass();
-        const node = new TerminalNode(token);
-        node.parent = this.context;
-        this.openRules[this.depth - 1]!.children.push(node);
+        const token = this.errorHandler.recoverInline(this);
+        if (token.tokenIndex < 0) {
+            this.addNode(new ErrorNode(token));
+        }
         return token;
+    }
+
+    /** Takes the next token, which fits. */
+    protected take(): Token {
+        this.errorHandler.reportMatch(this);
+        return this.consume();
+    }
+
+    public override consume(): Token {
+        const token = this.tokens.next();
+        if (token.type !== Token.EOF) {
+            this.tokens.pass();
+        }
+        this.addNode(this.errorHandler.inErrorRecoveryMode(this) ? new ErrorNode(token) : new TerminalNode(token));
+        return token;
+    }
+
+    private addNode(node: TerminalNode): void {
+        node.parent = this.context;
+        this.add(node);
     }
 
     /** Gives the network that predictions follow, where that is not the whole grammar's. */

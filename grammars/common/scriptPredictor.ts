@@ -22,6 +22,8 @@ const callerCounts = [0, 1, 2, 4, 8, Infinity];
 /** So many brackets in a row are read once, and not again for each of them. */
 const longRow = 8;
 
+const noChoices: Choice[] = [];
+
 /** The same bracket again and again. */
 interface Row {
     readonly count: number;
@@ -165,20 +167,20 @@ export class ScriptPredictor extends ParserATNSimulator {
         const { tokens } = this.parser;
         const { openingBracket, closingBracket } = this.foresight.grammar.landmarks;
         let choice = start;
-        /** The brackets that are still open, with the choice as it was behind each. */
-        const opened: { index: number; choice: Choice }[] = [];
+        /** The brackets that are still open, with the choice as it was behind each. Only a mistake makes a difference of them. */
+        const opened: { index: number; choice: Choice }[] | undefined = isCareful ? [] : undefined;
         /** Where the brackets around the last mistake ended. */
         let closing: number | undefined;
         this.hasMistake = false;
         let row: Row | undefined;
         /** The choices in front of the brackets of the row. */
-        let passed: Choice[] = [];
+        let passed: Choice[] = noChoices;
         for (let index = from; ; index = tokens.behind(index)) {
             const type = tokens.types[index]!;
             const signal = this.signalAt(index);
             if (!row && !isCareful && (type === openingBracket || type === closingBracket)) {
                 row = this.rowAt(index);
-                passed = [];
+                passed = row ? [] : noChoices;
                 const behind = row && type === openingBracket ? choice.opened.get(signal)?.[row.count] : undefined;
                 if (behind) {
                     choice = behind;
@@ -209,7 +211,7 @@ export class ScriptPredictor extends ParserATNSimulator {
             }
             if (next === noneFits) {
                 this.hasMistake = true;
-                if (!isCareful) {
+                if (!opened) {
                     return undefined;
                 }
                 if (!closing && this.deadEnd?.index !== index) {
@@ -237,9 +239,9 @@ export class ScriptPredictor extends ParserATNSimulator {
             }
             choice = next;
             if (type === openingBracket) {
-                opened.push({ index, choice });
+                opened?.push({ index, choice });
             } else if (type === closingBracket) {
-                opened.pop();
+                opened?.pop();
             }
         }
     }

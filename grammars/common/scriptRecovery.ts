@@ -25,6 +25,8 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     private readonly parser: ScriptParser;
     private tokensSinceError = tokensBetweenErrors;
     private tokensNeeded = tokensBetweenErrors;
+    /** Whether no mistake is left that anything here would have to remember. */
+    private isCalm = true;
     /** Whether a list goes on at a state, as far as anybody asked. */
     private readonly lists: boolean[];
 
@@ -164,10 +166,14 @@ export class ScriptRecovery extends DefaultErrorStrategy {
     }
 
     public override reportMatch(parser: Parser): void {
+        if (this.isCalm) {
+            return;
+        }
         this.tokensSinceError += 1;
         if (this.isAtSeparator(parser)) {
             this.tokensSinceError += tokensBetweenErrors;
             this.tokensNeeded = tokensBetweenErrors;
+            this.isCalm = true;
         }
         super.reportMatch(parser);
     }
@@ -196,6 +202,7 @@ export class ScriptRecovery extends DefaultErrorStrategy {
             return;
         }
         this.beginErrorCondition(parser);
+        this.isCalm = false;
         // A mistake in brackets may leave over their end, or that of the statement.
         const isLeftOver = this.tokensNeeded > tokensBetweenErrors && (token.text === ")" || this.isAtSeparator(parser));
         if (this.tokensSinceError >= this.tokensNeeded && !isLeftOver) {

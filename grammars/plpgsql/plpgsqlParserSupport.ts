@@ -1,15 +1,16 @@
 import {
+    ParserRuleContext,
     RuleTransition,
+    TerminalNode,
     type DecisionState,
     type IntervalSet,
-    type ParserRuleContext,
     type RecognitionException,
     type Token,
     type TokenStream,
 } from "antlr4ng";
 import { ScriptParser, type ScriptGrammar } from "../common/scriptParser.ts";
 import { PlPgSqlLexer } from "./generated/PlPgSqlLexer.ts";
-import type { Createfunc_opt_listContext } from "./generated/PlPgSqlParser.ts";
+import type { Createfunc_opt_itemContext } from "./generated/PlPgSqlParser.ts";
 import type { RoutineBody } from "./routineBodies.ts";
 
 const grammar: ScriptGrammar = {
@@ -122,9 +123,11 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
     private isInLowerBound(): boolean {
         const conditions = this.context!;
         let result = this.lowerBounds.get(conditions);
+        let level = this.depth - 1;
         for (let rule = conditions.parent; rule && result === undefined; rule = rule.parent) {
+            level -= 1;
             const name = this.ruleNames[rule.ruleIndex]!;
-            if (name === "a_expr_between" && rule.getToken(PlPgSqlLexer.BETWEEN, 0) && !rule.getToken(PlPgSqlLexer.AND, 0)) {
+            if (name === "a_expr_between" && this.hasTaken(level, PlPgSqlLexer.BETWEEN) && !this.hasTaken(level, PlPgSqlLexer.AND)) {
                 result = true;
             } else {
                 result = name.startsWith("a_expr") || name === "escape_" ? this.lowerBounds.get(rule) : false;
@@ -132,6 +135,10 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
         }
         this.lowerBounds.set(conditions, result ?? false);
         return result ?? false;
+    }
+
+    private hasTaken(level: number, type: number): boolean {
+        return this.childrenSoFar(level).some((child) => child instanceof TerminalNode && child.symbol.type === type);
     }
 
     public override notifyErrorListeners(message: string, token: Token | null, error: RecognitionException | null): void {
@@ -155,7 +162,9 @@ export abstract class PlPgSqlParserSupport extends ScriptParser {
 
     /** Called behind the options of a routine. Its text is a string; where it is SQL, it is read when the whole script has been. */
     public ParseRoutineBody(): void {
-        const options = (this.context as Createfunc_opt_listContext).createfunc_opt_item();
+        const options = this.childrenSoFar(this.depth - 1).filter(
+            (child) => child instanceof ParserRuleContext,
+        ) as Createfunc_opt_itemContext[];
         const language = options.map((option) => option.nonreservedword_or_sconst()?.getText()).find(Boolean);
         const [body, libraryName] = options.flatMap((option) => option.func_as()?.sconst() ?? []);
         if (body?.start && body.stop && !libraryName && /^'?sql'?$/i.test(language ?? "")) {
