@@ -1,9 +1,21 @@
 import type { Place } from "./cellSelection.ts";
+import type { Value } from "./copiedText.ts";
 import { fill } from "./editing.ts";
 import type { GridModel } from "./gridModel.ts";
 import { ROW_HEIGHT, type GridView } from "./gridView.ts";
 
 const mostLines = 8;
+
+interface ChangeableCell {
+    /** By the source's number. */
+    column: number;
+    key: Value[];
+    /** The name under which the row's changes are kept. */
+    name: string;
+    value: Value;
+    /** Whether `value` has only the beginning. */
+    isCut: boolean;
+}
 
 /** The one field that stands over the cell that is being changed. */
 export class CellEditor {
@@ -11,8 +23,8 @@ export class CellEditor {
     private readonly model: GridModel;
     private field: HTMLTextAreaElement | undefined;
     private place: Place | undefined;
-    /** The cell whose long value is being read, and what has been typed in its place. */
-    private opening: { place: Place; typed: string | undefined } | undefined;
+    /** The cell whose value is still on its way, and the keys that have come for its field meanwhile. */
+    private opening: { place: Place; keys: KeyboardEvent[] } | undefined;
     private end: (keeps: boolean) => void = () => {};
 
     public constructor(view: GridView, model: GridModel) {
@@ -24,18 +36,56 @@ export class CellEditor {
         return this.field !== undefined;
     }
 
-    /** Takes the keys that are meant for the field while its value is being read: in the grid they would change other cells. */
-    public takeEarly({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-        if (key === "Escape") {
+    /** Takes the keys that are meant for a field that isn't there yet: in the grid they would change other cells. */
+    public takeEarly(event: KeyboardEvent): boolean {
+        if (event.key === "Escape") {
             this.opening = undefined;
         }
         if (this.opening?.place !== this.model.selection.active) {
             return false;
         }
-        if (this.opening.typed !== undefined && key.length === 1 && !ctrlKey && !metaKey) {
-            this.opening.typed += key;
-        }
+        this.opening.keys.push(event);
         return true;
+    }
+
+    /** Does what an early key would have done in the field, or in the grid once an earlier one has closed the field. */
+    private repeat(event: KeyboardEvent): void {
+        const { field } = this;
+        const { key, ctrlKey, metaKey } = event;
+        if (!field) {
+            this.view.root.dispatchEvent(new KeyboardEvent("keydown", event));
+        } else if (key.length === 1 && !ctrlKey && !metaKey) {
+            field.setRangeText(key, field.selectionStart, field.selectionEnd, "end");
+            field.dispatchEvent(new Event("input"));
+        } else if (key === "Home" || key === "End") {
+            const to = key === "Home" ? 0 : field.value.length;
+            field.setSelectionRange(to, to);
+        } else {
+            field.dispatchEvent(new KeyboardEvent("keydown", event));
+        }
+    }
+
+    /** Whether the cell and its row's key have arrived, as far as the database has them. */
+    private isHere({ row, column }: Place): boolean {
+        const { model } = this;
+        return (
+            row >= model.savedRowCount || (model.keyOf(row) !== undefined && model.value(row, model.columns.order[column]!) !== undefined)
+        );
+    }
+
+    /** Settles when the cell has arrived, or is no longer wanted, or can't be read. */
+    private arrival(place: Place, isWanted: () => boolean): Promise<void> {
+        const { model } = this;
+        const { problem } = model;
+        return new Promise((resolve) => {
+            const stop = model.subscribe(() => {
+                if (this.isHere(place) || !isWanted() || model.problem !== problem) {
+                    stop();
+                    resolve();
+                }
+            });
+            model.show(place.row, place.row + 1, [model.columns.order[place.column]!]);
+        });
     }
 
     /** Writes what has been typed so far into the changes. */
@@ -43,35 +93,45 @@ export class CellEditor {
         this.end(true);
     }
 
+    /** What there is to be changed in a cell. Nothing where it can't be, which the user is told. */
+    private changeable({ row, column: at }: Place): ChangeableCell | undefined {
+        const { model } = this;
+        const column = model.columns.order[at]!;
+        const isNew = row >= model.savedRowCount;
+        const key = isNew ? [] : model.keyOf(row);
+        const name = model.nameOf(row);
+        const value = model.value(row, column);
+        if (key === undefined || (value === undefined && !isNew)) {
+            return undefined;
+        }
+        const whyFixed = model.source.whyFixed?.(column, isNew);
+        if (key === null || name === undefined) {
+            model.problem = `Row ${row + 1} can't be changed here: its key isn't whole, so it can't be told from others.`;
+        } else if (whyFixed !== undefined) {
+            model.problem = `${model.source.columns[column]!.name} can't be changed: ${whyFixed}.`;
+        } else {
+            return { column, key, name, value: value ?? null, isCut: model.isCut(row, column) && !model.changeOf(row)?.values.has(column) };
+        }
+        model.changed(0, 0);
+        return undefined;
+    }
+
     /** With a text, that replaces the value; without, the value itself is there to be changed. */
     public async open(typed?: string): Promise<void> {
         const { model } = this;
         const place = model.selection.active;
-        const column = model.columns.order[place.column]!;
-        const isNew = place.row >= model.savedRowCount;
-        const key = isNew ? [] : model.keyOf(place.row);
-        const name = model.nameOf(place.row);
-        const there = model.value(place.row, column);
-        if (key === undefined || (there === undefined && !isNew)) {
-            return;
+        const opening = { place, keys: [] as KeyboardEvent[] };
+        const isWanted = (): boolean => this.opening === opening && model.selection.active === place;
+        this.opening = opening;
+        if (!this.isHere(place)) {
+            await this.arrival(place, isWanted);
         }
-        if (key === null || name === undefined) {
-            model.problem = `Row ${place.row + 1} can't be changed here: its key isn't whole, so it can't be told from others.`;
-            model.changed(0, 0);
-            return;
-        }
-        const whyFixed = model.source.whyFixed?.(column, isNew);
-        if (whyFixed !== undefined) {
-            model.problem = `${model.source.columns[column]!.name} can't be changed: ${whyFixed}.`;
-            model.changed(0, 0);
-            return;
-        }
-        const isCut = model.isCut(place.row, column) && !model.changeOf(place.row)?.values.has(column);
-        const opening = { place, typed };
-        this.opening = isCut ? opening : undefined;
+        const cell = isWanted() ? this.changeable(place) : undefined;
         // A cut value must be whole before anybody types into it.
-        const whole = isCut ? await model.work("Reading the whole value", () => model.wholeValue(place.row, column)) : (there ?? null);
-        const isStill = model.selection.active === place && model.nameOf(place.row) === name && (!isCut || this.opening === opening);
+        const whole = cell?.isCut
+            ? await model.work("Reading the whole value", () => model.wholeValue(place.row, cell.column))
+            : cell?.value;
+        const isStill = isWanted() && model.nameOf(place.row) === cell?.name;
         if (this.opening === opening) {
             this.opening = undefined;
         }
@@ -80,17 +140,19 @@ export class CellEditor {
             model.changed(0, 0);
             return;
         }
-        if (whole === undefined || !isStill) {
+        if (cell === undefined || whole === undefined || !isStill) {
             return;
         }
+        const { name, key, column } = cell;
         const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
         // The field knows only one kind of line end; the value gets its own back.
         const usesReturns = whole?.includes("\r\n") ?? false;
-        this.show(place, opening.typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
-            const typed = usesReturns ? text.replaceAll("\n", "\r\n") : text;
-            const value = model.source.kept?.(column, typed) ?? typed;
+        this.show(place, typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
+            const written = usesReturns ? text.replaceAll("\n", "\r\n") : text;
+            const value = model.source.kept?.(column, written) ?? written;
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });
+        opening.keys.forEach((early) => this.repeat(early));
     }
 
     /** Keeps the field over its cell while the rows move. */

@@ -16,9 +16,12 @@ interface NewValue {
     value: Value;
 }
 
-interface SavedRow {
+interface ReadRow {
+    /** The name under which its changes are kept. */
+    name: string;
+    /** Nothing for a row that the user has added. */
     key: Value[];
-    /** By the source's number. */
+    /** As the database has them, by the source's number. */
     values: Map<number, Value>;
 }
 
@@ -29,56 +32,75 @@ function checkCount(count: number, what: string): void {
     }
 }
 
-/** The rows as the database has them, by their numbers; new ones are left out. */
-async function readRows(model: GridModel, numbers: Iterable<number>, columns: number[]): Promise<Map<number, SavedRow>> {
-    const found = new Map<number, SavedRow>();
+/**
+ * Changes what is chosen at this moment, though an earlier work may have to end first and leave the rows in another order.
+ * `read` finds out which rows those are, and answers what changes them.
+ */
+async function changeChosen(model: GridModel, what: string, read: () => Promise<() => unknown>): Promise<void> {
+    const reading = read();
+    // The work tells it.
+    reading.catch(() => {});
+    await model.work(what, async () => {
+        const change = await reading;
+        await change();
+    });
+}
+
+/** The rows by their numbers. */
+async function readRows(model: GridModel, numbers: Iterable<number>, columns: number[]): Promise<Map<number, ReadRow>> {
+    const found = new Map<number, ReadRow>();
     const rows: { from: number; to: number }[] = [];
-    for (const row of [...new Set(numbers)].filter((row) => row < model.savedRowCount).toSorted((a, b) => a - b)) {
-        if (rows.at(-1)?.to === row) {
+    for (const row of [...new Set(numbers)].toSorted((a, b) => a - b)) {
+        if (row >= model.savedRowCount) {
+            found.set(row, { name: model.nameOf(row)!, key: [], values: new Map() });
+        } else if (rows.at(-1)?.to === row) {
             rows.at(-1)!.to += 1;
         } else {
             rows.push({ from: row, to: row + 1 });
         }
     }
+    const { shownRows } = model;
     for (const { first, count, firstColumn, endColumn } of pieces({ rows, columns: [...model.source.key!, ...columns] })) {
-        const read = await wholeRows(model.shownRows, first, count, firstColumn, endColumn);
+        const read = await wholeRows(shownRows, first, count, firstColumn, endColumn);
         read.forEach((values, at) => {
             const key = model.source.key!.map((column) => values[column - firstColumn]!);
             if (key.some((value) => value === null)) {
                 throw new Error(`Row ${first + at + 1} can't be changed here: its key is NULL, so it can't be told from others.`);
             }
-            found.set(first + at, { key, values: new Map(columns.map((column) => [column, values[column - firstColumn]!])) });
+            const own = new Map(columns.map((column) => [column, values[column - firstColumn]!]));
+            found.set(first + at, { name: rowName(key), key, values: own });
         });
     }
     return found;
 }
 
-async function setValues(model: GridModel, cells: NewValue[]): Promise<void> {
-    const rows = await readRows(
-        model,
-        cells.map(({ row }) => row),
-        [...new Set(cells.map(({ column }) => column))],
-    );
+/** Those rows that hold the cells. */
+async function readCells(model: GridModel, cells: NewValue[]): Promise<Map<number, ReadRow>> {
     for (const { row, column } of cells) {
-        const why = model.source.whyFixed?.(column, !rows.has(row));
+        const why = model.source.whyFixed?.(column, row >= model.savedRowCount);
         if (why !== undefined) {
             throw new Error(`${model.source.columns[column]!.name} can't be changed: ${why}.`);
         }
     }
-    model.changes.setCells(
-        cells.map(({ row, column, value: typed }) => {
-            const saved = rows.get(row);
-            const value = typed === null ? null : (model.source.kept?.(column, typed) ?? typed);
-            return saved
-                ? { row: rowName(saved.key), key: saved.key, column, before: saved.values.get(column)!, value }
-                : { row: model.nameOf(row)!, key: [], column, before: null, value };
-        }),
+    return readRows(
+        model,
+        cells.map(({ row }) => row),
+        [...new Set(cells.map(({ column }) => column))],
     );
 }
 
+const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number, ReadRow>): void =>
+    model.changes.setCells(
+        cells.map(({ row, column, value: typed }) => {
+            const { name, key, values } = rows.get(row)!;
+            const value = typed === null ? null : (model.source.kept?.(column, typed) ?? typed);
+            return { row: name, key, column, before: values.get(column) ?? null, value };
+        }),
+    );
+
 /** Gives one value to all chosen cells. */
 export async function fill(model: GridModel, value: Value): Promise<void> {
-    await model.work("Changing the chosen cells", async () => {
+    await changeChosen(model, "Changing the chosen cells", async () => {
         const tables = model.selection.meant.map((range) => tableOf([range], model.rowCount, model.columns.count)!);
         const count = tables.reduce(
             (sum, { rows, columns }) => sum + rows.reduce((all, { from, to }) => all + to - from, 0) * columns.length,
@@ -89,10 +111,11 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
             rows.flatMap(({ from, to }) =>
                 Array.from({ length: to - from }, (_, at) =>
                     columns.map((place) => ({ row: from + at, column: model.columns.order[place]!, value })),
-                ),
+                ).flat(),
             ),
         );
-        await setValues(model, cells.flat());
+        const rows = await readCells(model, cells);
+        return () => setCells(model, cells, rows);
     });
 }
 
@@ -103,7 +126,7 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         await fill(model, given[0]![0]!);
         return;
     }
-    await model.work(`Pasting ${given.length.toLocaleString("en")} rows`, async () => {
+    await changeChosen(model, `Pasting ${given.length.toLocaleString("en")} rows`, async () => {
         const ranges = model.selection.meant;
         const row = ranges.reduce((top, range) => Math.min(top, range.top), Infinity);
         const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
@@ -115,16 +138,20 @@ export async function paste(model: GridModel, text: string): Promise<void> {
         const cells = given.flatMap((values, down) =>
             values.map((value, right) => ({ row: row + down, column: model.columns.order[column + right]!, value })),
         );
-        await model.changes.asOneStep(async () => {
-            model.changes.add(Math.max(0, row + given.length - model.rowCount));
-            await setValues(model, cells);
-        });
+        const { rowCount } = model;
+        const rows = await readCells(model, cells);
+        return () =>
+            model.changes.asOneStep(async () => {
+                const added = model.changes.add(Math.max(0, row + given.length - rowCount));
+                added.forEach((name, at) => rows.set(rowCount + at, { name, key: [], values: new Map() }));
+                setCells(model, cells, rows);
+            });
     });
 }
 
 /** Marks the chosen rows as deleted, or takes the mark away if all have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
-    await model.work("Marking the chosen rows", async () => {
+    await changeChosen(model, "Marking the chosen rows", async () => {
         const wholeRows = model.selection.meant.map((range) => ({ ...range, left: 0, right: 0 }));
         const { rows } = tableOf(wholeRows, model.rowCount, 1)!;
         checkCount(
@@ -132,13 +159,8 @@ export async function deleteRows(model: GridModel): Promise<void> {
             "rows",
         );
         const numbers = rows.flatMap(({ from, to }) => Array.from({ length: to - from }, (_, at) => from + at));
-        const saved = await readRows(model, numbers, []);
-        model.changes.toggleDeleted(
-            numbers.map((row) => {
-                const { key } = saved.get(row) ?? { key: [] };
-                return { row: saved.has(row) ? rowName(key) : model.nameOf(row)!, key };
-            }),
-        );
+        const read = await readRows(model, numbers, []);
+        return () => model.changes.toggleDeleted(numbers.map((row) => ({ row: read.get(row)!.name, key: read.get(row)!.key })));
     });
 }
 

@@ -242,6 +242,21 @@ test("changes wait under their row's key, whatever the order", async () => {
     await expect.poll(async () => (await waiting()).length).toBe(3);
 });
 
+test("keys that are quicker than the rows change the cells that they are meant for", async () => {
+    await open("?rows=99998&columns=10&key&delay=300");
+    await press("Control+End", "ArrowUp", "Home", "ArrowRight");
+    await page.keyboard.type("Bonn");
+    await press("Enter", "F2", "End");
+    await page.keyboard.type("!");
+    await press("Enter");
+    const values = () =>
+        page.evaluate(() => [...window.trial.model.changes.rows.values()].map(({ key, values }) => [key[0], values.get(1)]));
+    await expect.poll(values).toEqual([
+        ["99997", "Bonn"],
+        ["99998", "Customer 52489!"],
+    ]);
+});
+
 test("whole values are shown in the form that suits them", async () => {
     await open("?rows=100&columns=10");
     const viewer = page.locator(".value-viewer");

@@ -16,6 +16,12 @@ export interface Busy {
     stop: () => void;
 }
 
+/** Which rows are wanted, and in which order. Filters stand as they are typed above the columns, by the source's numbers. */
+export interface Arrangement {
+    order: Order[];
+    filters: ReadonlyMap<number, string>;
+}
+
 type Lasting<Result> = (signal: AbortSignal, say: (what: string) => void) => Promise<Result>;
 
 /** Rows `from` to `to` (not counted) look different. `only` tells that nothing but their values has arrived. */
@@ -60,6 +66,8 @@ export class GridModel {
     /** Grows when the rows are others than before, or stand in another order. */
     public edition = 0;
 
+    /** What was asked for last, until its rows have come or it's clear that they won't. */
+    protected coming: Arrangement | undefined;
     private blocks: RowBlocks;
     private rows: GridRows;
     /** All rows that have arrived, whatever the filters leave of them. */
@@ -211,34 +219,40 @@ export class GridModel {
         this.blocks.show(firstRow, Math.min(endRow, this.blocks.rowCount), [...columns, ...(this.source.key ?? [])]);
     }
 
+    /** Each wish builds upon the latest, though its rows may not be here yet. */
+    public get wanted(): Arrangement {
+        return this.coming ?? this;
+    }
+
     public async sortBy(column: number, descending: boolean, adds: boolean): Promise<void> {
-        const others = adds ? this.order.filter((order) => order.column !== column) : [];
-        await this.arrange([...others, { column, descending }], this.filters);
+        const others = adds ? this.wanted.order.filter((order) => order.column !== column) : [];
+        await this.arrange([...others, { column, descending }], this.wanted.filters);
     }
 
     /** Upwards, then downwards, then not any more. */
     public async sortNext(column: number): Promise<void> {
-        const now = this.order.find((order) => order.column === column);
+        const now = this.wanted.order.find((order) => order.column === column);
         await (now?.descending ? this.unsort(column) : this.sortBy(column, now !== undefined, false));
     }
 
     public async unsort(column: number): Promise<void> {
+        const { order, filters } = this.wanted;
         await this.arrange(
-            this.order.filter((order) => order.column !== column),
-            this.filters,
+            order.filter((by) => by.column !== column),
+            filters,
         );
     }
 
     public async filterBy(column: number, typed: string): Promise<void> {
-        const filters = new Map(this.filters).set(column, typed);
+        const filters = new Map(this.wanted.filters).set(column, typed);
         if (filtersOf(column, typed).length === 0) {
             filters.delete(column);
         }
-        await this.arrange(this.order, filters);
+        await this.arrange(this.wanted.order, filters);
     }
 
     public async clearFilters(): Promise<void> {
-        await this.arrange(this.order, new Map());
+        await this.arrange(this.wanted.order, new Map());
     }
 
     /** Does something that may last, in place of what was under way but for a new order, which it waits for. Answers undefined when it was stopped or failed. */
@@ -280,13 +294,15 @@ export class GridModel {
     }
 
     protected async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
-        if (await this.arrangeAgain(order, filters)) {
+        if (await this.arrangeAgain({ order, filters })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
 
     /** Takes in what has come since; the view stays where it is. Answers whether the rows stand as asked. */
-    private async arrangeAgain(order = this.order, filters = this.filters): Promise<boolean> {
+    private async arrangeAgain({ order, filters } = this.wanted): Promise<boolean> {
+        const coming = { order, filters };
+        this.coming = coming;
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
@@ -298,6 +314,9 @@ export class GridModel {
         this.arranging = arranging;
         // One that was stopped too late is taken all the same: the rows before it may be gone.
         const arranged = await arranging;
+        if (this.coming === coming) {
+            this.coming = undefined;
+        }
         if (!arranged || number < this.taken) {
             return false;
         }

@@ -540,7 +540,8 @@ export class GridView {
 
     /** Each column in sight has a field of its own. One with the focus stays, with what is being typed. */
     private placeFields(): void {
-        const { columns, source, filters } = this.model;
+        const { columns, source } = this.model;
+        const { filters } = this.model.wanted;
         const places = [...this.frozenHeads.keys(), ...this.places];
         const inSight = new Set(places.map((place) => columns.order[place]!));
         for (const [column, field] of this.fields) {

@@ -30,7 +30,7 @@ function Where({ model }: { model: TableModel }): ReactNode {
                 spellCheck={false}
                 aria-label="Condition in SQL"
                 placeholder="a condition in SQL, such as total > 100 or note is null"
-                onBlur={({ target }) => target.value !== model.where && void model.setWhere(target.value)}
+                onBlur={({ target }) => target.value !== model.wanted.where && void model.setWhere(target.value)}
                 onKeyDown={({ key, currentTarget }) => {
                     if (key === "Enter") {
                         void model.setWhere(currentTarget.value);

@@ -1,11 +1,16 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
 import type { TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
 import type { Order } from "../../backend/sessions/requests.ts";
+import type { Arrangement } from "../grid/gridModel.ts";
 import { PagedModel } from "../grid/pagedModel.ts";
 import { tableFilters } from "./tableFilters.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 import { TableRows } from "./tableRows.ts";
 import type { TableStep } from "./tableState.ts";
+
+interface WantedRows extends Arrangement {
+    where: string;
+}
 
 /** The rows of a table in a grid. The server sorts and filters them, and gives them page by page while the user goes on. */
 export class TableModel extends PagedModel {
@@ -21,6 +26,7 @@ export class TableModel extends PagedModel {
     public onWanted: (wanted: Pick<TableStep, "filters" | "where" | "order">) => void = () => {};
     /** The values that columns may hold, where their definitions list them. */
     public listedValues: ReadonlyMap<number, string[]> = new Map();
+    declare protected coming: WantedRows | undefined;
     private readonly tab: string;
 
     public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean, { filters, where, order }: TableStep) {
@@ -39,6 +45,10 @@ export class TableModel extends PagedModel {
         this.showsFilters = true;
     }
 
+    public override get wanted(): WantedRows {
+        return this.coming ?? this;
+    }
+
     /** The wanted rows as the back end is asked for them. */
     public queryOf(
         order: readonly Order[] = this.order,
@@ -55,7 +65,7 @@ export class TableModel extends PagedModel {
 
     /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */
     public async refresh(): Promise<void> {
-        await this.read(this.order, this.filters, this.where, this.tableRows.count);
+        await this.read({}, this.tableRows.count);
     }
 
     /** A condition that is hidden holds no more. */
@@ -68,7 +78,7 @@ export class TableModel extends PagedModel {
     }
 
     public async setWhere(where: string): Promise<void> {
-        if (await this.read(this.order, this.filters, where)) {
+        if (await this.read({ where })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
@@ -78,8 +88,8 @@ export class TableModel extends PagedModel {
     }
 
     /** Without the filters, and in another order if one is given. */
-    public async showAll(order = this.order): Promise<void> {
-        if (await this.read(order, new Map(), "")) {
+    public async showAll(order = this.wanted.order): Promise<void> {
+        if (await this.read({ order, filters: new Map(), where: "" })) {
             this.showsWhere = false;
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
@@ -97,7 +107,7 @@ export class TableModel extends PagedModel {
     }
 
     protected override async arrange(order: Order[], filters: ReadonlyMap<number, string>): Promise<void> {
-        if (await this.read(order, filters, this.where)) {
+        if (await this.read({ order, filters })) {
             this.choose({ row: 0, column: this.selection.active.column }, "cell", "new");
         }
     }
@@ -107,8 +117,19 @@ export class TableModel extends PagedModel {
         return number < 0 ? [] : [number];
     }
 
-    /** Answers whether they came. */
-    private async read(order: Order[], filters: ReadonlyMap<number, string>, where: string, atLeast?: number): Promise<boolean> {
+    /** What isn't given stays as it was wanted last. Answers whether the rows came. */
+    private async read(change: Partial<WantedRows>, atLeast?: number): Promise<boolean> {
+        const { order, filters, where } = this.wanted;
+        const coming = { order, filters, where, ...change };
+        this.coming = coming;
+        const hasCome = await this.readWanted(coming, atLeast);
+        if (this.coming === coming) {
+            this.coming = undefined;
+        }
+        return hasCome;
+    }
+
+    private async readWanted({ order, filters, where }: WantedRows, atLeast?: number): Promise<boolean> {
         const query = this.queryOf(order, filters, where);
         const by = order[0] && this.shape.columns[order[0].column]!;
         const isSlow = by?.isIndexed === false && this.shape.key.length > 0;

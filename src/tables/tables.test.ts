@@ -59,7 +59,6 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
     await page.keyboard.type("new");
     await press("Enter");
     await page.locator(".statements").getByText("UPDATE orders SET total = 7.25 WHERE id = 2;").waitFor();
-    await page.waitForTimeout(300);
     await page.reload();
     await page.locator(".statements").getByText("INSERT INTO orders (note) VALUES ('new') RETURNING id;").waitFor();
 
@@ -74,7 +73,7 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
         { id: 2, total: 7.25 },
         { id: 1001, total: null },
     ]);
-}, 60_000);
+});
 
 test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
     const { page } = window;
@@ -102,20 +101,17 @@ test("a long value stays whole when others' changes are taken, and nothing that 
     await page.locator(".grid-editor").waitFor();
     await press("Enter");
 
-    const other = new DatabaseSync(file);
-    other.exec("begin immediate");
+    sql(`create trigger slowly before update on orders
+        begin select count(*) from orders a, orders b, orders c where c.id < 11 and a.id + b.id + c.id < 0; end`);
     await press("Control+S");
     await page.getByText("Saving 2 rows").waitFor();
     await press("F5", "Control+Delete");
-    await page.waitForTimeout(300);
-    other.exec("rollback");
-    other.close();
     await page.getByText("2 rows saved.").waitFor();
     expect(sql("select total, note from orders where id < 3")).toEqual([
         { total: null, note: `${long}!` },
         { total: 8, note: "paid" },
     ]);
-}, 60_000);
+});
 
 test("from a value to its row, from there to the rows that name it, and back", async () => {
     const { page } = window;
@@ -126,7 +122,7 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await expect.poll(() => cell(0, 1).textContent()).toBe("Ärne");
     await page.getByRole("button", { name: "orders 500" }).click();
     await expect.poll(() => cell(1, 0).textContent()).toBe("3");
-    expect(await page.locator(".crumbs").innerText()).toMatch(/orders\s+1\s+customer\s+2 Ärne\s+orders/);
+    await expect.poll(() => page.locator(".crumbs").innerText()).toMatch(/orders\s+1\s+customer\s+2 Ärne\s+orders/);
     await press("Alt+ArrowLeft", "Alt+ArrowLeft");
     await expect.poll(() => cell(1, 0).textContent()).toBe("2");
     await expect.poll(() => page.locator(".grid-cell.active").textContent()).toBe("2Ärne");
@@ -141,7 +137,7 @@ test("from a value to its row, from there to the rows that name it, and back", a
     await page.getByRole("option", { name: "Nordlicht 1" }).waitFor();
     await press("Enter");
     await page.locator(".statements").getByText("UPDATE orders SET customer = 1 WHERE id = 1;").waitFor();
-}, 60_000);
+});
 
 test("rows are read as far as one goes, sorted and filtered by the server, and none before they are wanted", async () => {
     const { page } = window;
@@ -187,4 +183,4 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
 
     await page.getByRole("button", { name: "Show all rows" }).click();
     await page.getByRole("gridcell", { name: "Nordlicht" }).waitFor();
-}, 60_000);
+});

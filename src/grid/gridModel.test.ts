@@ -1,0 +1,38 @@
+import { expect, test } from "vitest";
+import { generatedRows } from "../../tools/gridPage/generatedRows.ts";
+import { fill } from "./editing.ts";
+import { GridModel } from "./gridModel.ts";
+
+const rowCount = 2000;
+
+function openModel(isComplete: boolean): GridModel {
+    const model = new GridModel(generatedRows({ columnCount: 5, delay: 5, rowCount: () => rowCount, changed: new Map(), key: [0] }));
+    model.setRowCount(rowCount, isComplete);
+    return model;
+}
+
+test("a wish builds upon the last one, though its rows are still on their way", async () => {
+    const model = openModel(false);
+    const wishes = [model.filterBy(2, ">= 500000"), model.filterBy(0, "< 100"), model.sortNext(0), model.sortNext(0)];
+    // The last rows arrive meanwhile.
+    model.setRowCount(rowCount, true);
+    await Promise.all(wishes);
+    await expect.poll(() => model.busy).toBeUndefined();
+    expect(model.order).toEqual([{ column: 0, descending: true }]);
+    expect([...model.filters]).toEqual([
+        [2, ">= 500000"],
+        [0, "< 100"],
+    ]);
+    await model.unsort(0);
+    await model.clearFilters();
+    expect([model.isArranged, model.rowCount]).toEqual([false, rowCount]);
+});
+
+test("a change is for the cells that are chosen when it is asked for, wherever they and the choice go meanwhile", async () => {
+    const model = openModel(true);
+    model.choose({ row: 5, column: 1 }, "cell", "new");
+    const works = [model.sortBy(0, true, false), fill(model, "Bonn")];
+    model.choose({ row: 6, column: 2 }, "cell", "new");
+    await Promise.all(works);
+    expect([...model.changes.rows.values()].map(({ key, values }) => [key, [...values]])).toEqual([[["6"], [[1, "Bonn"]]]]);
+});
