@@ -5,7 +5,20 @@ import type { LanguageId } from "./languages.ts";
 import { monaco } from "./monaco.ts";
 import { edit } from "./replay.ts";
 import { openModelOf, setScriptLanguage } from "./scriptModels.ts";
-import { editorOf } from "./shownScripts.ts";
+import { editorOf, selectionOf, type ScriptSelection } from "./shownScripts.ts";
+
+/** A script as it stands at a moment. */
+export interface ScriptNow {
+    text: string;
+    /** Nothing while the tab is hidden. */
+    selection: ScriptSelection | undefined;
+}
+
+/** Nothing for a tab whose text isn't in the editor. */
+export function scriptNow(tabId: string): ScriptNow | undefined {
+    const model = openModelOf(tabId);
+    return model && { text: model.getValue(), selection: selectionOf(tabId) };
+}
 
 /** Goes to the next error behind the cursor, or with -1 to the one before it, and shows what it says. */
 export function goToError(tabId: string, step: 1 | -1): void {

@@ -1,6 +1,7 @@
 import { EXECUTION_PLAN_CHANNELS, type ExecutionPlanRequests } from "../../backend/execution-plan/requests.ts";
 import type { RunStep } from "../../language/console/consoleRun.ts";
 import { backend } from "../backend/index.ts";
+import type { ScriptNow } from "../editor/editing.ts";
 import { openModelOf } from "../editor/scriptModels.ts";
 import { goToPart } from "../editor/shownScripts.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
@@ -55,9 +56,9 @@ async function estimate(
 }
 
 /** Shows what the server would do for the selection or the statement at the cursor. Nothing of it runs. */
-export async function showEstimate(tabId: string, state: ScriptState): Promise<void> {
+export async function showEstimate(tabId: string, state: ScriptState, now: ScriptNow | undefined): Promise<void> {
     try {
-        const steps = (await stepsOf(tabId, state, "batch"))?.filter(({ message, text }) => !message && text.trim() !== "");
+        const steps = (await stepsOf(tabId, state, "batch", now))?.filter(({ message, text }) => !message && text.trim() !== "");
         if (!steps || !(await haveSession(tabId, state, "ask for the plan"))) {
             return;
         }

@@ -2,16 +2,19 @@ import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
 import { focusContent } from "../../workspace/focus.ts";
 import type { TabCommand } from "../tabKind.ts";
+import { scriptNow } from "./scriptCommands.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
 const run = (what: "script" | "statement") => async (id: string, state: ScriptState) => {
+    const now = scriptNow(id);
     const { runScript } = await import("./runningScript.ts");
-    await runScript(id, state, what);
+    await runScript(id, state, what, now);
 };
 
 const estimate = async (id: string, state: ScriptState) => {
+    const now = scriptNow(id);
     const { showEstimate } = await import("../../plan/estimate.ts");
-    await showEstimate(id, state);
+    await showEstimate(id, state, now);
 };
 
 const mayRun = (id: string, { connection }: ScriptState): boolean => connection !== undefined && !isRunning(sessionOf(id).state);

@@ -22,6 +22,8 @@ const cell = (text: string): Locator => window.page.getByRole("gridcell", { name
 beforeEach(async () => {
     await window.page.getByRole("button", { name: "Choose a connection" }).click();
     await window.page.getByRole("menuitemradio", { name: "SQLite Shop" }).click();
+    // By then the keys are back in the script.
+    await window.page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
 });
 
 test("a script runs by keys alone; its rows, counts and mistakes stand where they belong, also after a reload", async () => {
@@ -29,7 +31,7 @@ test("a script runs by keys alone; its rows, counts and mistakes stand where the
     await keyboard.insertText("begin;\nupdate product set price = price + 0 where id = 1;\nselect * from product;\nselec 1;");
     await keyboard.press("F5");
     await cell("9007199254740993").waitFor();
-    expect(await messages()).toEqual(["Line 1BEGIN done", "Line 21 row changed", "Line 32 rows", 'Line 4near "selec": syntax error']);
+    await expect.poll(messages).toEqual(["Line 1BEGIN done", "Line 21 row changed", "Line 32 rows", 'Line 4near "selec": syntax error']);
     await window.page.locator(".code-note", { hasText: 'near "selec": syntax error' }).waitFor();
 
     // The session, its transaction and its results are the back end's.
@@ -38,6 +40,7 @@ test("a script runs by keys alone; its rows, counts and mistakes stand where the
     await window.page.getByText("1 row not committed").waitFor();
     await keyboard.press("Control+W");
     await window.page.getByRole("alertdialog").getByText("Its transaction on Shop is open: 1 changed row.").waitFor();
+    await window.page.getByRole("alertdialog").locator(":focus").waitFor();
     await keyboard.press("Escape");
     await window.page.getByRole("button", { name: "Roll back" }).click();
     await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
@@ -47,6 +50,8 @@ test("the statement at the cursor runs alone, variables are asked for, and the r
     const { keyboard } = window.page;
     await keyboard.insertText("delete from product;\n\nselect name from product where id = 1;");
     await keyboard.press("Control+Enter");
+    // Where the cursor goes next changes nothing.
+    await keyboard.press("Control+Home");
     await cell("Cup").waitFor();
     await window.page.getByRole("button", { name: "Export all rows" }).click();
     await window.page.getByRole("menuitem", { name: "CSV", exact: true }).click();

@@ -1,8 +1,8 @@
 import { planRun, type AskedVariable, type RunStep } from "../../../language/console/consoleRun.ts";
 import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
-import { openModelOf } from "../../editor/scriptModels.ts";
-import { selectionOf } from "../../editor/shownScripts.ts";
+import type { ScriptNow } from "../../editor/editing.ts";
+import type { ScriptSelection } from "../../editor/shownScripts.ts";
 import { followPart } from "../../editor/stretches.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
 import { isWholePath } from "../../files/paths.ts";
@@ -58,8 +58,8 @@ const inside = (piece: Piece, { start, end }: Span): boolean => piece.end > star
 export type Extent = "script" | "batch" | "statement";
 
 /** What the user means: the selection, the statement at the cursor, or all. */
-function choose(reader: ScriptReader, tabId: string, what: Extent): Chosen {
-    const { start = 0, end = 0, cursor = 0 } = selectionOf(tabId) ?? {};
+function choose(reader: ScriptReader, selection: ScriptSelection | undefined, what: Extent): Chosen {
+    const { start = 0, end = 0, cursor = 0 } = selection ?? {};
     const all = reader.pieces;
     if (end > start) {
         // A selection runs as it is, whatever it cuts off at its ends.
@@ -95,13 +95,18 @@ export async function haveSession(tabId: string, { connection, database }: Scrip
 }
 
 /** The selection, or what else is meant, as it goes to the server. Nothing when there is none, which it tells, or the user gives up. */
-export async function stepsOf(tabId: string, { connection, file }: ScriptState, what: Extent): Promise<RunStep[] | undefined> {
-    const text = openModelOf(tabId)?.getValue();
+export async function stepsOf(
+    tabId: string,
+    { connection, file }: ScriptState,
+    what: Extent,
+    now: ScriptNow | undefined,
+): Promise<RunStep[] | undefined> {
     const engine = connectionOf(connection)?.engine;
-    if (text === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
+    if (now === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
         return undefined;
     }
-    const { pieces, before } = choose(new ScriptReader(text, engine), tabId, what);
+    const { text, selection } = now;
+    const { pieces, before } = choose(new ScriptReader(text, engine), selection, what);
     const own = variables.get(tabId) ?? new Map<string, string>();
     variables.set(tabId, own);
     const steps = await planRun(
@@ -116,9 +121,14 @@ export async function stepsOf(tabId: string, { connection, file }: ScriptState, 
 }
 
 /** Runs the selection, else the statement at the cursor or the whole script. */
-export async function runScript(tabId: string, state: ScriptState, what: "script" | "statement"): Promise<void> {
+export async function runScript(
+    tabId: string,
+    state: ScriptState,
+    what: "script" | "statement",
+    now: ScriptNow | undefined,
+): Promise<void> {
     try {
-        const steps = await stepsOf(tabId, state, what);
+        const steps = await stepsOf(tabId, state, what, now);
         const plans = steps && (await realPlansOf(steps, state));
         if (steps && plans && (await haveSession(tabId, state))) {
             const stretches = steps.map(({ span }) => followPart(tabId, span));

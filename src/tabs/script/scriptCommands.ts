@@ -14,6 +14,9 @@ export function offerEditing(loaded: Editing): void {
     editing = loaded;
 }
 
+/** A command that is about the script means it as its key finds it, though its own code may have to be loaded first. */
+export const scriptNow: Editing["scriptNow"] = (id) => editing?.scriptNow(id);
+
 /** One of the editor's own actions. Their keys are free for others where the focus isn't in a text. */
 const inText = (label: string, action: string, ...keys: string[]): ScriptCommand => ({
     label,

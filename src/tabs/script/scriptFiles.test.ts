@@ -21,7 +21,7 @@ test("a script keeps to its file, and the file to its encoding, and nobody's wor
     await keyboard.type("ord");
     await keyboard.press("Enter");
     await expect.poll(scriptText).toBe("SELECT 1;\n");
-    expect(await page.locator(".tab-words > span").allTextContents()).toEqual(["Orders.sql"]);
+    await expect.poll(() => page.locator(".tab-words > span").allTextContents()).toEqual(["Orders.sql"]);
 
     await keyboard.type("-- é\n");
     await page.getByLabel("Not saved").waitFor();
