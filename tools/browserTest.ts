@@ -1,12 +1,35 @@
 import { chromium, type Browser, type Page } from "playwright-core";
 import { findBrowser } from "../desktop/browser.ts";
 
+/** Chromium heeds only the last list, so what Playwright switches off itself stands here, too. */
+const needless = [
+    "AvoidUnnecessaryBeforeUnloadCheckSync",
+    "DestroyProfileOnBrowserClose",
+    "HttpsUpgrades",
+    "HttpsFirstBalancedModeAutoEnable",
+    "LensOverlay",
+    "MediaRouter",
+    "PaintHolding",
+    "SuppressFullscreenFromUnfocusedView",
+    "ThirdPartyStoragePartitioning",
+    "AvoidCorsURLLoaderRestartOnRedirect",
+    "TcpPortRandomizationWin",
+    "OptimizationHints",
+    "NetworkTimeServiceQuerying",
+    "AimEnabled",
+    "PreconnectToSearch",
+    // The address bar that nobody sees has pages of its own, which cost each window two seconds of the processor.
+    "WebUIOmniboxPopup",
+    "WebUIOmniboxAimPopup",
+    "WebUIOmniboxFullPopup",
+];
+
 export function launchBrowser(): Promise<Browser> {
     const executablePath = findBrowser();
     if (executablePath === undefined) {
         throw new Error("These tests need a browser of the Chromium family; PELQUIN_BROWSER can name one.");
     }
-    return chromium.launch({ executablePath });
+    return chromium.launch({ executablePath, args: [`--disable-features=${needless.join(",")}`] });
 }
 
 /** The colours (#rrggbb) of points of a picture of the page, as it is painted now. */

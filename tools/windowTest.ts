@@ -25,11 +25,8 @@ export interface WindowUnderTest {
 /** Without it the program greets with its sample shop. */
 const noConnections = (userData: string): void => writeFileSync(join(userData, "connections.json"), "[]");
 
-/**
- * Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts
- * what it needs among the user data.
- */
-export function windowForEachTest(prepare: (userData: string) => void = noConnections): WindowUnderTest {
+/** `begin` and `end` stand around whatever has the window to itself. */
+function windowUnderTest(prepare: (userData: string) => void) {
     let browser: Browser;
     let complaints: string[];
 
@@ -58,20 +55,52 @@ export function windowForEachTest(prepare: (userData: string) => void = noConnec
     beforeAll(async () => {
         await buildApp();
         browser = await launchBrowser();
-    }, 120_000);
+    });
     afterAll(() => browser.close());
+    return {
+        window,
+        async begin() {
+            window.userData = mkdtempSync(join(tmpdir(), "pelquin-"));
+            prepare(window.userData);
+            window.context = await browser.newContext({ colorScheme: "light" });
+            await window.start();
+            await window.open();
+        },
+        async end() {
+            await window.context.close();
+            await window.app.end();
+            rmSync(window.userData, { recursive: true });
+            expect(complaints).toEqual([]);
+        },
+    };
+}
+
+/**
+ * Gives every test of the file a window of its own. A test fails when the window complains in its console. `prepare` puts
+ * what it needs among the user data.
+ */
+export function windowForEachTest(prepare: (userData: string) => void = noConnections): WindowUnderTest {
+    const { window, begin, end } = windowUnderTest(prepare);
+    beforeEach(begin);
+    afterEach(end);
+    return window;
+}
+
+/** One window for all tests of the file, as long as each of them needs no more than a new script. A start takes far longer than most tests. */
+export function windowForAllTests(prepare: (userData: string) => void = noConnections): WindowUnderTest {
+    const { window, begin, end } = windowUnderTest(prepare);
+    beforeAll(begin);
     beforeEach(async () => {
-        window.userData = mkdtempSync(join(tmpdir(), "pelquin-"));
-        prepare(window.userData);
-        window.context = await browser.newContext({ colorScheme: "light" });
-        await window.start();
-        await window.open();
+        const { page } = window;
+        while ((await page.getByRole("tab").count()) > 0) {
+            const closed = page.getByRole("tab", { selected: true });
+            const id = await closed.getAttribute("id");
+            await page.keyboard.press("Control+W");
+            await page.locator(`[id="${id}"]`).waitFor({ state: "detached" });
+        }
+        await page.keyboard.press("Control+T");
+        await page.locator(".code-editor :focus").waitFor({ state: "attached" });
     });
-    afterEach(async () => {
-        await window.context.close();
-        await window.app.end();
-        rmSync(window.userData, { recursive: true });
-        expect(complaints).toEqual([]);
-    });
+    afterAll(end);
     return window;
 }

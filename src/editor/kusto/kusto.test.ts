@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { test } from "vitest";
 import { windowForEachTest } from "../../../tools/windowTest.ts";
 
 const window = windowForEachTest();
@@ -17,5 +17,5 @@ test("the language service completes, explains and checks a Kusto script", async
 
     await page.keyboard.type("\n| top by State");
     await page.getByRole("button", { name: /^\d errors?$/ }).waitFor();
-    expect(await page.locator(".squiggly-error").count()).toBeGreaterThan(0);
+    await page.locator(".squiggly-error").first().waitFor();
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { windowForEachTest } from "../../../tools/windowTest.ts";
+import { windowForAllTests } from "../../../tools/windowTest.ts";
 
-const window = windowForEachTest();
+const window = windowForAllTests();
 
 test("in every SQL dialect a statement folds into its first line", async () => {
     const { keyboard } = window.page;
@@ -37,17 +37,19 @@ test("the syntax tree corrects the colours that were guessed", async () => {
 });
 
 test("each dialect's parser marks the errors of its scripts", async () => {
-    const scripts = {
-        "PL/SQL": "BEGIN\n  NULL;\nEND;\n/\nSELECT FROM dual;",
-        PostgreSQL: "DO $$ BEGIN END $$;\nSELECT FROM WHERE;",
-        MySQL: "SELECT `a`;\nSELECT FROM;",
-    };
-    for (const [language, text] of Object.entries(scripts)) {
-        await window.chooseLanguage(language);
+    const scripts: [language: string, text: string, mistake: string][] = [
+        ["PL/SQL", "BEGIN\n  NULL;\nEND;\n/\nSELECT FROM dual;", "Unexpected 'FROM'; expected an expression, 'UNIQUE' or '*'."],
+        ["PostgreSQL", "DO $$ BEGIN END $$;\nSELECT FROM WHERE;", "Unexpected 'WHERE'; expected a table."],
+        ["MySQL", "SELECT `a`;\nSELECT FROM;", "Unexpected 'FROM'."],
+    ];
+    for (const [language, text, mistake] of scripts) {
+        // In a language without checks no count of an earlier text is left.
+        await window.chooseLanguage("SQLite");
         await window.page.keyboard.press("Control+A");
         await window.page.keyboard.insertText(text);
+        await window.chooseLanguage(language);
         await window.page.getByRole("button", { name: "1 error" }).click();
-        await window.page.getByText(`Line ${text.split("\n").length}, column`).waitFor();
+        await window.page.locator(".monaco-hover:visible").getByText(mistake, { exact: true }).waitFor();
     }
 });
 

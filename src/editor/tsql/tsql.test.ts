@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { windowForEachTest } from "../../../tools/windowTest.ts";
+import { windowForAllTests } from "../../../tools/windowTest.ts";
 
-const window = windowForEachTest();
+const window = windowForAllTests();
 
 /** The rows of the suggestion list, each as its texts in order. */
 const suggestions = (): Promise<string[]> =>
@@ -19,7 +19,7 @@ test("an error is counted, marked and told", async () => {
     await keyboard.type("SELECT '🐘';\nSELECT a, FROM b;\n");
     const errors = window.page.getByRole("button", { name: /^\d+ errors?$/ });
     await errors.waitFor();
-    expect(await window.page.locator(".squiggly-error").count()).toBeGreaterThan(0);
+    await window.page.locator(".squiggly-error").first().waitFor();
 
     await keyboard.press("F8");
     await window.page.getByText(/^Line 2, column/).waitFor();
@@ -42,6 +42,7 @@ test("a script is checked in the language that it is in", async () => {
     await window.page.getByText("No errors").waitFor();
     await window.chooseLanguage("PostgreSQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
+    await window.page.locator(".squiggly-error").first().waitFor();
     await window.chooseLanguage("SQLite");
     await expect.poll(() => window.page.locator(".squiggly-error").count()).toBe(0);
     await window.page.reload();
@@ -73,19 +74,20 @@ test("variables are offered with their types, in the batch that declares them", 
     await keyboard.press("Tab");
     await keyboard.type(";\nGO\nDECLARE @other INT;\nSELECT @o");
     await expect.poll(suggestions).toEqual(["@other INT"]);
-    expect(await window.scriptText()).toContain("SELECT '🐘', @total;");
+    await expect.poll(window.scriptText).toContain("SELECT '🐘', @total;");
 });
 
 test("a long value on the line doesn't hold up the keys", async () => {
     const { keyboard } = window.page;
     await window.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const script = `INSERT INTO files VALUES (0x${"AB".repeat(100_000)}`;
+    const script = `INSERT INTO files VALUES (0x${"AB".repeat(200_000)}`;
     await window.page.evaluate((text) => navigator.clipboard.writeText(text), script);
     await keyboard.press("Control+V");
     const before = performance.now();
     await keyboard.type(", @total");
     await window.page.getByText(`column ${script.length + ", @total".length + 1}`).waitFor();
-    expect(performance.now() - before).toBeLessThan(10_000);
+    // Read as a whole, such a line would take minutes.
+    expect(performance.now() - before).toBeLessThan(30_000);
 });
 
 test("Enter ends a line unless a suggestion was chosen", async () => {
@@ -93,6 +95,7 @@ test("Enter ends a line unless a suggestion was chosen", async () => {
     await keyboard.type("DECLARE @total INT;\nSELECT @t");
     await expect.poll(suggestions).toEqual(["@total INT"]);
     await keyboard.press("Enter");
+    await expect.poll(suggestions).toEqual([]);
     await keyboard.type("+ @t");
     await expect.poll(suggestions).toEqual(["@total INT"]);
     await keyboard.press("ArrowDown");
