@@ -38,10 +38,12 @@ declare module "vitest" {
  *
  *     const server = await databaseServer("mariadb");
  *     describe.runIf(server)("sessions", () => ...
+ *
+ * Tests of what a server does as a whole need one that no other file disturbs: `own` is its name.
  */
-export async function databaseServer<Name extends ServerName>(name: Name): Promise<ServerOf<Name> | undefined> {
+export async function databaseServer<Name extends ServerName>(name: Name, own = ""): Promise<ServerOf<Name> | undefined> {
     const { inject } = await import("vitest");
-    const response = await fetch(`http://127.0.0.1:${inject("databaseServers")}/${name}`);
+    const response = await fetch(`http://127.0.0.1:${inject("databaseServers")}/${name}/${own}`);
     if (!response.ok) {
         throw new Error(await response.text());
     }
@@ -49,6 +51,7 @@ export async function databaseServer<Name extends ServerName>(name: Name): Promi
 }
 
 export default async function setup(project: TestProject): Promise<() => Promise<void>> {
+    /** By their paths. */
     const running = new Map<string, Promise<object | null>>();
     const ends: (() => Promise<void>)[] = [];
 
@@ -78,9 +81,9 @@ export default async function setup(project: TestProject): Promise<() => Promise
     }
 
     const asked = createServer((request, response) => {
-        const name = request.url!.slice(1) as ServerName;
-        const server = running.get(name) ?? start(name);
-        running.set(name, server);
+        const path = request.url!;
+        const server = running.get(path) ?? start(path.split("/")[1] as ServerName);
+        running.set(path, server);
         server.then(
             (found) => response.end(JSON.stringify(found)),
             (error: Error) => response.writeHead(500).end(error.message),

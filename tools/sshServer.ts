@@ -1,6 +1,7 @@
 import { execFileSync, spawn, type ChildProcess } from "node:child_process";
+import { randomInt } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { connect, createServer, type AddressInfo } from "node:net";
+import { connect, createServer } from "node:net";
 import { userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -10,12 +11,18 @@ const sshd = "/usr/sbin/sshd";
 /** Whether tests can have a real SSH server. The gate installs it; where it can't, and outside CI, they are passed over. */
 export const hasSshServer = existsSync(sshd) || Boolean(process.env.CI);
 
+/** A port that nothing listens at. It lies below those that systems give to whoever wants any, so nobody takes it meanwhile. */
 export async function freePort(): Promise<number> {
-    const server = createServer().listen(0, "127.0.0.1");
-    await new Promise((resolve) => server.once("listening", resolve));
-    const { port } = server.address() as AddressInfo;
-    await new Promise((resolve) => server.close(resolve));
-    return port;
+    for (;;) {
+        const port = randomInt(10_000, 32_000);
+        const isFree = await new Promise<boolean>((resolve) => {
+            const server = createServer().once("error", () => resolve(false));
+            server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
+        });
+        if (isFree) {
+            return port;
+        }
+    }
 }
 
 async function waitForPort(port: number): Promise<void> {

@@ -70,7 +70,7 @@ test("without a keyring the user is asked once, and told why", async () => {
     await start().save(shop, secrets);
     const store = start();
     const both = Promise.all([store.target("a"), store.target("a")]);
-    await vi.waitFor(async () => expect((await store.state()).questions).toHaveLength(1));
+    await expect.poll(async () => (await store.state()).questions).toHaveLength(1);
     expect((await store.state()).questions).toEqual([
         {
             connection: "a",
@@ -87,9 +87,7 @@ test("without a keyring the user is asked once, and told why", async () => {
     expect((await store.target("a")).secrets).toEqual(secrets);
     await store.refused("a", { code: "28P01", message: 'password authentication failed for user "anna"' });
     const refused = store.target("a");
-    await vi.waitFor(async () =>
-        expect((await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]),
-    );
+    await expect.poll(async () => (await store.state()).questions).toMatchObject([{ why: expect.stringContaining("refused") as string }]);
     await store.answer("a", null);
     await expect(refused).rejects.toThrow("no password was given for Shop");
 
@@ -98,7 +96,7 @@ test("without a keyring the user is asked once, and told why", async () => {
     const [saved] = (await later.state()).connections;
     await later.save({ ...saved!, name: "Shop live" }, {});
     void later.target("a").catch(() => {});
-    await vi.waitFor(async () => expect((await later.state()).questions).toHaveLength(1));
+    await expect.poll(async () => (await later.state()).questions).toHaveLength(1);
 });
 
 test("what the program doesn't understand stays in the file", async () => {

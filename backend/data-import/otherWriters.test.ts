@@ -106,7 +106,7 @@ test("SQL Server gets exact texts, converts them itself, and tells which rows it
     expect(inserts[0]).toContain("INSERT INTO dbo.t (id, [odd]]name], made, old, data, total)");
     // A transaction that the server has ended would let each further insert stay.
     expect(inserts.filter((text) => !text.startsWith("IF @@TRANCOUNT = 0"))).toEqual([]);
-}, 60_000);
+});
 
 const failed = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
 
@@ -166,4 +166,4 @@ test("Oracle gets all rows of a batch at once, converts their texts itself, and 
     await writer.undo();
     expect(statements.at(-1)).toBe("DROP TABLE HR.T PURGE");
     await expectValid("oracle", statements);
-}, 60_000);
+});

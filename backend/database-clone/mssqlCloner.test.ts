@@ -101,4 +101,4 @@ test("a database of SQL Server is copied: structure, rows as exact texts, keys a
         }
         expect(step.value.errors, text).toEqual([]);
     }
-}, 30_000);
+});

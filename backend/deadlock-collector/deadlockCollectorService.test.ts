@@ -62,4 +62,4 @@ test("deadlocks of the files and of memory come once each, the newest first, and
     await sessions.end();
     server.end();
     rmSync(folder, { recursive: true });
-}, 60_000);
+});

@@ -174,7 +174,7 @@ test("a silent disk costs only who asks for it", async () => {
             process.kill(Number(id), "SIGSTOP");
         }
         const silent = expect(files.look(path)).rejects.toThrow(`${path} has not answered for 10 s.`);
-        await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+        await expect.poll(() => vi.getTimerCount()).toBe(1);
         vi.advanceTimersByTime(10_000);
         await silent;
     } finally {

@@ -323,7 +323,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         writeFileSync(join(folder, "authorized"), `${readFileSync(`${lockedKey}.pub`)}${readFileSync(`${key}.pub`)}`);
         writeFileSync(list, `[127.0.0.1]:${first.port} ${second.hostKey}\n`);
         expect(await systemOutcome("outer", echo)).toBe("host changed");
-    }, 20_000);
+    });
 
     test("a tunnel that dies says so, and the next stream has a new one", async () => {
         knowBoth();
@@ -342,7 +342,7 @@ describe.skipIf(!hasSshServer)("through SSH", () => {
         }
         const again = await openStream("127.0.0.1", echo, target);
         await expectWhole(again);
-        await vi.waitFor(() => expect(relay.sockets.size).toBe(0));
+        await expect.poll(() => relay.sockets.size).toBe(0);
         await expect(openStream("127.0.0.1", await freePort(), target)).rejects.toMatchObject({
             fault: "destination unreachable",
             step: "port",

@@ -17,7 +17,8 @@ import { pgsqlPerformance } from "./providers/pgsqlPerformance.ts";
 import type { PerformanceNews } from "./requests.ts";
 import { createSizeHistory } from "./sizeHistory.ts";
 
-const postgresql = await databaseServer("postgresql");
+// Elsewhere others have dear statements, too.
+const postgresql = await databaseServer("postgresql", "performance");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-performance-"));
 const mariadbFolder = mkdtempSync(join(tmpdir(), "pelquin-performance-mariadb-"));
 // The one that all tests share counts no statements.
@@ -64,7 +65,8 @@ async function open(connection: string): Promise<BackendSession> {
     return session;
 }
 
-const beat = 200;
+/** In milliseconds. A rate is told only of two readings that are less than three beats apart. */
+const beat = 1000;
 
 /** Reads a server, and gathers what is told of it. */
 function follow(connection: string, provider: PerformanceProvider) {
@@ -121,16 +123,20 @@ test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left
     watch.readAll();
     await expect.poll(() => seen.sizes?.tables.map(({ name }) => name)).toContain("newest");
     stop();
-    const lastAsked = async () =>
-        (
+    const lastAsked = async (): Promise<string> =>
+        JSON.stringify(
             await admin.rows(
                 "select max(query_start) from pg_stat_activity where datname = 'performance' and query like '%pg_stat_%' and pid <> pg_backend_pid()",
-            )
-        )[0];
-    await new Promise((resolve) => setTimeout(resolve, 2 * beat));
-    const before = await lastAsked();
-    await new Promise((resolve) => setTimeout(resolve, 3 * beat));
-    expect(await lastAsked()).toEqual(before);
+            ),
+        );
+    // What was asked before may still be on its way at first.
+    await expect
+        .poll(async () => {
+            const before = await lastAsked();
+            await new Promise((resolve) => setTimeout(resolve, 2 * beat));
+            return (await lastAsked()) === before;
+        })
+        .toBe(true);
 });
 
 test.runIf(postgresql)("what a login may not see is named with the statement that mends it", async () => {

@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, describe, expect, test } from "vitest";
 import type { Handlers } from "../../desktop/requests.ts";
 import { databaseServer, type DatabaseServer } from "../../tools/databaseServers.ts";
@@ -53,15 +52,16 @@ function openBrowser(connections: Record<string, Partial<Target["connection"]>>)
     return { watched, requests: handlers as never };
 }
 
-/** Reads until the list is as it should be, and gives up after some seconds. */
+/** Reads until the list is as it should be. */
 async function readUntil({ requests }: Browser, fits: (list: SessionList) => boolean): Promise<SessionList> {
-    for (let tries = 0; ; tries++) {
-        const list = await requests.read({ connection: "root" }, false);
-        if (fits(list) || tries > 50) {
-            return list;
-        }
-        await wait(100);
-    }
+    let list: SessionList | undefined;
+    await expect
+        .poll(async () => {
+            list = await requests.read({ connection: "root" }, false);
+            return fits(list);
+        })
+        .toBe(true);
+    return list!;
 }
 
 const servers = {
@@ -94,6 +94,7 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
     const place = { engine, host: "127.0.0.1", port: server?.port };
 
     test.runIf(server)("a chain shows its sleeping head, which can be ended; then the next one has its turn", async () => {
+        const began = Date.now();
         const browser = openBrowser({ root: { ...place, ...root } });
         const { watched, requests } = browser;
         const open = async (): Promise<[BackendSession, string]> => {
@@ -116,10 +117,13 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         const second = middle.query(add(1));
         const third = last.query(add(2)).catch((error: Error) => error);
 
-        const { sessions, waits, lacks, at } = await readUntil(browser, (list) => list.waits.length === 2);
+        const { sessions, waits, lacks, at } = await readUntil(browser, (list) =>
+            [middleId, lastId].every((id) => list.waits.some(({ waiting }) => waiting === id)),
+        );
         const found = (id: string): ServerSession => sessions.find((session) => session.id === id)!;
         expect(lacks).toBeUndefined();
-        expect(Math.abs(at - Date.now())).toBeLessThan(10_000);
+        expect(at).toBeGreaterThan(began - 1000);
+        expect(at).toBeLessThan(Date.now() + 1000);
         expect(found(headId)).toMatchObject({ does: "sleeps", transactionSeconds: expect.any(Number), user: root.user });
         expect(found(middleId)).toMatchObject({ does: "waits", statement: add(1) });
         expect(waits).toEqual(
@@ -285,7 +289,7 @@ test("SQL Server: the sleeping head and holders without a session are there; row
     for (const text of [...asked, buildLocksQuery("It's [one]", "waiting").text]) {
         expect(await errorsIn("mssql", text), text).toEqual([]);
     }
-}, 60_000);
+});
 
 test("SQL Server: a login that sees only itself is told the right that it needs", async () => {
     const { requests, asked } = await openSqlServer("0");

@@ -18,7 +18,7 @@ test.runIf(server)("a session that the server has ended meanwhile costs the next
     const other = await sessions.open("shop");
     await other.query(`select pg_terminate_backend(${own})`);
     await other.close();
-    await expect.poll(session.isLost, { timeout: 10_000 }).toBe(true);
+    await expect.poll(session.isLost).toBe(true);
     expect(await kept.within("tab", "shop", undefined, (next) => next.rows("select 1"))).toEqual([["1"]]);
     await kept.close("tab");
     await sessions.end();

@@ -87,7 +87,6 @@ test.each(["mssql", "oracle"] as const)(
         }
         expect([...pages, ...changes].filter((text) => text.includes("drop table"))).toEqual([]);
     },
-    60_000,
 );
 
 test("SQL Server's triggers may count rows of their own; one row is still one row", async () => {

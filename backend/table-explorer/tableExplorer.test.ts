@@ -241,7 +241,7 @@ test.each(engines)("%s: the CREATE that is written makes the tables anew", async
     const paths = [lines, odd].map(({ schema, name }) => pathInSql(engine as EngineId, schema, name));
     await run(engine, ...paths.map((path) => `drop table ${path}${engine === "pgsql" ? " cascade" : ""}`), ...texts);
     metaInfo.renew(engine, undefined);
-    await expect.poll(shapeOf, { timeout: 20_000 }).toEqual(before);
+    await expect.poll(shapeOf).toEqual(before);
     expect(await run(engine, await script(odd, "select"))).toEqual([]);
     expect([await script(odd, "create"), await script(lines, "create")]).toEqual(texts);
 });

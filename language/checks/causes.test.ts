@@ -38,20 +38,12 @@ test.each<[EngineId, string, string, string]>([
     ["pgsql", "create function f() returns int language sql as $$ selec 1 from t $$;", "selec", "Unexpected 'selec'; expected 'SELECT'."],
     ["mysql", "select a from t odrer by a;", "odrer", "Unexpected 'odrer'; expected 'ORDER'."],
     ["mysql", "select form from t where ;", ";", "Unexpected ';'"],
-])(
-    "in %s the cause of an error is marked: %s",
-    async (engine, text, culprit, message) => {
-        const reading = (await scriptMakers[engine]())(text).check();
-        let step = reading.next();
-        while (!step.done) {
-            step = reading.next();
-        }
-        const [error, ...others] = step.value.errors;
-        expect([text.slice(error!.start, error!.end), error!.message, others.length]).toEqual([
-            culprit,
-            expect.stringContaining(message),
-            0,
-        ]);
-    },
-    60_000,
-);
+])("in %s the cause of an error is marked: %s", async (engine, text, culprit, message) => {
+    const reading = (await scriptMakers[engine]())(text).check();
+    let step = reading.next();
+    while (!step.done) {
+        step = reading.next();
+    }
+    const [error, ...others] = step.value.errors;
+    expect([text.slice(error!.start, error!.end), error!.message, others.length]).toEqual([culprit, expect.stringContaining(message), 0]);
+});

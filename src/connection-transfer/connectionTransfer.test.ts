@@ -48,9 +48,11 @@ test("connections go into a sealed file and come back from there", async () => {
     await page.keyboard.type("import conn");
     await page.keyboard.press("Enter");
     await chooseFile(sealed);
-    await page.getByRole("alertdialog", { name: "What is the passphrase of shop.json?" }).waitFor();
+    const question = page.getByRole("alertdialog", { name: "What is the passphrase of shop.json?" });
+    await question.locator("input:focus").waitFor();
     await page.keyboard.type("open says me\n");
-    await page.getByText("That one doesn't open it.").waitFor();
+    await question.getByText("That one doesn't open it.").waitFor();
+    await question.locator("input:focus").waitFor();
     await page.keyboard.type("open sesame\n");
     await page.getByRole("checkbox", { name: /Here already as shop/ }).check();
     await page.getByRole("combobox", { name: "The one that is here already" }).selectOption("stays beside the new one");

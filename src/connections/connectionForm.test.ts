@@ -33,7 +33,7 @@ describe.runIf(server)("a connection", () => {
 
         await page.getByRole("tab", { name: /^Script 2/ }).waitFor();
         const connection = page.getByRole("treeitem", { name: "Shop live" });
-        expect(await connection.textContent()).toBe("MYShop liveProduction");
+        await expect.poll(() => connection.textContent()).toBe("MYShop liveProduction");
         const saved = JSON.parse(readFileSync(join(userData, "connections.json"), "utf8")) as object[];
         expect(saved.at(-1)).toMatchObject({
             name: "Shop live",
@@ -61,9 +61,11 @@ describe.runIf(server)("a connection", () => {
         await page.getByRole("treeitem", { name: "Webshop" }).dblclick();
         const question = page.getByRole("alertdialog");
         await question.getByText("asks once after each start").waitFor();
+        await question.locator("input:focus").waitFor();
         await page.keyboard.type("wrong\n");
         await press("Connect again");
         await question.getByText("The server refused the one that Pelquin has.").waitFor();
+        await question.locator("input:focus").waitFor();
         await page.keyboard.type("pä ss\n");
         await page.getByRole("treeitem", { name: "MySQL Webshop" }).waitFor();
         await question.waitFor({ state: "detached" });

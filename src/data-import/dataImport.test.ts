@@ -57,7 +57,7 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     );
     await page.getByRole("button", { name: "Show stock_count" }).click();
     await page.locator(".grid-cell").getByText("2026-04-03 07:58:00").first().waitFor();
-}, 60_000);
+});
 
 test("a dropped file goes into a table, which needs no tab for it, and its end is told", async () => {
     const { page } = window;
@@ -78,4 +78,4 @@ test("a dropped file goes into a table, which needs no tab for it, and its end i
         { shelf: "A-1", counted: 12, checked_by: "mia" },
         { shelf: "A-2", counted: null, checked_by: "tom" },
     ]);
-}, 60_000);
+});

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
@@ -16,7 +16,7 @@ const window = windowForEachTest((userData) => {
 });
 
 async function chooseFile(path: string): Promise<void> {
-    await window.page.getByRole("dialog").locator("input").first().fill(path);
+    await window.page.locator(".file-dialog input").first().fill(path);
     await window.page.keyboard.press("Enter");
 }
 
@@ -39,6 +39,8 @@ test("a blueprint is written into a folder, follows the database, and makes anot
     await page.getByRole("button", { name: "Write to drawn" }).click();
     await page.getByText("Remove 1 file whose objects are gone?").waitFor();
     await page.getByRole("button", { name: "Remove 1 file" }).click();
+    const drawn = (): string[] => readdirSync(join(userData, "drawn"), { recursive: true, encoding: "utf8" });
+    await expect.poll(() => drawn().filter((name) => name.includes("gone"))).toEqual([]);
 
     await page.keyboard.press("F1");
     await page.keyboard.type("Make a database from");
@@ -53,4 +55,4 @@ test("a blueprint is written into a folder, follows the database, and makes anot
     expect(built.prepare("select name from sqlite_schema").all()).toHaveLength(1);
     expect({ ...(built.prepare("select * from region").get() as object) }).toEqual({ id: 1, name: "North" });
     built.close();
-}, 60_000);
+});

@@ -57,4 +57,4 @@ test("what an earlier clone left is removed; a database is cloned without the ro
     database.close();
     await page.getByRole("button", { name: "Open shop copy.db" }).click();
     await page.getByRole("treeitem").filter({ hasText: "shop copy.db" }).waitFor();
-}, 60_000);
+});

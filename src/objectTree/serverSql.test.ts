@@ -83,11 +83,7 @@ test.each([
     await session.close();
 });
 
-test.each(["mssql", "oracle"] as const)(
-    "what the tree asks %s is valid SQL",
-    async (engine) => {
-        const queries = stateLists[engine]!.flatMap((list) => list.queries);
-        expect(await errorsIn(engine, [...queries, rightsQueries[engine]!("x").text].map((text) => `${text};`).join("\n"))).toEqual([]);
-    },
-    60_000,
-);
+test.each(["mssql", "oracle"] as const)("what the tree asks %s is valid SQL", async (engine) => {
+    const queries = stateLists[engine]!.flatMap((list) => list.queries);
+    expect(await errorsIn(engine, [...queries, rightsQueries[engine]!("x").text].map((text) => `${text};`).join("\n"))).toEqual([]);
+});

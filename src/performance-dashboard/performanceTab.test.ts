@@ -5,7 +5,8 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const server = await databaseServer("postgresql");
+// Elsewhere others have dear statements, too.
+const server = await databaseServer("postgresql", "performanceTab");
 const place = { host: "127.0.0.1", port: server?.port, user: "postgres" };
 const window = windowForEachTest((userData) =>
     writeFileSync(
@@ -28,7 +29,7 @@ async function sql(database: string, ...texts: string[]): Promise<unknown[]> {
 test.runIf(server)(
     "a server's page opens from the tree, leads to a statement's plan, and asks nothing while another tab is in front",
     async () => {
-        await sql("postgres", "drop database if exists performance_page", "create database performance_page");
+        await sql("postgres", "create database performance_page");
         await sql(
             "performance_page",
             "create extension pg_stat_statements",
@@ -40,24 +41,30 @@ test.runIf(server)(
         await row("Webshop").locator(".twist").click();
         await row("Performance").dblclick();
         await page.getByRole("img", { name: /^Sessions: now \d+/ }).waitFor();
-        const asked = async () =>
-            (
+        const asked = async (): Promise<string> =>
+            JSON.stringify(
                 await sql(
                     "performance_page",
                     "select max(query_start)::text from pg_stat_activity where datname = 'performance_page' and query like '%pg_stat_%' and pid <> pg_backend_pid()",
-                )
-            )[0];
+                ),
+            );
         const first = await asked();
-        await expect.poll(asked, { timeout: 10_000 }).not.toEqual(first);
+        await expect.poll(asked).not.toBe(first);
         const statement = page.getByRole("row").filter({ hasText: "from shelf where id = $2" });
         await statement.click();
         await page.getByRole("region", { name: "The chosen statement" }).getByText("in performance_page").waitFor();
         await page.keyboard.press("Enter");
         await page.getByRole("heading", { name: /of the expected cost/ }).waitFor();
-        const last = await asked();
-        await page.waitForTimeout(6000);
-        expect(await asked()).toEqual(last);
+        let last = "";
+        // What was asked before may still be on its way at first.
+        await expect
+            .poll(async () => {
+                last = await asked();
+                await page.waitForTimeout(6000);
+                return (await asked()) === last;
+            })
+            .toBe(true);
         await page.getByRole("tab", { name: /^Performance/ }).click();
-        await expect.poll(asked, { timeout: 10_000 }).not.toEqual(last);
+        await expect.poll(asked).not.toBe(last);
     },
 );

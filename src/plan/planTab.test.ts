@@ -15,6 +15,8 @@ test.runIf(server)("by keys alone: the plan of a statement, its steps, and real 
     const { keyboard } = page;
     await page.getByRole("button", { name: "Choose a connection" }).click();
     await page.getByRole("menuitemradio", { name: "Shop" }).click();
+    // By then the keys are back in the script.
+    await page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
     await keyboard.insertText("create temp table basket as select n from generate_series(1, 5000) s(n);");
     await keyboard.press("F5");
     await page.getByText("CREATE done").waitFor();

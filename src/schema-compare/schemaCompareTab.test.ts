@@ -45,7 +45,7 @@ test("one structure becomes like the other as far as the user ticks it", async (
     await page.getByRole("button", { name: "Run on Shop live…" }).click();
     await page.getByRole("button", { name: /^Run \d+ statements$/ }).click();
     await list.getByText("Equal, 6").waitFor();
-    expect(await list.getByRole("option").allTextContents()).toEqual(["−order_oldtable"]);
+    await expect.poll(() => list.getByRole("option").allTextContents()).toEqual(["−order_oldtable"]);
 
     const database = new DatabaseSync(join(userData, "live.db"), { returnArrays: true });
     expect(database.prepare("select * from customer").all()).toEqual([

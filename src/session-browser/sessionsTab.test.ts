@@ -6,7 +6,8 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const server = await databaseServer("postgresql");
+// Elsewhere others wait for each other, too.
+const server = await databaseServer("postgresql", "sessionsTab");
 const place = { host: "127.0.0.1", port: server?.port, user: "postgres", database: "postgres" };
 
 const window = windowForEachTest((userData) => {
@@ -22,45 +23,48 @@ async function connect(name: string): Promise<Client> {
     return client;
 }
 
-test.runIf(server)(
-    "who blocks others is found and ended with a question; a hidden list asks nothing",
-    async () => {
-        const { page } = window;
-        const [head, other] = [await connect("Warehouse"), await connect("Order desk")];
-        await head.query("drop table if exists counted; create table counted(id int); insert into counted values (1)");
-        await head.query("begin; update counted set id = 2");
-        const waiting = other.query("update counted set id = 3");
+test.runIf(server)("who blocks others is found and ended with a question; a hidden list asks nothing", async () => {
+    const { page } = window;
+    await page.clock.install();
+    const [head, other] = [await connect("Warehouse"), await connect("Order desk")];
+    await head.query("drop table if exists counted; create table counted(id int); insert into counted values (1)");
+    await head.query("begin; update counted set id = 2");
+    const waiting = other.query("update counted set id = 3");
 
-        await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
-        await page.getByRole("treeitem").filter({ hasText: "Sessions" }).dblclick();
-        await page.getByText(/^Session \d+ blocks 1 other\. It sleeps/).waitFor();
-        const blocked = page.getByRole("row").filter({ hasText: "Order desk" });
-        await blocked.click();
-        await page.getByText("waits for").first().waitFor();
+    await page.getByRole("treeitem").filter({ hasText: "Shop live" }).locator(".twist").click();
+    await page.getByRole("treeitem").filter({ hasText: "Sessions" }).dblclick();
+    await page.getByText(/^Session \d+ blocks 1 other\. It sleeps/).waitFor();
+    const blocked = page.getByRole("row").filter({ hasText: "Order desk" });
+    await blocked.click();
+    await page.getByText("waits for").first().waitFor();
 
-        const latestQuestion = async (): Promise<string> => {
-            const asked =
-                "select max(state_change)::text as latest from pg_stat_activity where application_name = 'Pelquin' and query like '%pg_%'";
-            const { rows } = await other.query<{ latest: string }>(asked);
-            return rows[0]!.latest;
-        };
-        await page.getByRole("row").filter({ hasText: "Warehouse" }).click();
-        await page.getByRole("button", { name: /^End session/ }).click();
-        const question = page.getByRole("alertdialog");
-        await question.getByText("1 session waits behind it.").waitFor();
-        await question.getByRole("button", { name: /^End session/ }).click();
-        await waiting;
-        await page.getByText("No session waits for another.").waitFor();
-        await page.getByText(/^Session \d+ has ended$/).waitFor();
+    const latestQuestion = async (): Promise<string> => {
+        const asked =
+            "select max(state_change)::text as latest from pg_stat_activity where application_name = 'Pelquin' and query like '%pg_%'";
+        const { rows } = await other.query<{ latest: string }>(asked);
+        return rows[0]!.latest;
+    };
+    await page.getByRole("row").filter({ hasText: "Warehouse" }).click();
+    await page.getByRole("button", { name: /^End session/ }).click();
+    const question = page.getByRole("alertdialog");
+    await question.getByText("1 session waits behind it.").waitFor();
+    await question.getByRole("button", { name: /^End session/ }).click();
+    await waiting;
+    await page.getByText("No session waits for another.").waitFor();
+    await page.getByText(/^Session \d+ has ended$/).waitFor();
 
-        const before = await latestQuestion();
-        await expect.poll(latestQuestion, { timeout: 15_000 }).not.toBe(before);
-        await page.getByRole("tab", { name: "Script" }).click();
-        await wait(500);
-        const hidden = await latestQuestion();
-        await wait(6000);
-        expect(await latestQuestion()).toBe(hidden);
-        await other.end();
-    },
-    60_000,
-);
+    const before = await latestQuestion();
+    await page.clock.fastForward(6000);
+    await expect.poll(latestQuestion).not.toBe(before);
+    await page.getByRole("tab", { name: "Script" }).click();
+    // What was asked before may still be on its way at first.
+    await expect
+        .poll(async () => {
+            const hidden = await latestQuestion();
+            await page.clock.runFor(20_000);
+            await wait(1000);
+            return (await latestQuestion()) === hidden;
+        })
+        .toBe(true);
+    await other.end();
+});

@@ -39,7 +39,9 @@ describe.runIf(postgresql)("the table designer", () => {
         await sql(`drop table if exists designed; create table designed(id int primary key, phone text, fax text);
             insert into designed values(1, 'one', 'two'), (2, 'other', null)`);
         await window.page.getByRole("treeitem", { name: "Shop" }).click();
-        await press("ArrowRight", "ArrowDown", "ArrowRight");
+        await press("ArrowRight");
+        await window.page.getByRole("treeitem", { name: "postgres", exact: true }).waitFor();
+        await press("ArrowDown", "ArrowRight");
         await window.page.getByRole("treeitem", { name: "Tables" }).click();
         await press("ArrowRight");
         await window.page.getByRole("treeitem", { name: "designed" }).click({ button: "right" });

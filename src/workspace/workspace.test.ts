@@ -20,7 +20,7 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     await window.page.keyboard.press("Control+T");
     await window.page.keyboard.type("two");
     await window.page.keyboard.press("Control+T");
-    expect(await tabs()).toEqual(["Script 1", "Script 2", "Script 3"]);
+    await expect.poll(tabs).toEqual(["Script 1", "Script 2", "Script 3"]);
 
     await window.page.keyboard.press("Control+Tab");
     await expect.poll(scriptText).toBe("one");
@@ -30,10 +30,10 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     await expect.poll(scriptText).toBe("two!");
 
     await window.page.keyboard.press("Control+W");
-    expect(await activeTab()).toBe("Script 3");
+    await expect.poll(activeTab).toBe("Script 3");
     await window.page.keyboard.press("Control+Shift+T");
     await expect.poll(scriptText).toBe("two!");
-    expect(await tabs()).toEqual(["Script 1", "Script 2", "Script 3"]);
+    await expect.poll(tabs).toEqual(["Script 1", "Script 2", "Script 3"]);
 });
 
 test("after a reload in the middle of typing the keys go on where they were", async () => {
@@ -63,6 +63,7 @@ test("the keys go where the eye is", async () => {
 
     await window.page.getByRole("button", { name: "New tab" }).click();
     await window.page.getByRole("menuitem", { name: "PostgreSQL script" }).click();
+    await window.page.getByRole("button", { name: "Language: PostgreSQL" }).waitFor();
     await keyboard.type("d");
     await window.page.getByRole("button", { name: "Theme" }).click();
     await window.page.getByLabel("Moss").check();
@@ -146,7 +147,7 @@ test("the theme follows the system until one is chosen, and the choice stays", a
 
     await window.page.getByRole("button", { name: "Theme" }).click();
     await window.page.getByLabel("Light").check();
-    expect(await isDark()).toBe(false);
+    await expect.poll(isDark).toBe(false);
     await window.page.emulateMedia({ colorScheme: "light" });
     await window.page.emulateMedia({ colorScheme: "dark" });
     expect(await isDark()).toBe(false);

@@ -18,4 +18,4 @@ test("all that the Agent is asked and told is valid SQL, and a shown value can't
         expect(step.value.errors, text).toEqual([]);
     }
     expect(callText(call)).toBe("EXEC msdb.dbo.sp_update_job @job_name = N'Anna''s\n''; DROP TABLE x; --', @enabled = 0;");
-}, 60_000);
+});

@@ -55,7 +55,7 @@ test("a long report is opened and stepped through by keys alone, and is still th
     await expect.poll(heading).toContain("SPID 70 was the victim.");
     expect(await panel().getByRole("list", { name: "Warnings" }).innerText()).toContain('references process "processB"');
     await window.page.keyboard.press("ArrowRight");
-    expect(await panel().getByRole("spinbutton", { name: "Incident" }).inputValue()).toBe("2");
+    await expect.poll(() => panel().getByRole("spinbutton", { name: "Incident" }).inputValue()).toBe("2");
 
     await window.page.close();
     await window.app.end();
@@ -84,7 +84,7 @@ test("reports are pasted and dropped, refused in words, and never replace anothe
 
     await drop(fixture("three-way-cycle.xml"));
     await expect.poll(heading).toContain("SPID 83, SPID 81, and SPID 82 waited for one another in a circle.");
-    expect(await window.page.locator(".tab-words > span").allTextContents()).toEqual(["Script 1", "Deadlock 1", "Deadlock 2"]);
+    await expect.poll(() => window.page.locator(".tab-words > span").allTextContents()).toEqual(["Script 1", "Deadlock 1", "Deadlock 2"]);
 });
 
 test("a report that takes too long is stopped and leaves the window free", async () => {
@@ -152,7 +152,7 @@ test("arrows join the boxes and run across none, in any window", async () => {
         ] as const) {
             await window.page.setViewportSize({ width, height });
             await expect.poll(misplacedArrows, { message: `${width} × ${height}` }).toEqual([]);
-            expect(await panel().locator(".arrows > g").count()).toBe(arrows);
+            await expect.poll(() => panel().locator(".arrows > g").count()).toBe(arrows);
         }
         await panel().locator("summary").first().click();
         await expect.poll(misplacedArrows, { message: "opened" }).toEqual([]);
