@@ -165,6 +165,9 @@ export function startDebuggedOracle(connection: Partial<Target["connection"]> = 
             running.say("!");
             isOpen = true;
             output = (await Promise.race([running.output, stopped])).split("\n").filter(Boolean);
+            if (await running.failed) {
+                throw failure("ORA-06502", 'PL/SQL: numeric or value error\nORA-06512: at "LEDGER.BOOKING", line 18');
+            }
         }
 
         return {

@@ -15,6 +15,8 @@ export interface JavaProgram {
 export interface StartedJava {
     /** What it has printed, once it has ended. */
     output: Promise<string>;
+    /** Settles when it has ended, with whether it has failed. */
+    failed: Promise<boolean>;
     /** Gives it something to read. */
     say: (text: string) => void;
     kill: () => void;
@@ -42,6 +44,7 @@ export function compileJava(sources: Record<string, string>): JavaProgram {
             child.stdin.on("error", () => {});
             return {
                 output: once(child, "close").then(() => output),
+                failed: once(child, "close").then(([code]) => code !== 0),
                 say: (text) => void child.stdin.write(text),
                 kill: () => void child.kill("SIGKILL"),
             };

@@ -3,7 +3,7 @@ import type { Call } from "../../desktop/requests.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { buildLease } from "../oracle-lease/oracleLeaseSession.ts";
-import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
+import type { BackendSession, StatementError } from "../sessions/backendSession.ts";
 import type { Message } from "../sessions/engineSession.ts";
 import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -38,10 +38,6 @@ export interface DebugSurroundings {
     open: Sessions["open"];
     targetOf: (connection: string) => Promise<Target>;
 }
-
-const kinds = { info: "output", warning: "info", error: "error" } as const;
-const toldBy = (messages: readonly Message[]): DebugMessage[] =>
-    messages.map(({ severity, text }) => ({ type: kinds[severity], content: text }));
 
 /** What is known when the database hasn't called. */
 function notCalled(readiness: Readiness, { port, strangers }: CallBack, address: string, why: string): { lacks: Readiness } {
@@ -115,19 +111,22 @@ async function debugCall({ jdwp, connected }: Met, { start, session, signal, tel
 
     const { call, keepsChanges } = start;
     const messages: DebugMessage[] = [];
+    const onMessage = ({ severity, text }: Message): void => {
+        if (severity !== "error") {
+            messages.push({ type: severity === "info" ? "output" : "info", content: text });
+        }
+    };
     let isKept = false;
     try {
-        messages.push(...toldBy((await session.query(call, { signal: stopping })).messages));
+        await session.query(call, { signal: stopping, onMessage });
         if (keepsChanges && session.transaction() !== "none") {
             await session.query("commit", { signal });
             isKept = true;
         }
     } catch (error) {
-        if (!(error instanceof StatementError)) {
-            throw error;
-        }
-        const { before, message, detail } = error;
-        messages.push(...toldBy(before), { type: "error", content: detail === undefined ? message : `${message}\n${detail}` });
+        const { message, detail } = error as Partial<StatementError>;
+        const content = [message, detail].filter(Boolean).join("\n");
+        messages.push(signal.aborted ? { type: "info", content: "Stopped." } : { type: "error", content });
     }
     return { messages, changes: isKept ? "kept" : session.transaction() === "none" ? "none" : "taken back" };
 }

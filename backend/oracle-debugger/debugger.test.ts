@@ -141,7 +141,7 @@ test("a condition that can't be decided stops, and says why", async () => {
     const { stop, cancel, ended } = debug({ breakpoints: [breakpoint(1, 18, { condition: "l_lien.amount > 5" })] });
     expect((await stop()).problem).toBe('Stopped, as "l_lien.amount > 5" can\'t be decided. There is no l_lien here.');
     cancel();
-    await expect(ended).rejects.toThrow("cancelled");
+    await ended;
 });
 
 test("when the window goes, the call is stopped, its session given back and its port closed", async () => {
@@ -151,7 +151,7 @@ test("when the window goes, the call is stopped, its session given back and its 
     const { stop, cancel, ended } = debug({}, oracle);
     await stop();
     cancel();
-    await expect(ended).rejects.toThrow("This was cancelled.");
+    expect(await ended).toEqual({ messages: [{ type: "info", content: "Stopped." }], changes: "taken back" });
     expect(oracle.said.slice(-3)).toEqual(["begin dbms_debug_jdwp.disconnect; end;", "rollback", "closed"]);
     const calling = connect(port, "127.0.0.1");
     const refusal = await new Promise((resolve) => {
@@ -198,7 +198,7 @@ test("a stranger's call is not taken, until the user knows him", async () => {
     const { stop, cancel, ended } = debug({ callers: ["127.0.0.2"] }, oracle);
     expect(lineOf(await stop())).toBe(9);
     cancel();
-    await expect(ended).rejects.toThrow();
+    await ended;
 });
 
 test("texts, routines and calls are the database's own", async () => {

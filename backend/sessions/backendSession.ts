@@ -20,11 +20,8 @@ export class StatementError extends Error {
     readonly code: string | undefined;
     readonly detail: string | undefined;
     readonly place: Message["place"];
-    /** What it said before. */
-    readonly before: readonly Message[];
-    constructor({ text, code, detail, place }: Message, before: readonly Message[] = []) {
+    constructor({ text, code, detail, place }: Message) {
         super(text);
-        this.before = before;
         this.code = code;
         this.detail = detail;
         this.place = place;
@@ -43,6 +40,8 @@ interface QueryOptions {
     signal?: AbortSignal;
     /** More are a failure, never a part of the answer. */
     mostRows?: number;
+    /** Hears what the server says, also of a statement that fails or is stopped. */
+    onMessage?: (message: Message) => void;
 }
 
 /** Gets the rows of a statement block by block; the next ones wait until it has settled. */
@@ -60,7 +59,12 @@ export interface BackendSession {
     /** The rows of its first result. */
     rows(statement: string | Statement, options?: QueryOptions): Promise<Cell[][]>;
     /** For as many rows as there are: they are never held together. */
-    stream(statement: string | Statement, take: TakeRows, signal?: AbortSignal): Promise<Omit<QueryAnswer, "results">>;
+    stream(
+        statement: string | Statement,
+        take: TakeRows,
+        signal?: AbortSignal,
+        onMessage?: QueryOptions["onMessage"],
+    ): Promise<Omit<QueryAnswer, "results">>;
     close(): Promise<void>;
 }
 
@@ -108,7 +112,12 @@ export async function openBackendSession(processes: Processes, target: Target, s
     running = undefined;
     const turns = createTurns();
 
-    async function run(statement: string | Statement, take: TakeRows, signal?: AbortSignal): Promise<Omit<QueryAnswer, "results">> {
+    async function run(
+        statement: string | Statement,
+        take: TakeRows,
+        signal?: AbortSignal,
+        onMessage?: QueryOptions["onMessage"],
+    ): Promise<Omit<QueryAnswer, "results">> {
         signal?.throwIfAborted();
         if (lost) {
             throw lost;
@@ -159,6 +168,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
                             break;
                         case "told":
                             messages.push(report.message);
+                            onMessage?.(report.message);
                             break;
                         case "changed":
                             changed += report.rows;
@@ -181,10 +191,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
             signal?.throwIfAborted();
             if (takeFailure !== undefined || !succeeded) {
                 const error = messages.find(({ severity }) => severity === "error");
-                throw new StatementError(
-                    error ?? { severity: "error", text: "The statement failed without a reason." },
-                    messages.filter((message) => message !== error),
-                );
+                throw new StatementError(error ?? { severity: "error", text: "The statement failed without a reason." });
             }
             return { changed, messages };
         } catch (error) {
@@ -200,8 +207,8 @@ export async function openBackendSession(processes: Processes, target: Target, s
         server,
         transaction: () => transaction,
         isLost: () => lost !== undefined,
-        stream: (statement, take, signal) => turns.take("", () => run(statement, take, signal)),
-        async query(statement, { signal, mostRows = usualRows } = {}) {
+        stream: (...given) => turns.take("", () => run(...given)),
+        async query(statement, { signal, mostRows = usualRows, onMessage } = {}) {
             const results: QueryResult[] = [];
             let count = 0;
             let content = 0;
@@ -222,6 +229,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
                     }
                 },
                 signal,
+                onMessage,
             );
             return { ...answer, results };
         },

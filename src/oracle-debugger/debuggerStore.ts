@@ -224,7 +224,7 @@ export async function startDebugging(tab: string): Promise<void> {
         messages = "messages" in end ? [...end.messages, ...(words ? [{ type: "info" as const, content: words }] : [])] : [];
     } catch (error) {
         messages = isStopped
-            ? [{ type: "info", content: "Stopped. What it had changed was taken back." }]
+            ? [{ type: "info", content: "Stopped before it began." }]
             : [{ type: "error", content: (error as Error).message }];
     }
     running.delete(tab);

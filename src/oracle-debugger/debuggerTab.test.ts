@@ -112,5 +112,32 @@ test("what is missing is shown with the statements, and found again when it is t
     await page.getByRole("button", { name: "Check again" }).click();
     await page.getByText("Line 9,").waitFor();
     await page.keyboard.press("Shift+F5");
-    await page.getByText("Stopped. What it had changed was taken back.").waitFor();
+    await page.getByText("Stopped.", { exact: true }).waitFor();
+});
+
+test("a breakpoint with a condition says why it stopped", async () => {
+    await openWithOracle(startDebuggedOracle());
+    const { page } = window;
+    const line = page.getByText("post(l_line);");
+    await line.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Give the breakpoint a condition…" }).click();
+    await page.keyboard.type("l_line.amount >");
+    await page.keyboard.press("Enter");
+    await page.getByText("The condition needs a variable or a value at its end.").waitFor();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" 600");
+    await page.keyboard.press("Enter");
+    await page.getByText("1 breakpoint").waitFor();
+    await line.click();
+    await page.keyboard.press("F5");
+    await page.getByText("Stopped here: l_line.amount > 600").waitFor();
+    expect(await cell("I").textContent()).toBe("2");
+    await cell("L_TOTAL").dblclick();
+    await page.keyboard.type("x");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => cell("L_TOTAL").textContent()).toBe("x");
+    await line.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Switch the breakpoint off or on" }).click();
+    await page.keyboard.press("F5");
+    await page.getByText("numeric or value error").waitFor();
 });
