@@ -91,6 +91,15 @@ test("a package is debugged by the margin, the keys and the table of its variabl
     // The parts are still open.
     expect(await cell("AMOUNT").textContent()).toBe("590");
 
+    await window.context.grantPermissions(["clipboard-read", "clipboard-write"]);
+    await page.keyboard.press("F1");
+    await page.keyboard.type("copy the call stack");
+    await page.keyboard.press("Enter");
+    await page.getByText("The call stack and the variables are copied.").waitFor();
+    const copied = await page.evaluate(() => navigator.clipboard.readText());
+    expect(copied).toContain("LEDGER.BOOKING.POST, line 5\nLEDGER.BOOKING.BOOK_MONTH, line 16\n");
+    expect(copied).toContain("\nL_TOTAL = 41.5 (String)\n");
+
     await page.locator(".margin-view-overlays .line-numbers", { hasText: /^15$/ }).click();
     await page.getByText("0 breakpoints").waitFor();
     await page.keyboard.press("F5");
