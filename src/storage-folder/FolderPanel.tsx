@@ -11,7 +11,7 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
         <section className="panel folder-panel" aria-label="What the chosen ones have" data-region="panel">
             <div className="panel-head">
                 <h2>{items.length === 0 ? holder.name : itemsTitle(items)}</h2>
-                {items.some(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}
+                {items.length > 0 && items.every(({ size }) => size !== undefined) && <small>{sizeOfAll(items)}</small>}
                 <span className="push" />
                 {parts.map(({ name, Head }) => Head && <Head key={name} tab={tab} holder={holder} items={items} />)}
                 <CommandButton command="itemDetails" icon="choose" />

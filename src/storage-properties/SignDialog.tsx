@@ -12,7 +12,7 @@ import { useStorageAccount } from "../storage/storageAccounts.ts";
 import { ClockChoice } from "./ClockChoice.tsx";
 import { DialogFrame } from "./DialogFrame.tsx";
 import { permissionWords } from "./permissionWords.ts";
-import { closeStorageDialog } from "./storageDialogs.ts";
+import { closeStorageDialog, openSignedAddress } from "./storageDialogs.ts";
 import { distanceOf, otherClock, readMoment, writeMoment, type Clock } from "./typedMoments.ts";
 
 const requests = backend.client<SasRequests>(SAS_CHANNELS);
@@ -31,6 +31,14 @@ function usualEnd(): string {
     end.setDate(end.getDate() + 6);
     end.setHours(18, 0, 0, 0);
     return writeMoment(end.getTime(), "own");
+}
+
+function takenBack(signedBy: SasChoices["signedBy"], { holder }: SasTarget): string {
+    if (signedBy === "signIn") {
+        return "Can't be taken back before it ends.";
+    }
+    const byPolicy = holder?.kind === "container" ? " With a stored policy it could." : "";
+    return `Can't be taken back before it ends, unless the account's key is renewed.${byPolicy}`;
 }
 
 function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoices; name: string }): ReactNode {
@@ -146,11 +154,7 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
                     choices={signers}
                     value={policyId}
                     onValue={setPolicyId}
-                    hint={
-                        policy
-                            ? `Can be taken back by removing the policy ${policy.id}.`
-                            : `Can't be taken back before it ends.${signedBy === "key" && target.holder?.kind === "container" ? " With a stored policy it could." : ""}`
-                    }
+                    hint={policy ? `Can be taken back by removing the policy ${policy.id}.` : takenBack(signedBy, target)}
                 />
             </div>
             <footer>
@@ -192,6 +196,11 @@ export default function SignDialog({ target }: { target: SasTarget }): ReactNode
                     <p>{problem}</p>
                     <footer>
                         <Dialog.Close className="plain-button">Stay</Dialog.Close>
+                        {choices?.instead && (
+                            <button type="button" className="push-button" onClick={() => openSignedAddress(choices.instead!)}>
+                                Make one for {choices.instead.holder!.name}…
+                            </button>
+                        )}
                     </footer>
                 </>
             )}

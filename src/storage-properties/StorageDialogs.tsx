@@ -7,5 +7,11 @@ const AccessDialog = lazy(() => import("./AccessDialog.tsx"));
 /** Stands once in the window. */
 export function StorageDialogs(): ReactNode {
     const { open } = useStorageDialog();
-    return open && <Suspense>{open.is === "sign" ? <SignDialog target={open.target} /> : <AccessDialog {...open} />}</Suspense>;
+    return (
+        open && (
+            <Suspense>
+                {open.is === "sign" ? <SignDialog key={JSON.stringify(open.target)} target={open.target} /> : <AccessDialog {...open} />}
+            </Suspense>
+        )
+    );
 }

@@ -21,7 +21,14 @@ export interface ChangeDraft {
     priority: ArchivePriority;
 }
 
-export const emptyDraft: ChangeDraft = { headers: {}, metadata: {}, tags: {}, added: { metadata: [], tags: [] }, priority: "Standard" };
+export const emptyDraft: ChangeDraft = {
+    headers: {},
+    metadata: {},
+    tags: {},
+    added: { metadata: [], tags: [] },
+    tier: undefined,
+    priority: "Standard",
+};
 
 /** A text that is as all files have it, or nothing where they differ, is no change. An emptied one takes the value away. */
 export function typedOver<Values extends Partial<Record<string, string | null>>>(

@@ -17,10 +17,13 @@ export function onChangesEnded(listener: (run: ChangeRun) => void): () => void {
 
 const doneIn = ({ changed, same, failed }: ChangeRun): number => changed + same + failed;
 
+const leftAsTheyWere = ({ failed, items }: ChangeRun): string =>
+    `${counted(failed, "file")} in ${items.container} stayed as ${failed === 1 ? "it was" : "they were"}`;
+
 async function showFailures(run: ChangeRun): Promise<void> {
-    const { id, failures, failed, items } = run;
+    const { id, failures, failed } = run;
     const choice = await ask({
-        title: `${counted(failed, "file")} in ${items.container} stayed as ${failed === 1 ? "it was" : "they were"}`,
+        title: leftAsTheyWere(run),
         text: (
             <ul className="change-failures selectable">
                 {failures.map(({ path, message }) => (
@@ -46,7 +49,8 @@ function tellEnd(run: ChangeRun): void {
     const { id, state, changed, same, failed, failure, items } = run;
     const done = `${counted(changed, "file")} in ${items.container} changed${same > 0 ? `, ${same.toLocaleString("en")} were so already` : ""}`;
     if (failed > 0) {
-        tell(`${done}, ${failed.toLocaleString("en")} failed. ${failure ?? ""}`, {
+        const left = changed + same === 0 ? leftAsTheyWere(run) : `${done}, ${failed.toLocaleString("en")} failed`;
+        tell(failure === undefined ? `${left}.` : `${left}. ${failure}`, {
             failed: true,
             action: { label: "Show them", run: () => void showFailures(run) },
         });

@@ -39,11 +39,17 @@ test("what differs among the chosen files stays as it is unless it is typed over
     expect(await page.getByRole("textbox", { name: "Name", exact: true }).getAttribute("placeholder")).toBe("They differ");
     await page.getByRole("textbox", { name: "from" }).fill("here");
     await page.getByRole("textbox", { name: "Content type" }).fill("text/plain");
+    await page.getByRole("combobox", { name: "Tier" }).selectOption("Cool");
     await page.getByRole("button", { name: "Change 3 files" }).click();
     await page.getByText(`3 files in ${name} changed.`).waitFor();
+    await page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
     for (const path of ["one.txt", "two.txt", "in/three.txt"]) {
-        const { metadata, contentType } = await container.getBlobClient(path).getProperties();
-        expect({ metadata, contentType }).toEqual({ metadata: { name: path, from: "here" }, contentType: "text/plain" });
+        const { metadata, contentType, accessTier } = await container.getBlobClient(path).getProperties();
+        expect({ metadata, contentType, accessTier }).toEqual({
+            metadata: { name: path, from: "here" },
+            contentType: "text/plain",
+            accessTier: "Cool",
+        });
     }
 }, 60_000);
 

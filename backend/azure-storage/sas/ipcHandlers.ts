@@ -3,7 +3,7 @@ import { accountFacts } from "../properties/containerFacts.ts";
 import type { AccessPolicy } from "../properties/resourceAclPort.ts";
 import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import type { SasRequests } from "./requests.ts";
+import type { SasChoices, SasRequests } from "./requests.ts";
 import type { SasTarget } from "./sasPort.ts";
 import { targetKind } from "./sasRules.ts";
 import { createSdkSasPort } from "./sdkSasPort.ts";
@@ -21,27 +21,28 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
         }
     }
 
-    async function problemOf(target: SasTarget): Promise<string | undefined> {
+    async function problemOf(target: SasTarget): Promise<Pick<SasChoices, "problem" | "instead">> {
         const { account } = await clients.access(target.account);
         if (account.access === "address") {
-            return "This account is reached by a signed address, which can't sign others. Add the account with its key, or sign in.";
+            return { problem: "This account is reached by a signed address, which can't sign others. Add it with its key, or sign in." };
         }
         if (account.access !== "key" && (!target.holder || target.holder.kind === "share")) {
-            return "A sign-in can't sign for this. Add the account with its key.";
+            return { problem: "A sign-in can't sign for this. Add the account with its key." };
         }
         if (targetKind(target) !== "folder") {
-            return undefined;
+            return {};
         }
         const isLake = target.holder?.kind === "container" && (await accountFacts(await clients.blob(target.account)))?.isDataLake;
-        return isLake ? undefined : "Only a Data Lake signs single folders. Make an address for the container, or one for each file.";
+        const problem = `Only a Data Lake has signed addresses for single folders. Make one for the whole ${target.holder?.kind}, or for each file.`;
+        return isLake ? {} : { problem, instead: { account: target.account, holder: target.holder } };
     }
 
     return {
         async choices(target) {
             const { account } = await clients.access(target.account);
             const signedBy = account.access === "key" ? "key" : "signIn";
-            const problem = await problemOf(target);
-            return { signedBy, policies: signedBy === "key" && problem === undefined ? await policiesOf(target) : [], problem };
+            const no = await problemOf(target);
+            return { signedBy, policies: signedBy === "key" && no.problem === undefined ? await policiesOf(target) : [], ...no };
         },
         sign: createSdkSasPort(clients).sign,
     };

@@ -9,6 +9,8 @@ export interface SasChoices {
     policies: AccessPolicy[];
     /** Why no address can be made for it at all. */
     problem?: string;
+    /** What one could be made for then. */
+    instead?: SasTarget;
 }
 
 export interface SasRequests {

@@ -1,6 +1,10 @@
+import { DirectorySASPermissions } from "@azure/storage-file-datalake";
+import { FileSASPermissions } from "@azure/storage-file-share";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import type { StorageAccount } from "../accounts/storageAccount.ts";
+import { createStorageClients } from "../storageClients.ts";
 import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
 import type { SasTarget, SasTerms } from "./sasPort.ts";
 import { longestBySignIn, termsProblem } from "./sasRules.ts";
@@ -18,6 +22,12 @@ async function answerOf(target: Omit<SasTarget, "account">, terms: SasTerms, mor
     const answer = await fetch(address + more, options);
     return answer.ok ? answer.text() : answer.status;
 }
+
+/** Addresses may differ in what they escape. */
+const unescapedAddress = (address: string): { place: string; terms: object } => {
+    const { origin, pathname, searchParams } = new URL(address);
+    return { place: origin + decodeURIComponent(pathname), terms: Object.fromEntries(searchParams) };
+};
 
 test("an address opens what it was made for, as far as it allows it", async () => {
     const container = (await clients.blob(account)).getContainerClient("sas-one");
@@ -49,6 +59,23 @@ test("an address that refers to a stored policy is taken back with it", async ()
     expect(await answerOf(target, { policy: "readers" })).toBe("1");
     await write([]);
     expect(await answerOf(target, { policy: "readers" })).toBe(403);
+});
+
+test("folders of a Data Lake and files of a share are named as their services do", async () => {
+    const expiresOn = new Date(Math.floor(soon() / 1000) * 1000);
+    const atHome: StorageAccount = { ...emulatorAccess(emulator).account, endpoints: undefined };
+    const real = createStorageClients(async () => ({ ...emulatorAccess(emulator), account: atHome }));
+    const sign = (kind: "container" | "share", path: string): Promise<string> =>
+        createSdkSasPort(real).sign({ account, holder: { kind, name: "one" }, path }, { permissions: "r", expiresOn: expiresOn.getTime() });
+    const terms = { expiresOn, version: "2025-11-05", protocol: "https" as never };
+    const folder = (await real.dataLake(account)).getFileSystemClient("one").getDirectoryClient("a b/ü#");
+    const file = (await real.share(account)).getShareClient("one").getDirectoryClient("a b").getFileClient("ü#");
+    expect([await sign("container", "a b/ü#/"), await sign("share", "a b/ü#")].map(unescapedAddress)).toEqual(
+        [
+            await folder.generateSasUrl({ ...terms, permissions: DirectorySASPermissions.parse("r") }),
+            await file.generateSasUrl({ ...terms, permissions: FileSASPermissions.parse("r") }),
+        ].map(unescapedAddress),
+    );
 });
 
 test("what nobody could use is pointed out before an address is made", () => {
