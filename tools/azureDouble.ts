@@ -3,7 +3,10 @@ import { readFileSync } from "node:fs";
 import { createServer as createProxy } from "node:http";
 import { createServer, type Server } from "node:https";
 import { connect, type AddressInfo } from "node:net";
+import { text } from "node:stream/consumers";
+import { createPipelineRequest } from "@azure/core-rest-pipeline";
 import { makeCertificate } from "./certificate.ts";
+import { entraDouble } from "./entraDouble.ts";
 import { emulatorAccess, startEmulatorForTokens } from "./storageEmulator.ts";
 
 export interface AzureDouble {
@@ -15,6 +18,7 @@ export interface AzureDouble {
 }
 
 const management = "management.azure.com";
+const login = "login.microsoftonline.com";
 const account = "shopfiles";
 const storageHosts = {
     blob: `${account}.blob.core.windows.net`,
@@ -38,13 +42,20 @@ const answers: Record<string, () => object> = {
 
 const portOf = (server: Pick<Server, "address">): number => (server.address() as AddressInfo).port;
 
-export async function startAzureDouble(folder: string): Promise<AzureDouble> {
-    const files = makeCertificate(folder, [management, ...Object.values(storageHosts)]);
+/** `user` is who signs in. */
+export async function startAzureDouble(folder: string, user: string): Promise<AzureDouble> {
+    const files = makeCertificate(folder, [management, login, ...Object.values(storageHosts)]);
     const emulator = await startEmulatorForTokens(files);
-    const services = createServer({ cert: readFileSync(files.certificate), key: readFileSync(files.key) }, (request, response) => {
-        const answer = request.headers.authorization?.startsWith("Bearer ")
-            ? answers[`${request.method} ${new URL(request.url!, "https://azure").pathname}`]
-            : undefined;
+    const entra = entraDouble(user);
+    const services = createServer({ cert: readFileSync(files.certificate), key: readFileSync(files.key) }, async (request, response) => {
+        const { host, authorization } = request.headers;
+        const url = `https://${host}${request.url}`;
+        if (host === login) {
+            const { status, bodyAsText } = await entra.sendRequest(createPipelineRequest({ url, body: await text(request) }));
+            response.writeHead(status, { "content-type": "application/json" }).end(bodyAsText);
+            return;
+        }
+        const answer = authorization?.startsWith("Bearer ") ? answers[`${request.method} ${new URL(url).pathname}`] : undefined;
         response
             .writeHead(answer ? 200 : 404, { "content-type": "application/json" })
             .end(JSON.stringify(answer?.() ?? { error: { code: "ResourceNotFound", message: "There is no such resource." } }));
@@ -53,7 +64,7 @@ export async function startAzureDouble(folder: string): Promise<AzureDouble> {
     proxy.on("connect", (request, socket) => {
         const [host = ""] = request.url!.split(":");
         const service = (Object.keys(storageHosts) as (keyof typeof storageHosts)[]).find((one) => storageHosts[one] === host);
-        const port = service ? emulator[service] : host === management ? portOf(services) : undefined;
+        const port = service ? emulator[service] : host === management || host === login ? portOf(services) : undefined;
         if (port === undefined) {
             socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
             return;

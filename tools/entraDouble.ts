@@ -24,16 +24,13 @@ export interface EntraDouble extends HttpClient {
     asked: string[];
 }
 
-/** Answers what the sign-in's package asks Microsoft Entra, for one person who agrees to everything. Other requests go to `others`. */
-export function entraDouble(user: string, others?: HttpClient): EntraDouble {
+/** Answers what the sign-in's package asks Microsoft Entra, for one person who agrees to everything. */
+export function entraDouble(user: string): EntraDouble {
     const asked: string[] = [];
     return {
         asked,
         async sendRequest(request) {
             const { host, origin, pathname } = new URL(request.url);
-            if (!host.startsWith("login.")) {
-                return others!.sendRequest(request);
-            }
             const form = new URLSearchParams(typeof request.body === "string" ? request.body : "");
             const tenant = pathname.split("/")[1]!;
             const place = `${origin}/${tenant}/oauth2/v2.0`;
@@ -84,7 +81,7 @@ export function entraDouble(user: string, others?: HttpClient): EntraDouble {
                             token_type: "Bearer",
                             scope,
                             expires_in: 3600,
-                            access_token: madeUpToken(scope, user),
+                            access_token: madeUpToken(new URL(scope.split(" ")[0]!).origin, user),
                             refresh_token: "lasts long",
                             client_info: encoded({ uid: "anna", utid: "shop" }),
                             id_token: `${encoded({ alg: "none" })}.${encoded({ ...person, iat: now, nbf: now, exp: now + 3600 })}.unsigned`,

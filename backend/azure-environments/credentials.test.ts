@@ -86,6 +86,18 @@ test("Azure's command-line tool gives its tokens, and what it lacks is said", as
     expect((await credential.getToken("https://storage.azure.com/.default"))?.token).toBe(answer.accessToken);
 });
 
+test("who signs out is let in by nothing any longer, and by the same id when he signs in again", async () => {
+    const credentials = createCredentials(store, entraDouble(user));
+    const begin = () => credentials.begin({ environment: "public", way: "deviceCode", app }, never, () => {});
+    const { id } = await begin();
+    await credentials.of(id);
+    await store.signOut(id);
+    await expect(credentials.of(id)).rejects.toThrow("sign in again");
+    expect(await store.tokens(id)).toBeUndefined();
+    expect((await begin()).id).toBe(id);
+    await credentials.of(id);
+});
+
 test("a sign-in that has ended asks nobody by itself", async () => {
     const signIn = await createCredentials(store, entraDouble(user)).begin(
         { environment: "public", way: "deviceCode", app },

@@ -60,7 +60,7 @@ function userOf(token: string): string {
 
 /** `httpClient` leads to the services. */
 export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient): Credentials {
-    const known = new Map<string, Promise<SignedIn>>();
+    const known = new Map<string, Promise<TokenCredential>>();
     const cache = createTokenCache(keeper);
 
     async function load(): Promise<VendorPackage> {
@@ -69,14 +69,15 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         return vendor;
     }
 
-    const optionsOf = (vendor: VendorPackage, { id, environment, app, record }: Omit<SignIn, "user">) => ({
+    /** `cacheName` is the sign-in's id, or a name of its own while the person isn't known. */
+    const optionsOf = (vendor: VendorPackage, cacheName: string, { environment, app, record }: SignInOrder & Pick<SignIn, "record">) => ({
         authorityHost: azureEnvironments[environment].authority,
         httpClient,
         clientId: app?.client,
         tenantId: app?.tenant || "organizations",
         // Accounts may belong to other companies, which have invited the person.
         additionallyAllowedTenants: ["*"],
-        tokenCachePersistenceOptions: { enabled: true, name: id },
+        tokenCachePersistenceOptions: { enabled: true, name: cacheName },
         disableAutomaticAuthentication: true,
         ...(record !== undefined && { authenticationRecord: vendor.deserializeAuthenticationRecord(record) }),
     });
@@ -85,15 +86,23 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         const vendor = await load();
         switch (signIn.way) {
             case "browser":
-                return new vendor.InteractiveBrowserCredential({ ...optionsOf(vendor, signIn), redirectUri: "http://localhost" });
+                return new vendor.InteractiveBrowserCredential({
+                    ...optionsOf(vendor, signIn.id, signIn),
+                    redirectUri: "http://localhost",
+                });
             case "deviceCode":
-                return new vendor.DeviceCodeCredential(optionsOf(vendor, signIn));
+                return new vendor.DeviceCodeCredential(optionsOf(vendor, signIn.id, signIn));
             case "commandLine":
                 return remember(new vendor.AzureCliCredential(commandLine));
         }
     }
 
-    async function ask(order: SignInOrder & { id: string }, abortSignal: AbortSignal, onCode: (code: DeviceCode) => void): Promise<SignIn> {
+    async function ask(
+        order: SignInOrder,
+        cacheName: string,
+        abortSignal: AbortSignal,
+        onCode: (code: DeviceCode) => void,
+    ): Promise<Omit<SignIn, "id">> {
         const vendor = await load();
         // Whoever agrees to one of the registered app's rights on the page agrees to all of them.
         const scope = azureEnvironments[order.environment].storageScope;
@@ -103,9 +112,9 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
         }
         const credential =
             order.way === "browser"
-                ? new vendor.InteractiveBrowserCredential({ ...optionsOf(vendor, order), redirectUri: "http://localhost" })
+                ? new vendor.InteractiveBrowserCredential({ ...optionsOf(vendor, cacheName, order), redirectUri: "http://localhost" })
                 : new vendor.DeviceCodeCredential({
-                      ...optionsOf(vendor, order),
+                      ...optionsOf(vendor, cacheName, order),
                       userPromptCallback: ({ userCode, verificationUri }) => onCode({ code: userCode, address: verificationUri }),
                   });
         const record = await credential.authenticate(scope, { abortSignal });
@@ -113,25 +122,30 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
     }
 
     return {
-        of(id) {
-            const signedIn =
-                known.get(id)
-                ?? keeper.signIn(id).then(async (signIn) => ({ environment: signIn.environment, credential: await make(signIn) }));
-            known.set(id, signedIn);
-            signedIn.catch(() => known.delete(id));
-            return signedIn;
+        async of(id) {
+            // Somebody may have signed out meanwhile, or in anew.
+            const signIn = await keeper.signIn(id).catch((error: Error) => {
+                known.delete(id);
+                cache.forget(id);
+                throw error;
+            });
+            const credential = known.get(id) ?? make(signIn);
+            known.set(id, credential);
+            return { environment: signIn.environment, credential: await credential };
         },
-        async begin({ id = randomUUID(), ...order }, signal, onCode) {
+        async begin({ environment, way, app }, signal, onCode) {
             const end = AbortSignal.any([signal, AbortSignal.timeout(longestSignIn)]);
-            const given = await new Promise<SignIn>((resolve, reject) => {
+            const cacheName = randomUUID();
+            const given = await new Promise<Omit<SignIn, "id">>((resolve, reject) => {
                 // The page in the browser can't be closed from here, and whoever signs in there later has done it for nothing.
                 end.addEventListener("abort", () => reject(end.reason as Error));
-                ask({ ...order, id }, end, onCode).then(resolve, reject);
+                ask({ environment, way, app }, cacheName, end, onCode).then(resolve, reject);
             });
-            await keeper.saveSignIn(given);
-            await cache.keep(id);
-            known.delete(id);
-            return given;
+            const signIn = { id: `${environment} ${given.user}`, ...given };
+            await cache.keepAs(signIn.id, cacheName);
+            await keeper.saveSignIn(signIn);
+            known.delete(signIn.id);
+            return signIn;
         },
     };
 }

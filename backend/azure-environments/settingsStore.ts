@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
+import type { KeptSecret } from "../connections/keyringTask.ts";
 import type { SecretStore } from "../connections/secretStore.ts";
 import type { AzureSettings } from "./requests.ts";
 import type { SignIn } from "./signIn.ts";
@@ -19,7 +20,13 @@ export interface AzureSettingsStore {
 }
 
 const usual: AzureSettings = { environment: "public", apps: {}, signIns: [] };
-const secretName = (id: string): string => `azure sign-in ${id}`;
+
+/** Windows keeps no secret of more than 1,280 characters, and tokens are longer. */
+const partLength = 1200;
+const mostParts = 8;
+const partNames = (id: string): string[] => Array.from({ length: mostParts }, (_, at) => `azure sign-in ${id}, part ${at + 1}`);
+const partsOf = (id: string, tokens: string): KeptSecret[] =>
+    partNames(id).map((name, at) => [name, tokens.slice(at * partLength, (at + 1) * partLength) || undefined]);
 
 const withoutSignIn = ({ signIns }: AzureSettings, id: string): SignIn[] => signIns.filter((signIn) => signIn.id !== id);
 
@@ -60,10 +67,10 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         },
         saveSignIn: (signIn) => change((settings) => ({ ...settings, signIns: [...withoutSignIn(settings, signIn.id), signIn] })),
         async signOut(id) {
-            await secrets.write(secretName(id), undefined);
+            await secrets.writeAll(partsOf(id, ""));
             await change((settings) => ({ ...settings, signIns: withoutSignIn(settings, id) }));
         },
-        tokens: (id) => secrets.read(secretName(id)),
-        keepTokens: (id, tokens) => secrets.write(secretName(id), tokens),
+        tokens: async (id) => (await secrets.readAll(partNames(id))).join("") || undefined,
+        keepTokens: (id, tokens) => secrets.writeAll(partsOf(id, tokens)),
     };
 }

@@ -12,6 +12,7 @@ export interface AppRegistration {
 
 /** Somebody who has signed in. The tokens lie where passwords do. */
 export interface SignIn {
+    /** The same whenever this person signs in again: accounts name it. */
     id: string;
     /** anna@shop.example */
     user: string;
@@ -23,10 +24,7 @@ export interface SignIn {
 }
 
 /** What a sign-in is made of. */
-export interface SignInOrder extends Pick<SignIn, "environment" | "way" | "app"> {
-    /** One that has ended, and is to go on for whatever uses it. */
-    id?: string;
-}
+export type SignInOrder = Pick<SignIn, "environment" | "way" | "app">;
 
 /** To be typed at the address, on any device. */
 export interface DeviceCode {

@@ -69,12 +69,24 @@ export function createTokenCache(keeper: TokenKeeper) {
         }));
 
     return {
+        /** Those of a sign-in under way, whose name is given up. */
+        async keepAs(id: string, cacheName: string): Promise<void> {
+            const tokens = known.get(cacheName);
+            known.delete(cacheName);
+            if (tokens !== undefined) {
+                known.set(id, tokens);
+                await keep(id);
+            }
+        },
+        forget(id: string): void {
+            known.delete(id);
+            kept.delete(id);
+        },
         use(vendor: typeof import("@azure/identity")): void {
             if (!isInUse) {
                 isInUse = true;
                 vendor.useIdentityPlugin(plugin);
             }
         },
-        keep,
     };
 }

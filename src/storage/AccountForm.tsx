@@ -54,12 +54,18 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
     const { secrets, trial } = useFormWork(id);
     const signingIn = useSigningIn(id);
     const isSignedIn = useAzureSettings(({ signIns }) => signIns.some((one) => one.id === draft.signIn));
+    const isOnlySigningIn = draft.access === "signIn" && !isSignedIn;
     const saved = useStorageAccount(draft.id);
     const whyNoKeyring = useConnectionStore((state) => state.whyNoKeyring);
     const [typed, setTyped] = useState<string>();
     const title = saved?.name ?? "New storage account";
     const way = wayOf(draft);
     const form = useRef<HTMLFormElement>(null);
+    // Signing in takes minutes, in which the form may be changed.
+    const latest = useRef(draft);
+    useEffect(() => {
+        latest.current = draft;
+    }, [draft]);
     useEffect(() => setTabSubject(id, title), [id, title]);
     useEffect(() => form.current!.querySelector<HTMLElement>("[data-focus]")?.focus(), []);
 
@@ -128,7 +134,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                                 tabId={id}
                                 environment={draft.environment}
                                 chosen={draft.signIn}
-                                choose={(signIn) => change({ signIn })}
+                                choose={(signIn) => put({ ...latest.current, signIn })}
                             />
                         </>
                     )}
@@ -141,7 +147,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                             onValue={setTyped}
                             onText={takeText}
                         />
-                    ) : way === "signIn" && !isSignedIn ? undefined : (
+                    ) : isOnlySigningIn ? undefined : (
                         <>
                             <TextToRead
                                 label="Account"
@@ -180,12 +186,14 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                             />
                         ))}
                     {way === "key" && !draft.endpoints && cloudRow}
-                    <TextRow
-                        label="Name"
-                        value={draft.name}
-                        placeholder={nameOf({ ...draft, name: "" })}
-                        onValue={(name) => change({ name: name || undefined })}
-                    />
+                    {!isOnlySigningIn && (
+                        <TextRow
+                            label="Name"
+                            value={draft.name}
+                            placeholder={nameOf({ ...draft, name: "" })}
+                            onValue={(name) => change({ name: name || undefined })}
+                        />
+                    )}
                     <footer>
                         <button type="submit" className="push-button" disabled={!isComplete(draft)}>
                             Save

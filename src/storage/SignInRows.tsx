@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from "react";
 import type { AzureEnvironmentId } from "../../backend/azure-environments/azureEnvironments.ts";
-import type { AppRegistration, SignInWay } from "../../backend/azure-environments/signIn.ts";
+import type { AppRegistration, SignInOrder, SignInWay } from "../../backend/azure-environments/signIn.ts";
 import { Row, TextRow } from "../connections/formRows.tsx";
 import { azureRequests, useAzureSettings } from "./azureSettings.ts";
 import { signIn, useSigningIn } from "./signingIn.ts";
@@ -21,19 +21,21 @@ interface Props {
 }
 
 /** How somebody signs in who hasn't yet. */
-function NewSignIn({ tabId, environment, choose }: Props): ReactNode {
+function NewSignIn({
+    tabId,
+    environment,
+    begin,
+}: Pick<Props, "tabId" | "environment"> & { begin: (order: SignInOrder) => Promise<void> }): ReactNode {
     const known = useAzureSettings(({ apps }) => apps[environment]);
     const [typed, setTyped] = useState<Partial<AppRegistration>>({});
     const { client = "", tenant = "" } = { ...known, ...typed };
-    const isUnderWay = useSigningIn(tabId)?.failure === undefined && useSigningIn(tabId) !== undefined;
+    const signingIn = useSigningIn(tabId);
+    const isUnderWay = signingIn !== undefined && signingIn.failure === undefined;
 
-    async function begin(way: SignInWay): Promise<void> {
+    async function beginAs(way: SignInWay): Promise<void> {
         const app = client.trim() === "" ? undefined : { client: client.trim(), ...(tenant.trim() !== "" && { tenant: tenant.trim() }) };
         await azureRequests.setApp(environment, app);
-        const done = await signIn(tabId, { environment, way, app });
-        if (done) {
-            choose(done.id);
-        }
+        await begin({ environment, way, app });
     }
     return (
         <>
@@ -61,7 +63,7 @@ function NewSignIn({ tabId, environment, choose }: Props): ReactNode {
                                 type="button"
                                 className="plain-button"
                                 disabled={isUnderWay || (way !== "commandLine" && client.trim() === "")}
-                                onClick={() => void begin(way)}
+                                onClick={() => void beginAs(way)}
                             >
                                 {ways[way]}
                             </button>
@@ -74,10 +76,16 @@ function NewSignIn({ tabId, environment, choose }: Props): ReactNode {
 }
 
 /** Who reaches the account: somebody who has signed in already, or does it now. */
-export function SignInRows(props: Props): ReactNode {
-    const { tabId, environment, chosen, choose } = props;
+export function SignInRows({ tabId, environment, chosen, choose }: Props): ReactNode {
     const signIns = useAzureSettings((settings) => settings.signIns).filter((one) => one.environment === environment);
     const current = signIns.find(({ id }) => id === chosen);
+
+    async function begin(order: SignInOrder): Promise<void> {
+        const done = await signIn(tabId, order);
+        if (done) {
+            choose(done.id);
+        }
+    }
     return (
         <>
             {signIns.length > 0 && (
@@ -86,7 +94,7 @@ export function SignInRows(props: Props): ReactNode {
                     hint={
                         current && (
                             <>
-                                <button type="button" className="link" onClick={() => void signIn(tabId, current)}>
+                                <button type="button" className="link" onClick={() => void begin(current)}>
                                     Sign in again
                                 </button>
                                 {" or "}
@@ -121,7 +129,7 @@ export function SignInRows(props: Props): ReactNode {
                     )}
                 </Row>
             )}
-            {!current && <NewSignIn key={environment} {...props} />}
+            {!current && <NewSignIn key={environment} tabId={tabId} environment={environment} begin={begin} />}
         </>
     );
 }

@@ -24,7 +24,7 @@ export const SigningInView = ({ tabId, state: { order, code, failure } }: { tabI
                     {code ? (
                         <>
                             Type <b>{code.code}</b> at{" "}
-                            <a href={code.address} target="_blank" rel="noreferrer">
+                            <a className="link" href={code.address} target="_blank" rel="noreferrer">
                                 {code.address.replace(/^https:\/\//, "")}
                             </a>
                         </>

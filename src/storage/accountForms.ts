@@ -4,7 +4,7 @@ import type { StorageAccount, StorageSecrets } from "../../backend/azure-storage
 import { tell } from "../pieces/toasts.tsx";
 import { setNodeOpen } from "../stores/appStore.ts";
 import { closeTab } from "../stores/workspaceStore.ts";
-import { openContents, storageContentRequests } from "./accountContents.ts";
+import { readContents, storageContentRequests } from "./accountContents.ts";
 import { completed, type AccountDraft } from "./accountDraft.ts";
 import { storageAccountRequests, useStorageAccounts } from "./storageAccounts.ts";
 import { accountNodeId } from "./storageNodes.tsx";
@@ -61,7 +61,7 @@ export async function saveDraft(tabId: string, draft: AccountDraft): Promise<voi
         // They are kept elsewhere now.
         setSecrets(tabId, {});
         tell(`${account.name} is saved.`);
-        openContents(account);
+        readContents(account);
         setNodeOpen(accountNodeId(account.id), true);
         await closeTab(tabId);
     } catch (error) {

@@ -40,10 +40,10 @@ export function openAccountForm(draft: AccountDraft = newAccountDraft()): void {
     }
 }
 
-export async function removeAccount({ id, name }: StorageAccount): Promise<void> {
+export async function removeAccount({ id, name, hasSecret, access }: StorageAccount): Promise<void> {
     const choice = await ask({
         title: `Remove ${name} from the list?`,
-        text: "Nothing changes in Azure. The key or signature that is kept for it is forgotten.",
+        text: `Nothing changes in Azure.${hasSecret ? ` Its ${access === "key" ? "key" : "signature"} is forgotten.` : ""}`,
         stay: "Keep it",
         choices: [{ id: "remove", label: `Remove ${name}`, kind: "danger" }],
     });

@@ -1,22 +1,14 @@
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { afterAll, expect, test } from "vitest";
 import { startAzureDouble } from "../../tools/azureDouble.ts";
-import { madeUpToken } from "../../tools/entraDouble.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-azure-"));
-const azure = await startAzureDouble(folder);
-const token = {
-    accessToken: madeUpToken("https://storage.azure.com", "anna@shop.example"),
-    expires_on: Math.floor(Date.now() / 1000) + 3600,
-    tokenType: "Bearer",
-};
-writeFileSync(join(folder, "az"), `#!/bin/sh\necho '${JSON.stringify(token)}'\n`);
-chmodSync(join(folder, "az"), 0o755);
-process.env.PATH = `${folder}${delimiter}${process.env.PATH}`;
+const user = "anna@shop.example";
+const azure = await startAzureDouble(folder, user);
 process.env.NODE_EXTRA_CA_CERTS = azure.certificate;
 
 const window = windowForEachTest((userData) => {
@@ -33,8 +25,10 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     const { page, userData } = window;
     await page.getByRole("button", { name: "New storage account" }).click();
     await page.getByRole("radio", { name: "Sign-in" }).click();
-    await page.getByRole("button", { name: "As in the az tool" }).click();
-    await page.getByRole("combobox", { name: "Signed in as" }).waitFor();
+    await page.getByRole("textbox", { name: "App id" }).fill("pelquin");
+    await page.getByRole("button", { name: "With a code" }).click();
+    await page.getByRole("heading", { name: "Type SHOP2027 at login.shop.example/device" }).waitFor();
+    await page.getByRole("combobox", { name: "Signed in as" }).getByRole("option", { name: user }).waitFor({ state: "attached" });
     await page.getByRole("button", { name: /^shoparchive/ }).waitFor();
     await page.getByRole("button", { name: /^shopfiles/ }).click();
     await page.getByRole("button", { name: "Test", exact: true }).click();

@@ -31,10 +31,18 @@ export function createStorageAccountStore(
     const questions = new Map<string, AccountQuestion & { waiting: ((isGiven: boolean) => void)[] }>();
     const tell = (): void => listeners.forEach((listener) => listener());
 
-    async function secretsOf({ id, access, hasSecret }: StorageAccount, given: StorageSecrets): Promise<StorageSecrets> {
-        const text = hasSecret ? await secrets.read(secretName(id)) : undefined;
+    const find = async (id: string): Promise<StorageAccount | undefined> => (await accounts.list()).find((one) => one.id === id);
+
+    /** Whether there are kept ones that are still of use, even if they can't be had just now. */
+    async function hasKept({ id, access }: StorageAccount): Promise<boolean> {
+        const saved = await find(id);
+        return saved?.hasSecret === true && saved.access === access;
+    }
+
+    async function secretsOf(account: StorageAccount, given: StorageSecrets): Promise<StorageSecrets> {
+        const text = (await hasKept(account)) ? await secrets.read(secretName(account.id)) : undefined;
         const { key, signature } = { ...(text === undefined ? {} : (JSON.parse(text) as StorageSecrets)), ...given };
-        const secret = { key: { key }, address: { signature }, signIn: {} }[access];
+        const secret = { key: { key }, address: { signature }, signIn: {} }[account.access];
         return Object.values(secret)[0] ? secret : {};
     }
 
@@ -43,8 +51,6 @@ export function createStorageAccountStore(
         secrets: await secretsOf(account, given),
         proxy: await proxy(),
     });
-
-    const find = async (id: string): Promise<StorageAccount | undefined> => (await accounts.list()).find((one) => one.id === id);
 
     const whyAsked = (): string => {
         const noKeyring = secrets.whyNoKeyring();
@@ -70,10 +76,9 @@ export function createStorageAccountStore(
 
     async function save(account: StorageAccount, given: StorageSecrets): Promise<void> {
         const joined = await secretsOf(account, given);
-        // One that can't be had just now is still there, unless the user took it away.
-        const isKept = account.hasSecret && Object.keys(given).length === 0;
-        const hasSecret = Object.keys(joined).length > 0 || isKept || undefined;
-        if (!isKept) {
+        const isUntouched = Object.keys(given).length === 0 && (await hasKept(account));
+        const hasSecret = Object.keys(joined).length > 0 || isUntouched || undefined;
+        if (!isUntouched) {
             await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
         }
         await accounts.save({ ...account, hasSecret });
