@@ -27,12 +27,14 @@ interface Props {
     setRead: (isRead: boolean) => void;
     /** Whether somebody else's lease stands in the way of a change. */
     isBlocked: boolean;
+    /** Chooses what the file holds now. */
+    showFile: () => void;
 }
 
 interface Step {
     text: string;
     button: string;
-    run: () => void;
+    run: () => unknown;
     /** Why it can't be done now. */
     why?: string;
 }
@@ -51,11 +53,11 @@ function returnOf(place: FilePlace, contents: readonly FileContent[], content: F
               ? "It comes back as it was. Then it can be read or made the current one."
               : `The service brings back all deleted versions and snapshots of a file at once: this one and ${listed(others)}. Then each can be read or made the current one.`,
         button: itself ? "Bring back the file" : `Bring back ${counted(deleted.length, "deleted item")}`,
-        run: () => void (itself ? bringBackFile(place) : bringBackDeleted(place, deleted.length)),
+        run: () => void (itself ? bringBackFile(place) : bringBackDeleted(place)),
     };
 }
 
-function promotionOf(place: FilePlace, contents: readonly FileContent[], content: FileContent, isBlocked: boolean): Step {
+function promotionOf({ place, contents, content, isBlocked, showFile }: Props): Step {
     const present = contents.find(({ isCurrent }) => isCurrent);
     const stays = present?.version === undefined ? "What it holds now stays as a snapshot" : "What it holds now stays as a version";
     const holds = `what this ${kindOf(content)} holds (${sizeText(content.size)})`;
@@ -64,7 +66,7 @@ function promotionOf(place: FilePlace, contents: readonly FileContent[], content
             ? `${nameOf(place.path)} gets ${holds}. ${stays} (${sizeText(present.size)}).`
             : `${nameOf(place.path)} comes back with ${holds}.`,
         button: "Make it the current one",
-        run: () => void makeCurrent(place, content, present),
+        run: async () => (await makeCurrent(place, content, present)) && showFile(),
         ...(isBlocked && { why: "Somebody else holds the file's lease" }),
         ...(content.tier === "Archive" && { why: "It lies in the archive, and has to be moved to another tier first" }),
     };
@@ -87,7 +89,8 @@ const Tool = ({ icon, label, hint = label, why, run }: ToolProps): ReactNode => 
 );
 
 /** What the chosen content is, and what will happen to it. */
-export function ContentPanel({ place, contents, content, policy, isRead, setRead, isBlocked }: Props): ReactNode {
+export function ContentPanel(props: Props): ReactNode {
+    const { place, contents, content, policy, isRead, setRead } = props;
     const { deleted, isCurrent, tier } = content;
     const step: Step = deleted
         ? returnOf(place, contents, content)
@@ -97,7 +100,7 @@ export function ContentPanel({ place, contents, content, policy, isRead, setRead
                 button: "Take a snapshot",
                 run: () => void makeSnapshot(place),
             }
-          : promotionOf(place, contents, content, isBlocked);
+          : promotionOf(props);
     const isArchived = tier === "Archive";
     const why = isArchived ? "It lies in the archive, and can't be read from there" : undefined;
     return (
@@ -132,7 +135,7 @@ export function ContentPanel({ place, contents, content, policy, isRead, setRead
                     className={isCurrent ? "plain-button" : "push-button"}
                     disabled={step.why !== undefined}
                     data-hint={step.why}
-                    onClick={step.run}
+                    onClick={() => void step.run()}
                 >
                     {step.button}
                 </button>

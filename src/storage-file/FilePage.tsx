@@ -130,6 +130,7 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
             isRead={state.isRead === true}
             setRead={(isRead) => setState({ ...state, isRead })}
             isBlocked={isBlocked}
+            showFile={() => setState({ ...state, chosen: undefined })}
         />
     );
     return (

@@ -6,7 +6,6 @@ import { sizeText } from "../files/fileFacts.ts";
 import { downloadPath } from "../files/fileRequests.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
 import { shownMoment } from "../storage/moments.ts";
 import { contentName } from "./contentWords.ts";
 import { historyRequests, readFile } from "./fileContents.ts";
@@ -16,41 +15,29 @@ export interface FilePlace {
     path: string;
 }
 
-/** Does something to a file, tells how it ended, and reads the file again. */
-async function change({ holder, path }: FilePlace, work: Promise<void>, done: string, more?: Parameters<typeof tell>[1]): Promise<void> {
-    try {
-        await work;
-        tell(done, more);
-    } catch (error) {
-        tell((error as Error).message, { failed: true });
-    }
+/** Does something to a file and reads it again, which shows what has come of it. Answers whether it was done. */
+async function change({ holder, path }: FilePlace, work: Promise<void>): Promise<boolean> {
+    const isDone = await work.then(
+        () => true,
+        (error: Error) => {
+            tell(error.message, { failed: true });
+            return false;
+        },
+    );
     await readFile(holder, path);
+    return isDone;
 }
 
-export async function makeCurrent(place: FilePlace, content: FileContent, present: FileContent | undefined): Promise<void> {
-    const { holder, path } = place;
+export function makeCurrent(place: FilePlace, content: FileContent, present: FileContent | undefined): Promise<boolean> {
     const { version, snapshot } = content;
-    const name = nameOf(path);
-    const copying = historyRequests.promote({ holder, path, content: { version, snapshot }, known: present?.etag });
-    await change(
-        place,
-        copying,
-        `${name} holds what its ${content.snapshot === undefined ? "version" : "snapshot"} of ${shownMoment(content.written)} does.`,
-    );
+    return change(place, historyRequests.promote({ ...place, content: { version, snapshot }, known: present?.etag }));
 }
 
-export const bringBackDeleted = (place: FilePlace, count: number): Promise<void> =>
-    change(
-        place,
-        historyRequests.undelete(place.holder, place.path),
-        `${counted(count, "deleted item")} of ${nameOf(place.path)} ${count === 1 ? "is" : "are"} back.`,
-    );
+export const bringBackDeleted = (place: FilePlace): Promise<boolean> => change(place, historyRequests.undelete(place.holder, place.path));
 
-export const bringBackFile = (place: FilePlace): Promise<void> =>
-    change(place, historyRequests.bringBack(place.holder, place.path), `${nameOf(place.path)} is back.`);
+export const bringBackFile = (place: FilePlace): Promise<boolean> => change(place, historyRequests.bringBack(place.holder, place.path));
 
-export const makeSnapshot = (place: FilePlace): Promise<void> =>
-    change(place, historyRequests.makeSnapshot(place.holder, place.path), `What ${nameOf(place.path)} holds now stays as a snapshot.`);
+export const makeSnapshot = (place: FilePlace): Promise<boolean> => change(place, historyRequests.makeSnapshot(place.holder, place.path));
 
 /** Asks only where nothing brings it back; else the way back is offered. `others` are deleted already and would come along. */
 export async function removeContent(
@@ -73,13 +60,10 @@ export async function removeContent(
             return;
         }
     }
-    const canReturn = policy?.days !== undefined && others === 0;
-    await change(
-        place,
-        historyRequests.remove(holder, path, { version, snapshot }),
-        `${name} is deleted.`,
-        canReturn ? { action: { label: "Bring it back", run: () => void bringBackDeleted(place, 1) } } : {},
-    );
+    const isDone = await change(place, historyRequests.remove(holder, path, { version, snapshot }));
+    if (isDone && policy?.days !== undefined && others === 0) {
+        tell(`${name} is deleted.`, { action: { label: "Bring it back", run: () => void bringBackDeleted(place) } });
+    }
 }
 
 /** Into the user's downloads. */

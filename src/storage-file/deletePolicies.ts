@@ -52,7 +52,6 @@ async function write(account: string, name: string, known: SoftDeletePolicy, wan
         return;
     }
     put(account, { policy: wanted });
-    tell(`${policyText(wanted)} in ${name}.`);
 }
 
 /** Asks for how long the account is to keep what is deleted from now on. */
