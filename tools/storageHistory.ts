@@ -240,7 +240,8 @@ export async function startStorageHistory(
                 : entry.replace("</Name>", `</Name><VersionId>${current}</VersionId><IsCurrentVersion>true</IsCurrentVersion>`);
         });
         const all = [...kept, ...there].toSorted((one, other) => (nameIn(one) < nameIn(other) ? -1 : Number(nameIn(one) > nameIn(other))));
-        return page.replace(/<Blobs\/>|<Blobs>.*<\/Blobs>/s, () => `<Blobs>${all.join("")}</Blobs>`);
+        const folders = page.match(/<BlobPrefix>.*?<\/BlobPrefix>/gs) ?? [];
+        return page.replace(/<Blobs\/>|<Blobs>.*<\/Blobs>/s, () => `<Blobs>${[...all, ...folders].join("")}</Blobs>`);
     }
 
     function passOn(request: IncomingMessage, response: ServerResponse, onAnswer: (answer: IncomingMessage) => void): void {

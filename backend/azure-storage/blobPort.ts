@@ -15,7 +15,12 @@ export interface BlobPort {
     /** With all that is in it. */
     removeContainer(container: string): Promise<void>;
     /** The blobs whose names begin with the prefix and have no slash behind it, and what the others have up to their next one. */
-    level(container: string, prefix: string, signal: AbortSignal): AsyncGenerator<{ blobs: Blob[]; prefixes: string[] }>;
+    level(
+        container: string,
+        prefix: string,
+        signal: AbortSignal,
+        withDeleted?: boolean,
+    ): AsyncGenerator<{ blobs: Blob[]; prefixes: string[] }>;
     /** All blobs whose names begin with the prefix, in the order of their names. */
     all(container: string, prefix: string, signal: AbortSignal, withSnapshots?: boolean): AsyncGenerator<Blob[]>;
     look(container: string, name: string, signal: AbortSignal): Promise<Blob | undefined>;

@@ -1,12 +1,14 @@
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorClients } from "../../tools/storageEmulator.ts";
+import { startStorageHistory } from "../../tools/storageHistory.ts";
 import type { BlobPort } from "./blobPort.ts";
 import { createBlobProvider } from "./blobProvider.ts";
 import { createSdkBlobPort } from "./sdkBlobPort.ts";
 import { folderOf, nameOf, type StorageItem } from "./storageItems.ts";
 
-const client = await emulatorClients((await databaseServer("storage"))!).blob("shopfiles");
+const emulator = (await databaseServer("storage"))!;
+const client = await emulatorClients(emulator).blob("shopfiles");
 const port = createSdkBlobPort(client);
 const provider = createBlobProvider(port);
 const container = "blob-provider";
@@ -66,6 +68,27 @@ test("folders are what names have in common; a walk gives them behind all that i
     await provider.remove(container, "tree/empty/");
     await provider.remove(container, "tree/b/");
     expect(await pathsOf(provider.list(container, "tree/", signal))).toEqual(["tree/b/", "tree/a.txt", "tree/b.txt"]);
+});
+
+test.each([true, false])("deleted files are listed on demand where the account keeps them, with versions: %s", async (hasVersions) => {
+    const history = await startStorageHistory(emulator, { hasVersions });
+    try {
+        const kept = await emulatorClients(history).blob("shopfiles");
+        const folder = `deleted ${hasVersions}/`;
+        for (const path of ["a.txt", "b.txt", "in/c.txt"]) {
+            await kept
+                .getContainerClient(container)
+                .getBlockBlobClient(folder + path)
+                .upload(path, path.length);
+        }
+        await kept.getContainerClient(container).getBlobClient(`${folder}a.txt`).delete();
+        const { list } = createBlobProvider(createSdkBlobPort(kept));
+        expect(await pathsOf(list(container, folder, signal))).toEqual([`${folder}in/`, `${folder}b.txt`]);
+        const { value } = await list(container, folder, signal, true).next();
+        expect(value).toMatchObject([{ path: `${folder}in/` }, { path: `${folder}a.txt`, isDeleted: true }, { path: `${folder}b.txt` }]);
+    } finally {
+        await history.end();
+    }
 });
 
 test("a folder moves with names, contents, metadata and tags as they are", async () => {

@@ -34,8 +34,8 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
     }
 
     return {
-        async *list(container, folder, signal) {
-            for await (const { blobs, prefixes } of port.level(container, folder, signal)) {
+        async *list(container, folder, signal, withDeleted) {
+            for await (const { blobs, prefixes } of port.level(container, folder, signal, withDeleted)) {
                 yield [...prefixes.map(folderItem), ...blobs.filter(({ name }) => name !== folder).map(fileOf)];
             }
         },

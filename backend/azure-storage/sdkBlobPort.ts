@@ -32,10 +32,12 @@ export const plainProperties = ({
     isLeased: leaseState === "leased" || leaseState === "breaking" || undefined,
 });
 
-const blobIn = ({ name, properties, snapshot }: BlobItem): Blob => ({
+const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobItem): Blob => ({
     name,
     ...plainProperties(properties),
     ...(snapshot !== undefined && { isSnapshot: true }),
+    // Where the account keeps versions, they are all that is left of a deleted one.
+    ...((deleted || hasVersionsOnly) && { isDeleted: true }),
 });
 
 /** The tags of a blob, or none where the access doesn't reach to them. */
@@ -57,8 +59,13 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         async removeContainer(container) {
             await client.deleteContainer(container);
         },
-        async *level(container, prefix, abortSignal) {
-            const list = client.getContainerClient(container).listBlobsByHierarchy("/", { prefix, abortSignal });
+        async *level(container, prefix, abortSignal, withDeleted) {
+            const list = client.getContainerClient(container).listBlobsByHierarchy("/", {
+                prefix,
+                abortSignal,
+                includeDeleted: withDeleted,
+                includeDeletedWithVersions: withDeleted,
+            });
             for await (const { segment } of list.byPage({ maxPageSize })) {
                 yield { blobs: segment.blobItems.map(blobIn), prefixes: (segment.blobPrefixes ?? []).map(({ name }) => name) };
             }

@@ -28,6 +28,8 @@ export interface StorageItem {
     /** The tier that it is on its way to, out of the archive. */
     comingTier?: string;
     isLeased?: boolean;
+    /** The service still keeps it, and it can be brought back. */
+    isDeleted?: boolean;
 }
 
 export const isFolder = (path: string): boolean => path === "" || path.endsWith("/");
@@ -67,8 +69,8 @@ export function checkPath(path: string): void {
 
 /** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */
 export interface StorageProvider {
-    /** What lies directly in a folder, a page at a time. */
-    list(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
+    /** What lies directly in a folder, a page at a time. With `withDeleted` also files that are deleted, where the service tells them. */
+    list(holder: string, folder: string, signal: AbortSignal, withDeleted?: boolean): AsyncGenerator<StorageItem[]>;
     /** All that lies below a folder, files before the folders that they are in. */
     walk(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
     look(holder: string, path: string, signal: AbortSignal): Promise<StorageItem | undefined>;

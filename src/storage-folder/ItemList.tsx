@@ -55,7 +55,8 @@ const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: R
         >
             <span role="gridcell" data-column="name">
                 <Icon name={item.kind === "folder" ? "folder" : "document"} />
-                <b>{nameOf(item.path)}</b>
+                {item.isDeleted ? <s>{nameOf(item.path)}</s> : <b>{nameOf(item.path)}</b>}
+                {item.isDeleted && <small>deleted</small>}
                 {place && <small>{place}</small>}
             </span>
             <span role="gridcell" data-column="size">

@@ -5,8 +5,9 @@ import { sizeText } from "../files/fileFacts.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
+import { historyRequests } from "../storage-file/fileContents.ts";
 import type { FolderPlace } from "./folderCommands.ts";
-import { changeItems, storageFolders } from "./folderLists.ts";
+import { changeItems, readFolder, storageFolders } from "./folderLists.ts";
 import { itemsTitle } from "./itemWords.ts";
 
 /** Does a work for the user, who hears why it failed. One that the user has ended needs no message. */
@@ -57,6 +58,18 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
     }
     return storageFolders.look(holder, to);
 }
+
+export const bringBackItems = ({ tab, state, holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
+    tellFailure(async () => {
+        try {
+            for (const { path } of items) {
+                await historyRequests.bringBack(holder, path);
+            }
+            tell(`${itemsTitle(items)} ${items.length === 1 ? "is" : "are"} back.`);
+        } finally {
+            void readFolder(tab, state);
+        }
+    });
 
 const slashOf = (path: string): string => (isFolder(path) ? "/" : "");
 

@@ -4,7 +4,7 @@ import { openSignedAddress } from "../storage-properties/storageDialogs.ts";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabCommand } from "../tabs/tabKind.ts";
 import { chooseAll } from "./choosing.ts";
-import { makeFolder, moveItems, renameItem } from "./folderChanges.ts";
+import { bringBackItems, makeFolder, moveItems, renameItem } from "./folderChanges.ts";
 import { chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
 import { folderIn, goInto, shownIn, stepFolder, type FolderState } from "./folderState.ts";
 import { openItem, showFolder } from "./openFolder.ts";
@@ -27,6 +27,8 @@ export interface FolderCommand {
     button?: { icon: IconName; word?: string };
     /** Where the menu of a right click has it; without one it isn't there. */
     group?: FolderCommandGroup;
+    /** Whether it has a use for deleted items; others don't get them. */
+    takesDeleted?: boolean;
     /** Unless given, it takes one item or more. */
     applies?: (items: readonly StorageItem[], place: FolderPlace) => boolean;
     run: (items: readonly StorageItem[], place: FolderPlace) => void;
@@ -60,6 +62,7 @@ export const folderCommands: Record<string, FolderCommand> = {
     openItem: {
         label: "Open",
         keys: ["Enter"],
+        takesDeleted: true,
         group: "open",
         applies: (items) => items.length === 1,
         run: ([item], place) => openItem(place, item!),
@@ -75,6 +78,17 @@ export const folderCommands: Record<string, FolderCommand> = {
         group: "open",
         applies: (items, { state }) => items.length === 1 && shownIn(state).search !== undefined,
         run: ([item], { tab, state }) => showFolder(tab, goInto(state, folderOf(item!.path)), item!.path),
+    },
+    bringBackItems: {
+        label: "Bring back what is deleted",
+        group: "change",
+        takesDeleted: true,
+        applies: (items) => items.some(({ isDeleted }) => isDeleted),
+        run: (items, place) =>
+            void bringBackItems(
+                place,
+                items.filter(({ isDeleted }) => isDeleted),
+            ),
     },
     renameItem: {
         label: "Rename…",
@@ -98,6 +112,13 @@ export const folderCommands: Record<string, FolderCommand> = {
         isEverywhere: true,
         applies: always,
         run: (_, { tab }) => document.getElementById(searchFieldOf(tab))?.focus(),
+    },
+    showDeleted: {
+        label: "Show deleted files, or hide them",
+        isEverywhere: true,
+        group: "list",
+        applies: (_, { state, holder }) => holder.kind === "container" && shownIn(state).search === undefined,
+        run: (_, { tab, state }) => setTabState(tab, { ...state, showsDeleted: !state.showsDeleted }),
     },
     chooseAllItems: { label: "Choose all", keys: ["Ctrl+A"], group: "list", applies: always, run: (_, { tab }) => chooseAll(tab) },
     readFolder: {
@@ -132,18 +153,20 @@ export const folderCommands: Record<string, FolderCommand> = {
 };
 
 const isAny = (items: readonly StorageItem[]): boolean => items.length > 0;
+const itemsFor = (tab: string, takesDeleted = false): readonly StorageItem[] =>
+    takesDeleted ? chosenItems(tab) : chosenItems(tab).filter(({ isDeleted }) => !isDeleted);
 const placeOf = (tab: string, state: FolderState): FolderPlace => ({ tab, state, holder: state.holder, folder: folderIn(state) });
 
 /** The same commands as the tab brings them to the window. */
 export const folderTabCommands: Record<string, TabCommand<FolderState>> = Object.fromEntries(
-    Object.entries(folderCommands).map(([id, { label, keys, isEverywhere, applies = isAny, run }]) => [
+    Object.entries(folderCommands).map(([id, { label, keys, isEverywhere, takesDeleted, applies = isAny, run }]) => [
         id,
         {
             label,
             keys,
             keysIn: isEverywhere ? undefined : ".item-list",
-            applies: (tab: string, state: FolderState) => applies(chosenItems(tab), placeOf(tab, state)),
-            run: (tab: string, state: FolderState) => run(chosenItems(tab), placeOf(tab, state)),
+            applies: (tab: string, state: FolderState) => applies(itemsFor(tab, takesDeleted), placeOf(tab, state)),
+            run: (tab: string, state: FolderState) => run(itemsFor(tab, takesDeleted), placeOf(tab, state)),
         },
     ]),
 );

@@ -58,7 +58,7 @@ export function chosenItems(tab: string): readonly StorageItem[] {
     return found;
 }
 
-export const keyOf = ({ holder, way, at }: FolderState): string => JSON.stringify([holder, way[at]]);
+export const keyOf = ({ holder, way, at, showsDeleted = false }: FolderState): string => JSON.stringify([holder, way[at], showsDeleted]);
 
 /** Asks for what the tab shows; `take` gets each page, and how much was looked at until then. */
 function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
@@ -68,7 +68,7 @@ function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], lo
         return storageSearch.search({ holder, folder, part: search }, isAnew).onPart(({ found, looked }) => take(found, looked));
     }
     let read = 0;
-    return storageFolders.list(holder, folder).onPart((page) => take(page, (read += page.length)));
+    return storageFolders.list(holder, folder, state.showsDeleted ?? false).onPart((page) => take(page, (read += page.length)));
 }
 
 /**

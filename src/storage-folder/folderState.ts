@@ -22,6 +22,8 @@ export interface FolderState {
     at: number;
     order: ItemOrder;
     isPanelHidden?: boolean;
+    /** Lists files, too, that are deleted and can be brought back. */
+    showsDeleted?: boolean;
 }
 
 /** Steps kept for going back. */
@@ -63,7 +65,7 @@ function restoreShown(stored: unknown): ShownFolder[] {
 }
 
 export function restoreFolderState(stored: unknown): FolderState {
-    const { holder, way, at, order, isPanelHidden } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
+    const { holder, way, at, order, isPanelHidden, showsDeleted } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
     const { account, kind, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
     const { by, isDescending } = (order ?? {}) as Partial<Record<keyof ItemOrder, unknown>>;
     const shown = Array.isArray(way) ? way.flatMap(restoreShown) : [];
@@ -73,6 +75,7 @@ export function restoreFolderState(stored: unknown): FolderState {
         at: typeof at === "number" && shown[at] ? at : 0,
         order: { by: columns.includes(by) ? (by as SortColumn) : "name", isDescending: isDescending === true },
         ...(isPanelHidden === true && { isPanelHidden }),
+        ...(showsDeleted === true && { showsDeleted }),
     };
 }
 

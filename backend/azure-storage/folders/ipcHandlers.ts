@@ -7,8 +7,8 @@ import type { StorageAmount, StorageFolderRequests } from "./requests.ts";
 
 export const createStorageFolderHandlers = (tools: StorageTools): Handlers<StorageFolderRequests> => ({
     list: {
-        async lasting({ signal, send }, holder, folder) {
-            for await (const items of (await providerOf(tools, holder)).list(holder.name, folder, signal)) {
+        async lasting({ signal, send }, holder, folder, withDeleted) {
+            for await (const items of (await providerOf(tools, holder)).list(holder.name, folder, signal, withDeleted)) {
                 await send(items);
             }
         },

@@ -11,7 +11,7 @@ export interface StorageAmount {
 
 export interface StorageFolderRequests {
     /** What lies directly in a folder, a page at a time. */
-    list: (holder: StorageHolder, folder: string) => Lasting<StorageItem[]>;
+    list: (holder: StorageHolder, folder: string, withDeleted: boolean) => Lasting<StorageItem[]>;
     look: (holder: StorageHolder, path: string) => Lasting<never, StorageItem | undefined>;
     /** Counts the files of some paths, folders with all that is below them, and tells how far it is. */
     count: (holder: StorageHolder, paths: string[]) => Lasting<StorageAmount, StorageAmount>;
