@@ -4,7 +4,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import { openScript } from "../objectTree/openObject.ts";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
-import { changeState, startDebugging, stateOf } from "./debuggerStore.ts";
+import { changeState, leaveMissing, startDebugging, stateOf } from "./debuggerStore.ts";
 
 const signs: Record<Requirement["state"], { icon: IconName; label: string }> = {
     there: { icon: "done", label: "There" },
@@ -73,6 +73,9 @@ export function MissingRights({ id, connection, lacks: { login, requirements, st
                                 Take calls from {stranger}
                             </button>
                         )}
+                        <button type="button" className="plain-button" onClick={() => leaveMissing(id)}>
+                            Back to the call
+                        </button>
                         <button type="button" className="push-button" onClick={() => void startDebugging(id)}>
                             Check again
                         </button>

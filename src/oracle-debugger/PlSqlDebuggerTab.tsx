@@ -9,7 +9,6 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { CallForm } from "./CallForm.tsx";
@@ -17,6 +16,7 @@ import DebuggedText from "./DebuggedText.tsx";
 import { isSameUnit, type DebuggerState } from "./debuggerState.ts";
 import {
     calledRoutine,
+    chooseUnit,
     debuggingIn,
     readSource,
     showFrame,
@@ -179,14 +179,11 @@ function Status({ id, state }: { id: string; state: DebuggerState }): ReactNode 
 }
 
 /** Debugs the stored programs of an Oracle database. */
-export default function PlSqlDebuggerTab({
-    id,
-    state,
-    setState,
-    ref,
-}: TabProps<DebuggerState> & { ref?: Ref<PlSqlDebuggerHandle> }): ReactNode {
+export default function PlSqlDebuggerTab({ id, state, ref }: TabProps<DebuggerState> & { ref?: Ref<PlSqlDebuggerHandle> }): ReactNode {
     const connection = useConnection(state.connection);
     const debugging = useDebugging(id);
+    // The program can start when its text is there.
+    useSource(state.connection, state.unit);
     useImperativeHandle(ref, () => ({ getPlSqlDebugInfo: () => plSqlDebugSnapshot(debuggingIn(id), stateOf(id)?.breakpoints ?? []) }), [
         id,
     ]);
@@ -218,19 +215,14 @@ export default function PlSqlDebuggerTab({
                     serversOf="oracle"
                     writes
                     hint="Debug on another server"
-                    choose={({ connection: other }) =>
-                        isIdle && other !== state.connection && setState({ ...state, connection: other, unit: undefined })
-                    }
+                    choose={({ connection: other }) => isIdle && other !== state.connection && chooseUnit(id, other)}
                 />
                 {connection && (
                     <UnitButton
                         connection={connection.id}
                         unit={state.unit}
                         disabled={!isIdle}
-                        choose={(unit) => {
-                            setState({ ...state, unit, routine: undefined, call: undefined, values: {} });
-                            setTabSubject(id, unit.name);
-                        }}
+                        choose={(unit) => chooseUnit(id, connection.id, unit)}
                     />
                 )}
             </div>

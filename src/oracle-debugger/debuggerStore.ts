@@ -8,7 +8,7 @@ import { ORACLE_DEBUGGER_CHANNELS } from "../../backend/oracle-debugger/requests
 import { routineCall } from "../../backend/oracle-debugger/routineCall.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { onTabClosed, setTabState, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { onTabClosed, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { moveBreakpoints, restoreDebugger, toggleBreakpoint, type DebuggerState } from "./debuggerState.ts";
 import type { DebuggerMoment } from "./plSqlDebugSnapshot.ts";
 
@@ -101,6 +101,13 @@ export const calledRoutine = ({ routine }: DebuggerState, source: KnownSource | 
 export const callOf = (state: DebuggerState, routine: DebuggedRoutine | undefined): string =>
     state.call ?? (state.unit && routine ? routineCall(state.unit, routine, state.values) : "");
 
+/** What F5 would run; nothing while the program's text is being read, and for one that nobody can call. */
+export function callIn(tab: string): string {
+    const state = stateOf(tab);
+    const source = state?.unit && useDebuggers.getState().sources.get(sourceKey(state.connection, state.unit));
+    return state ? callOf(state, calledRoutine(state, source)) : "";
+}
+
 /** What runs, with its cancel. */
 const running = new Map<string, { cancel: () => void }>();
 onTabClosed(({ id }) => {
@@ -118,6 +125,16 @@ async function attempt(work: () => Promise<unknown>): Promise<void> {
         tell((error as Error).message, { failed: true });
     }
 }
+
+/** Turns to another program, or to one on another server. */
+export function chooseUnit(tab: string, connection: string, unit?: UnitName): void {
+    changeState(tab, { connection, unit, routine: undefined, call: undefined, values: {} });
+    setTabSubject(tab, unit?.name ?? "");
+    change(tab, idle);
+}
+
+/** Shows the call again in place of what is missing for it. */
+export const leaveMissing = (tab: string): void => change(tab, { lacks: undefined });
 
 const pathOf = (above: string, { scope, name }: DebugVariable): string => JSON.stringify([above, scope, name]);
 

@@ -9,6 +9,7 @@ import { openTab, setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabCommand, TabKind } from "../tabs/tabKind.ts";
 import { isSameUnit, restoreDebugger, toggleBreakpoint, type DebuggerState } from "./debuggerState.ts";
 import {
+    callIn,
     debuggingIn,
     goOn,
     setBreakpoints,
@@ -116,7 +117,7 @@ const commands: Record<string, TabCommand<DebuggerState>> = {
     debugGo: {
         label: "Start the program, or let it go on",
         keys: ["F5"],
-        applies: (id, { unit }) => isStopped(id) || (isIdle(id) && unit !== undefined),
+        applies: (id) => isStopped(id) || (isIdle(id) && callIn(id) !== ""),
         run: (id) => void (isIdle(id) ? startDebugging(id) : goOn(id, "on")),
     },
     debugStop: {
