@@ -18,6 +18,8 @@ import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "./history/requests.ts";
 import { createLeasesHandlers } from "./leases/ipcHandlers.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
+import { createS5Handlers } from "./queues/ipcHandlers.ts";
+import { S5_CHANNELS, type QueueRequests } from "./queues/requests.ts";
 import { createSearchHandlers } from "./search/ipcHandlers.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "./search/requests.ts";
 import { LEASE_CHANNELS, type LeaseRequests } from "./leases/requests.ts";
@@ -52,4 +54,5 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));
     handle<TableRequests>(S4_CHANNELS, createS4Handlers(tools));
+    handle<QueueRequests>(S5_CHANNELS, createS5Handlers(tools));
 }

@@ -6,6 +6,7 @@ import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { nameLeases } from "./leases/leaseNaming.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
+import { withTexts } from "./queues/messageTexts.ts";
 import { proxyAgentOf } from "./proxyAgent.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
@@ -114,7 +115,21 @@ export function createStorageClients(access: StorageClients["access"], leaseIdOf
         },
         async queue(account) {
             const vendor = await import("@azure/storage-queue");
-            return connect(await access(account), "queue", { ...vendor, Client: vendor.QueueServiceClient });
+            const newPipeline = (...given: Parameters<typeof vendor.newPipeline>): PipelineLike => {
+                const pipeline = vendor.newPipeline(...given);
+                pipeline.factories.unshift({
+                    create: (next) => ({
+                        sendRequest(request) {
+                            if (typeof request.body === "string") {
+                                request.body = withTexts(request.body);
+                            }
+                            return next.sendRequest(request);
+                        },
+                    }),
+                });
+                return pipeline;
+            };
+            return connect(await access(account), "queue", { ...vendor, newPipeline, Client: vendor.QueueServiceClient });
         },
         async tables(account) {
             const { TableServiceClient } = await import("@azure/data-tables");

@@ -36,6 +36,8 @@ export interface Field {
     /** What an empty one means. */
     placeholder?: string;
     isSecret?: boolean;
+    /** For a text of several lines. */
+    isLong?: boolean;
 }
 
 export interface Form extends Asking {
@@ -83,18 +85,29 @@ export const askValues = ({ next, ...form }: Form): Promise<ReadonlyMap<string, 
 function Fields({ fields }: { fields: Field[] }): ReactNode {
     return (
         <div className="form">
-            {fields.map(({ name, label, value, placeholder, isSecret }) => (
+            {fields.map(({ name, label, value, placeholder, isSecret, isLong }) => (
                 <label key={name} className="form-row">
                     <span className="form-label">{label}</span>
-                    <input
-                        className="field"
-                        name={name}
-                        type={isSecret ? "password" : "text"}
-                        defaultValue={value}
-                        placeholder={placeholder}
-                        autoComplete="off"
-                        spellCheck={false}
-                    />
+                    {isLong ? (
+                        <textarea
+                            className="field"
+                            name={name}
+                            rows={6}
+                            defaultValue={value}
+                            placeholder={placeholder}
+                            spellCheck={false}
+                        />
+                    ) : (
+                        <input
+                            className="field"
+                            name={name}
+                            type={isSecret ? "password" : "text"}
+                            defaultValue={value}
+                            placeholder={placeholder}
+                            autoComplete="off"
+                            spellCheck={false}
+                        />
+                    )}
                 </label>
             ))}
         </div>
@@ -116,7 +129,7 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
                     onOpenAutoFocus={(event) => {
                         if (fields) {
                             event.preventDefault();
-                            form.current!.querySelector("input")!.select();
+                            form.current!.querySelector<HTMLInputElement>("input, textarea")!.select();
                         }
                     }}
                     onCloseAutoFocus={returnFocus}

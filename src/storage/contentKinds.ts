@@ -6,6 +6,8 @@ import { deleteContainer, newContainer } from "../storage-folder/containers.ts";
 import { accessMenu, accountAccessMenu } from "../storage-properties/accessMenu.ts";
 import { openEntitiesTab } from "../storage-entities/openEntities.ts";
 import { tableMenu, tablesMenu } from "../storage-entities/tableMenus.ts";
+import { deleteQueue, newQueue } from "../storage-queue/queueChanges.tsx";
+import { openQueue } from "../storage-queue/queueTab.tsx";
 import { openFolder } from "../storage-folder/openFolder.ts";
 
 interface ContentKind {
@@ -44,6 +46,13 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         open: (account, name) => openFolder({ account, kind: "share", name }),
         menu: (account, name) => accessMenu(account, "share", name),
     },
-    queues: { name: "Queues", icon: "index", note: "queue" },
     tables: { name: "Tables", icon: "table", note: "table", open: openEntitiesTab, menu: tableMenu, accountMenu: tablesMenu },
+    queues: {
+        name: "Queues",
+        icon: "index",
+        note: "queue",
+        open: openQueue,
+        menu: (account, name) => [{ label: "Delete…", icon: "delete", run: () => void deleteQueue(account, name) }],
+        accountMenu: (account) => [{ label: "New queue…", icon: "add", run: () => void newQueue(account) }],
+    },
 };

@@ -16,6 +16,7 @@ import { tableTab } from "../tables/tableTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import { fileTab } from "../storage-file/fileTab.tsx";
+import { queueTab } from "../storage-queue/queueTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
 import { entitiesTab } from "../storage-entities/entitiesTab.tsx";
 import { folderTab } from "../storage-folder/folderTab.tsx";
@@ -39,6 +40,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     jobs: jobsTab,
     sessions: sessionsTab,
     job: jobTab,
+    queue: queueTab,
     debugger: debuggerTab,
     clone: cloneTab,
     blueprint: blueprintTab,

@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { createSdkQueuePort } from "./sdkQueuePort.ts";
+
+const clients = emulatorClients((await databaseServer("storage"))!);
+const queues = createSdkQueuePort(() => clients.queue("shopfiles"));
+const { signal } = new AbortController();
+
+const texts = [
+    "one\r\ntwo\n\tthree\r",
+    "  blanks at both ends  ",
+    '<order id="1">&amp; &#13; &#xD; </order>',
+    "Ünïcödé 😀 漢字 \uE00A",
+    "",
+    Buffer.from([0, 255, 1]).toString("base64"),
+    "$& $1 $$",
+];
+
+test("a message reads back as it was written, whoever takes it", async () => {
+    await queues.create("port-texts");
+    for (const text of texts) {
+        await queues.add("port-texts", text, 0, undefined);
+    }
+    const peeked = await queues.peek("port-texts", signal);
+    expect(peeked.map(({ text }) => text)).toEqual(texts);
+    expect(peeked[0]).toMatchObject({ taken: 0 });
+    expect(peeked[0]!.expiresAt).toBeUndefined();
+
+    const first = (await queues.take("port-texts", 60))!;
+    expect(first.text).toBe(texts[0]);
+    expect(await queues.peek("port-texts", signal)).toHaveLength(texts.length - 1);
+    await queues.giveBack("port-texts", first);
+    const back = (await queues.peek("port-texts", signal)).find(({ id }) => id === first.id);
+    expect(back).toMatchObject({ text: texts[0], taken: 1 });
+
+    const next = (await queues.take("port-texts", 60))!;
+    await queues.delete("port-texts", next);
+    expect(await queues.count("port-texts", signal)).toBe(texts.length - 1);
+    await queues.clear("port-texts");
+    expect(await queues.take("port-texts", 60)).toBeUndefined();
+    await queues.remove("port-texts");
+});

@@ -1,0 +1,58 @@
+import type { QueueClient, QueueServiceClient } from "@azure/storage-queue";
+import { inPlaceOf, textsOf } from "./messageTexts.ts";
+import type { QueueMessage, QueuePort, TakenMessage } from "./queuePort.ts";
+
+/** What the service shows at once. */
+const mostPeeked = 32;
+const forever = -1;
+
+interface Item {
+    messageId: string;
+    dequeueCount: number;
+    insertedOn: Date;
+    expiresOn: Date;
+}
+
+/** The service's way to say "never". */
+const isNever = (expires: Date): boolean => expires.getUTCFullYear() === 9999;
+
+const messageOf = ({ messageId, dequeueCount, insertedOn, expiresOn }: Item, text: string): QueueMessage => ({
+    id: messageId,
+    text,
+    taken: dequeueCount,
+    addedAt: insertedOn.getTime(),
+    ...(!isNever(expiresOn) && { expiresAt: expiresOn.getTime() }),
+});
+
+/** From the answer itself: the vendor's client changes their line ends. */
+const ownTexts = (answer: { _response: { bodyAsText: string } }): string[] => textsOf(answer["_response"].bodyAsText);
+
+/** `service` answers the client of the account whose queues these are. */
+export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): QueuePort {
+    const queueOf = async (name: string): Promise<QueueClient> => (await service()).getQueueClient(name);
+
+    return {
+        create: async (queue) => void (await (await queueOf(queue)).create()),
+        remove: async (queue) => void (await (await queueOf(queue)).delete()),
+        count: async (queue, abortSignal) => (await (await queueOf(queue)).getProperties({ abortSignal })).approximateMessagesCount ?? 0,
+        async peek(queue, abortSignal) {
+            const answer = await (await queueOf(queue)).peekMessages({ numberOfMessages: mostPeeked, abortSignal });
+            const texts = ownTexts(answer);
+            return answer.peekedMessageItems.map((item, at) => messageOf(item, texts[at]!));
+        },
+        async add(queue, text, visibilityTimeout, livesSeconds) {
+            const client = await queueOf(queue);
+            await inPlaceOf(text, (place) => client.sendMessage(place, { visibilityTimeout, messageTimeToLive: livesSeconds ?? forever }));
+        },
+        async take(queue, visibilityTimeout) {
+            const answer = await (await queueOf(queue)).receiveMessages({ numberOfMessages: 1, visibilityTimeout });
+            const [item] = answer.receivedMessageItems;
+            return item && { ...messageOf(item, ownTexts(answer)[0]!), receipt: item.popReceipt };
+        },
+        // Without a text it keeps its own.
+        giveBack: async (queue, { id, receipt }: TakenMessage) =>
+            void (await (await queueOf(queue)).updateMessage(id, receipt, undefined, 0)),
+        delete: async (queue, { id, receipt }) => void (await (await queueOf(queue)).deleteMessage(id, receipt)),
+        clear: async (queue) => void (await (await queueOf(queue)).clearMessages()),
+    };
+}
