@@ -29,10 +29,12 @@ export function tabbedText({ columns, engine, withNames }: TextResult): TextWrit
 /** NULL is empty, an empty text has its quotes. */
 const csvCell = (text: string | null): string => (text === null ? "" : text === "" || /[",\n\r]|^\s|\s$/.test(text) ? quoted(text) : text);
 
+export const csvLine = (cells: readonly (string | null)[]): string => `${cells.map(csvCell).join()}\r\n`;
+
 export function csvText({ columns, engine, withNames }: TextResult): TextWriter {
     return {
-        begin: withNames ? `${columns.map(({ name }) => csvCell(name)).join()}\r\n` : "",
-        row: (cells) => `${cells.map((value, at) => csvCell(plainText(engine, columns[at]!, value))).join()}\r\n`,
+        begin: withNames ? csvLine(columns.map(({ name }) => name)) : "",
+        row: (cells) => csvLine(cells.map((value, at) => plainText(engine, columns[at]!, value))),
         end: () => "",
     };
 }

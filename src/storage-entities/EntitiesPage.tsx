@@ -9,6 +9,7 @@ import { AccountLabel } from "../storage/AccountLabel.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { addColumn } from "./addColumn.ts";
 import { EntityChanges } from "./EntityChanges.tsx";
+import { EntityImports } from "./EntityImports.tsx";
 import type { EntityModel } from "./entityModel.ts";
 import { entitiesCounted } from "./entityRequests.ts";
 import type { EntityState } from "./entityState.ts";
@@ -77,6 +78,12 @@ function Bar({ state, model }: { state: EntityState; model: EntityModel | undefi
                     <IconButton icon="column" label="Columns" />
                 </MenuButton>
             )}
+            <CommandButton command="importEntities" icon="import">
+                Import…
+            </CommandButton>
+            <CommandButton command="exportEntities" icon="export">
+                Export…
+            </CommandButton>
         </div>
     );
 }
@@ -141,6 +148,7 @@ export default function EntitiesPage({ id, state }: TabProps<EntityState>): Reac
     return (
         <div className="entities-page">
             <Bar state={state} model={model} />
+            <EntityImports account={state.account} table={state.table} />
             {model && <Entities model={model} />}
         </div>
     );

@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import type { EntityValue } from "../../backend/azure-storage/tables/entityValues.ts";
@@ -91,4 +93,35 @@ test("entities keep their types when they are changed, and others' changes are n
         ["000385", double("12.0")],
     ]);
     expect(entities[1]!.values).toEqual({ weight: double("5.0"), track, sentAt, note: text("theirs") });
+}, 60_000);
+
+test("entities go into a file and come from one, and those that are there can stay", async () => {
+    await fill("letters", {
+        "1": { weight: double("2.0"), note: text("") },
+        "2": { weight: text("heavy") },
+        "3": { weight: double("0.5") },
+    });
+    await openTable("letters");
+    const { page } = window;
+    await page.getByLabel("Filter weight").fill("< 1");
+    await press("Enter");
+    await page.getByText("1 entity", { exact: true }).waitFor();
+    await page.getByRole("button", { name: "Show all entities" }).click();
+    await page.getByText("3 entities").waitFor();
+    await page.getByRole("button", { name: "Export…" }).click();
+    const file = join(window.userData, "letters.csv");
+    await page.getByLabel("Name of the file").fill(file);
+    await press("Enter");
+    await page.getByText("3 entities in").waitFor();
+    expect(readFileSync(file, "utf8")).toBe(
+        'PartitionKey,RowKey,weight (Double),note (String)\r\nDE-24103,1,2.0,""\r\nDE-24103,2,heavy\u00a0String,\r\nDE-24103,3,0.5,\r\n',
+    );
+    writeFileSync(file, "PartitionKey,RowKey,weight (Double),from\nDE-24103,3,1,x\nDE-24103,4,5,y\nDE-24103,5,much,z\n");
+    await page.getByRole("button", { name: "Import…" }).click();
+    await page.getByLabel("Find in this folder, or type a path").fill(file);
+    await press("Enter");
+    await page.getByText("Import 2 entities into letters?").waitFor();
+    await page.getByRole("button", { name: "Import, keep existing ones" }).click();
+    await page.getByText("1 entity imported into letters. 1 entity was there already and stays.").waitFor();
+    await page.getByText("4 entities").waitFor();
 }, 60_000);

@@ -2,6 +2,7 @@ import { lazy } from "react";
 import { ask } from "../pieces/questions.tsx";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
+import { exportEntities, importEntities } from "./importEntities.tsx";
 import { entitiesCounted } from "./entityRequests.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
 import { entitiesOf, useEntityMark } from "./openEntities.ts";
@@ -66,6 +67,16 @@ export const entitiesTab: TabKind<EntityState> = {
             keys: ["Ctrl+Shift+F"],
             applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => entitiesOf(id)!.toggleWhere(),
+        },
+        importEntities: {
+            label: "Import entities from a CSV file",
+            applies: (id) => entitiesOf(id) !== undefined,
+            run: (id) => void importEntities(entitiesOf(id)!),
+        },
+        exportEntities: {
+            label: "Export all entities that fit as CSV",
+            applies: (id) => entitiesOf(id) !== undefined,
+            run: (id) => void exportEntities(entitiesOf(id)!),
         },
     },
     mayClose: mayCloseEntities,

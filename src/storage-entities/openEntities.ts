@@ -20,6 +20,10 @@ const subscribe = (listener: () => void): (() => void) => {
 
 export const entitiesOf = (tab: string): EntityModel | undefined => models.get(tab);
 
+/** Those of a table, in whatever tabs. */
+export const shownEntities = (account: string, table: string): EntityModel[] =>
+    [...models.values()].filter((model) => model.account === account && model.table === table);
+
 /** Undefined until somebody opens them. */
 export const useEntities = (tab: string): EntityModel | undefined => useSyncExternalStore(subscribe, () => models.get(tab));
 

@@ -1,13 +1,21 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
 import type { EntityValue } from "./entityValues.ts";
+import { exportEntities } from "./exportEntities.ts";
+import { checkFile, tablesIo } from "./import/importFile.ts";
+import type { ImportJobInputs } from "./import/job/importJobInputs.ts";
+import { runImportAttempt, SOURCE_CHANGED_MESSAGE } from "./import/job/importRun.ts";
 import { createSdkTablePort } from "./sdkTablePort.ts";
 import type { Entity, EntityWrite } from "./tablePort.ts";
 import { executeTableWrites, type WrittenEntities } from "./tableWrites.ts";
 
 const tables = createSdkTablePort(emulatorClients((await databaseServer("storage"))!), "shopfiles");
 const { signal } = new AbortController();
+const call = { signal, send: async () => {} };
 type Write = EntityWrite & { without?: string[] };
 const write = (table: string, ...writes: Write[]): Promise<WrittenEntities> => {
     const named = writes.map((one) => ({ ...one, name: `${one.partition}/${one.row}` }));
@@ -47,6 +55,79 @@ test("every value comes back as it was written", async () => {
     }
     await expect(tables.create("exactValues")).rejects.toThrow("There is a table named exactValues already.");
 });
+
+test("a file gives back the very entities that it was written of", async () => {
+    await tables.create("exported");
+    await tables.create("imported");
+    const others: Entity["values"] = {
+        whole: { type: "String", text: "5\u00a0Int32" },
+        count: { type: "Int64", text: "4" },
+        more: values["yes"]!,
+    };
+    await write("exported", add("a", "1", values), add("a", " 2", others), add("b", '"3", ', {}));
+    const file = join(mkdtempSync(join(tmpdir(), "pelquin-entities-")), "all.csv");
+    expect(await exportEntities(tables, "exported", "", file, call)).toBe(3);
+    const { stamp, of, broken } = await checkFile(call, file);
+    expect({ of, broken }).toEqual({ of: 3, broken: [] });
+    const inputs: ImportJobInputs = { account: "", table: "imported", file, stamp, of, existing: "keep", done: 0, kept: 0 };
+    await runImportAttempt(inputs, tablesIo(tables), signal, async () => {});
+    const [one, other] = await Promise.all(["exported", "imported"].map((table) => tables.page(table, "", undefined, 10, signal)));
+    const plain = ({ partition, row, values }: Entity): unknown => ({ partition, row, values });
+    expect(other!.entities.map(plain)).toEqual(one!.entities.map(plain));
+});
+
+test("an import goes on where it stood unless its file has changed, and tells what it can't take", async () => {
+    await tables.create("goesOn");
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-entities-"));
+    const file = join(folder, "parcels.csv");
+    const lines = Array.from({ length: 5000 }, (_, at) => `p${at % 3},${at},${at}.5`);
+    writeFileSync(file, ["PartitionKey,RowKey,weight (Double)", ...lines, "p0,0,7"].join("\n"));
+    const { stamp, of } = await checkFile(call, file);
+    let inputs: ImportJobInputs = { account: "", table: "goesOn", file, stamp, of, existing: "replace", done: 0, kept: 0 };
+    const io = tablesIo(tables);
+    let batches = 0;
+    const breaking: typeof io = {
+        ...io,
+        write: async (...given) => {
+            batches += 1;
+            if (batches > 30) {
+                throw new Error("The network is gone.");
+            }
+            return io.write(...given);
+        },
+    };
+    const note = async (progress: Partial<ImportJobInputs>): Promise<void> => void (inputs = { ...inputs, ...progress });
+    await expect(runImportAttempt(inputs, breaking, signal, note)).rejects.toThrow("The network is gone.");
+    expect(inputs.done).toBeGreaterThan(0);
+    expect(inputs.done).toBeLessThan(5001);
+    const half = inputs;
+    await runImportAttempt(inputs, io, signal, note);
+    expect(inputs.done).toBe(5001);
+    expect((await tables.look("goesOn", { partition: "p0", row: "0" }, signal))!.values).toEqual({
+        weight: { type: "Double", text: "7.0" },
+    });
+    expect((await tables.look("goesOn", { partition: "p1", row: "4999" }, signal))!.values).toEqual({
+        weight: { type: "Double", text: "4999.5" },
+    });
+
+    writeFileSync(file, ["PartitionKey,RowKey,weight (Double)", ...lines.slice(-300), "p0,new,7"].join("\n"));
+    inputs = { ...inputs, ...(await checkFile(call, file)), existing: "keep", done: 0, kept: 0 };
+    await runImportAttempt(inputs, io, signal, note);
+    expect(inputs).toMatchObject({ done: 301, kept: 300 });
+
+    writeFileSync(file, "PartitionKey,RowKey,weight (Double),note\np,1,heavy,\np/1,2,1,\np,3,1 Int32,x\n,4,,\n");
+    await expect(runImportAttempt(half, io, signal, note)).rejects.toThrow(SOURCE_CHANGED_MESSAGE);
+    expect(await checkFile(call, file)).toMatchObject({
+        of: 1,
+        untyped: ["note"],
+        brokenCount: 3,
+        broken: [
+            { line: 2, why: 'weight: "heavy" is no Double.' },
+            { line: 3, why: "PartitionKey: a key has no / \\ # ? and no control signs." },
+            { line: 5, why: "PartitionKey is missing." },
+        ],
+    });
+}, 30_000);
 
 test("a batch is written as a whole or not at all, and never over what others have written", async () => {
     await tables.create("batches");

@@ -1,0 +1,75 @@
+import { createReadStream } from "node:fs";
+import { mkdtemp, open, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { Call } from "../../../desktop/requests.ts";
+import { replaceFile } from "../../../desktop/safeFiles.ts";
+import { explained } from "../../files/problems.ts";
+import { wholePath } from "../../files/folders.ts";
+import { csvLine } from "../../results-export/delimitedText.ts";
+import { cellOf, type EntityType } from "./entityValues.ts";
+import { headingOf } from "./import/entityFile.ts";
+import type { Entity, TablePort } from "./tablePort.ts";
+
+const pageEntities = 1000;
+/** Others may read it as the user's settings say, like any file that a program saves for them. */
+const usualMode = 0o666;
+
+/** Gives each entity as a line. Columns stand in the order in which they come, so that earlier lines only lack the last ones. */
+function createLines(): { line: (entity: Entity) => string; heading: () => string } {
+    const columns = new Map<string, EntityType>();
+    return {
+        line({ partition, row, values }) {
+            for (const [name, { type }] of Object.entries(values)) {
+                if (!columns.has(name)) {
+                    columns.set(name, type);
+                }
+            }
+            const keys = [partition, row].map((text) => cellOf({ type: "String", text }, "String"));
+            const cells = [...columns].map(([name, type]) => (Object.hasOwn(values, name) ? cellOf(values[name]!, type) : null));
+            return csvLine([...keys, ...cells]);
+        },
+        heading: () => csvLine(["PartitionKey", "RowKey", ...[...columns].map(([name, type]) => headingOf(name, type))]),
+    };
+}
+
+/** Writes all entities that fit a filter into a CSV file, which appears when it is whole. Answers how many. */
+export async function exportEntities(
+    tables: TablePort,
+    table: string,
+    filter: string,
+    path: string,
+    { signal, send }: Call<number>,
+): Promise<number> {
+    const file = wholePath(path);
+    // The first line needs the columns of all entities, which are known at the end.
+    const folder = await mkdtemp(join(tmpdir(), "pelquin-export-"));
+    const lines = createLines();
+    let count = 0;
+    try {
+        const body = join(folder, "entities");
+        const written = await open(body, "wx", 0o600);
+        try {
+            for (let next: string | undefined, isFirst = true; isFirst || next !== undefined; isFirst = false) {
+                const page = await tables.page(table, filter, next, pageEntities, signal);
+                await written.appendFile(page.entities.map(lines.line).join(""));
+                count += page.entities.length;
+                ({ next } = page);
+                await send(count);
+                signal.throwIfAborted();
+            }
+        } finally {
+            await written.close();
+        }
+        const write = async (whole: Awaited<ReturnType<typeof open>>): Promise<void> => {
+            await whole.appendFile(lines.heading());
+            for await (const piece of createReadStream(body, { signal }) as AsyncIterable<Buffer>) {
+                await whole.appendFile(piece);
+            }
+        };
+        await explained(dirname(file), () => replaceFile(file, write, usualMode));
+        return count;
+    } finally {
+        await rm(folder, { recursive: true, force: true });
+    }
+}

@@ -1,0 +1,101 @@
+import { setMaxListeners } from "node:events";
+import type { EntityWrite, TablePort } from "../tablePort.ts";
+import { batchesOf } from "../tableWrites.ts";
+import { WriteRefusal } from "../writeRefusal.ts";
+import type { FileEntity } from "./entityFile.ts";
+
+/** Partitions are written beside each other. */
+const partitionsAtOnce = 8;
+
+export interface EntityBatchWriter {
+    /** Writes entities, in their order within each partition. Answers how many were there already and have been left as they were. */
+    write(entities: readonly FileEntity[]): Promise<number>;
+}
+
+/** Within a batch each entity may stand but once, so one that comes again begins another round. */
+function roundsOf(entities: readonly FileEntity[]): FileEntity[][] {
+    const rounds: { entities: FileEntity[]; keys: Set<string> }[] = [];
+    for (const entity of entities) {
+        if (!rounds.at(-1) || rounds.at(-1)!.keys.has(entity.row)) {
+            rounds.push({ entities: [], keys: new Set() });
+        }
+        rounds.at(-1)!.entities.push(entity);
+        rounds.at(-1)!.keys.add(entity.row);
+    }
+    return rounds.map((round) => round.entities);
+}
+
+export function createEntityBatchWriter(
+    tables: Pick<TablePort, "write" | "look">,
+    table: string,
+    existing: "keep" | "replace",
+    signal: AbortSignal,
+): EntityBatchWriter {
+    // Each request under way listens to it.
+    setMaxListeners(0, signal);
+    type Write = EntityWrite & Pick<FileEntity, "line">;
+
+    async function missingOf(batch: readonly Write[]): Promise<Write[]> {
+        const there = await Promise.all(batch.map((write) => tables.look(table, write, signal)));
+        return batch.filter((_, at) => !there[at]);
+    }
+
+    async function writeBatch(batch: readonly Write[]): Promise<number> {
+        if (batch.length === 0) {
+            return 0;
+        }
+        signal.throwIfAborted();
+        try {
+            await tables.write(table, batch, signal);
+            return 0;
+        } catch (error) {
+            if (!(error instanceof WriteRefusal)) {
+                throw error;
+            }
+            const missing = existing === "keep" && error.category === "conflict" ? await missingOf(batch) : batch;
+            if (missing.length < batch.length) {
+                return batch.length - missing.length + (await writeBatch(missing));
+            }
+            const line = batch[error.at ?? 0]!.line;
+            throw new Error(`${error.at === undefined ? "From line" : "Line"} ${line}: ${error.message}`, { cause: error });
+        }
+    }
+
+    async function writePartition(entities: readonly FileEntity[]): Promise<number> {
+        let kept = 0;
+        for (const round of roundsOf(entities)) {
+            const writes = round.map((entity): Write => ({ ...entity, does: existing === "keep" ? "add" : "put" }));
+            for (const batch of batchesOf(writes)) {
+                kept += await writeBatch(batch);
+            }
+        }
+        return kept;
+    }
+
+    return {
+        async write(entities) {
+            const partitions = new Map<string, FileEntity[]>();
+            for (const entity of entities) {
+                const others = partitions.get(entity.partition);
+                if (others) {
+                    others.push(entity);
+                } else {
+                    partitions.set(entity.partition, [entity]);
+                }
+            }
+            const waiting = [...partitions.values()];
+            const kept: number[] = [];
+            const work = async (): Promise<void> => {
+                for (let next = waiting.shift(); next; next = waiting.shift()) {
+                    kept.push(await writePartition(next));
+                }
+            };
+            const all = await Promise.allSettled(Array.from({ length: partitionsAtOnce }, work));
+            const failed = all.find((one) => one.status === "rejected");
+            if (failed) {
+                throw failed.reason;
+            }
+            return kept.reduce((sum, count) => sum + count, 0);
+        },
+    };
+}

@@ -1,0 +1,141 @@
+// Entities as CSV. A column's type stands behind its name, and that of a value which has another one behind the value. Nothing
+// between two commas is a missing value, two quotes are an empty text.
+import { basename } from "node:path";
+import { findEncoding } from "../../../data-import/encodings.ts";
+import { readRows } from "../../../data-import/fileReader.ts";
+import type { FileRow } from "../../../data-import/fileRow.ts";
+import { textPieces } from "../../../data-import/fileText.ts";
+import { entityTypes, valueIn, type EntityType, type EntityValue } from "../entityValues.ts";
+import type { BrokenLine } from "../requests.ts";
+import type { EntityKey } from "../tablePort.ts";
+
+export interface FileEntity extends EntityKey {
+    /** Where in the file it begins, from 1. */
+    line: number;
+    values: Record<string, EntityValue>;
+}
+
+/** What has been read since the piece before, and which share of the file (0 to 1) that makes. */
+export interface FilePiece {
+    entities: FileEntity[];
+    broken: BrokenLine[];
+    share: number;
+}
+
+interface FileColumn {
+    name: string;
+    type: EntityType;
+    /** Other programs write each value's type into a column of its own. */
+    typeFrom?: number;
+}
+
+export interface EntityFileForm {
+    encoding: string;
+    delimiter: string;
+    /** Those without a type of their own, whose values are texts. */
+    untyped: string[];
+}
+
+const typed = new RegExp(`^(.*) \\((${entityTypes.join("|")})\\)$`, "s");
+
+export const headingOf = (name: string, type: EntityType): string => `${name} (${type})`;
+
+function columnsOf(headings: readonly (string | null)[]): FileColumn[] {
+    return headings.map((heading) => {
+        const name = heading ?? "";
+        const [, own = name, type = "String"] = typed.exec(name) ?? [];
+        const typeFrom = headings.indexOf(`${name}@type`);
+        return { name: own, type: type as EntityType, ...(typeFrom >= 0 && { typeFrom }) };
+    });
+}
+
+/** The service writes these itself, or they only tell of other columns. */
+const isNoValue = ({ name }: FileColumn): boolean => name === "" || name === "Timestamp" || name.endsWith("@type");
+
+export async function entityFileForm(file: string): Promise<EntityFileForm> {
+    const { encoding } = await findEncoding(file);
+    let start = "";
+    for await (const { text } of textPieces(file, encoding)) {
+        start = text;
+        break;
+    }
+    const [heading = ""] = start.split(/\r\n|\r|\n/, 1);
+    const [, behind, before] = /\bPartitionKey"?([,;\t])|([,;\t])"?PartitionKey\b/.exec(heading) ?? [];
+    const delimiter = behind ?? before;
+    if (delimiter === undefined || !/\bRowKey\b/.test(heading)) {
+        throw new Error(`The first line of ${basename(file)} must name the columns, PartitionKey and RowKey among them.`);
+    }
+    const names = heading.split(delimiter).map((name) => name.replace(/^"(.*)"$/, "$1"));
+    const untyped = columnsOf(names)
+        .filter((column, at) => !isNoValue(column) && !/^(?:PartitionKey|RowKey)$/.test(column.name) && column.name === names[at])
+        .filter(({ typeFrom }) => typeFrom === undefined)
+        .map(({ name }) => name);
+    return { encoding, delimiter, untyped };
+}
+
+function valueOf(row: FileRow, column: number, { name, type, typeFrom }: FileColumn): EntityValue | undefined {
+    const text = row.value(column);
+    if (text === null) {
+        return undefined;
+    }
+    const own = typeFrom === undefined ? undefined : entityTypes.find((one) => row.value(typeFrom) === `Edm.${one}`);
+    const value = valueIn(text, own ?? type);
+    if (!value) {
+        throw new Error(`${name}: "${text.slice(0, 60)}" is no ${own ?? type}.`);
+    }
+    return value;
+}
+
+/** The service takes none of these in a key. */
+const noKey = /[/\\#?\p{Cc}]/u;
+
+function entityOf(row: FileRow, columns: readonly FileColumn[]): FileEntity {
+    const values: FileEntity["values"] = {};
+    const keys: Record<string, string> = {};
+    if (row.count > columns.length) {
+        throw new Error(`It has ${row.count} values, and there are only ${columns.length} columns.`);
+    }
+    columns.forEach((column, at) => {
+        const value = isNoValue(column) ? undefined : valueOf(row, at, column);
+        if (column.name === "PartitionKey" || column.name === "RowKey") {
+            if (!value || noKey.test(value.text)) {
+                throw new Error(value ? `${column.name}: a key has no / \\ # ? and no control signs.` : `${column.name} is missing.`);
+            }
+            keys[column.name] = value.text;
+        } else if (value) {
+            values[column.name] = value;
+        }
+    });
+    return { line: row.line, partition: keys["PartitionKey"]!, row: keys["RowKey"]!, values };
+}
+
+export async function* readEntities(file: string, { encoding, delimiter }: EntityFileForm): AsyncGenerator<FilePiece> {
+    let columns: FileColumn[] | undefined;
+    let entities: FileEntity[] = [];
+    let broken: BrokenLine[] = [];
+    const take = {
+        row(row: FileRow): void {
+            if (!columns) {
+                columns = columnsOf(Array.from({ length: row.count }, (_, column) => row.value(column)));
+                return;
+            }
+            // An empty line is none.
+            if (row.count === 1 && row.value(0) === null) {
+                return;
+            }
+            try {
+                entities.push(entityOf(row, columns));
+            } catch (error) {
+                broken.push({ line: row.line, why: (error as Error).message });
+            }
+        },
+        broken: ({ line, why }: BrokenLine): unknown => broken.push({ line, why: `${why}.` }),
+    };
+    const form = { kind: "delimited", encoding, delimiter, hasNames: true, width: 0 } as const;
+    for await (const share of readRows(file, form, take)) {
+        yield { entities, broken, share };
+        entities = [];
+        broken = [];
+    }
+    yield { entities, broken, share: 1 };
+}
