@@ -72,8 +72,7 @@ test("a file gives back the very entities that it was written of", async () => {
     const inputs: ImportJobInputs = { account: "", table: "imported", file, stamp, of, existing: "keep", done: 0, kept: 0 };
     await runImportAttempt(inputs, tablesIo(tables), signal, async () => {});
     const [one, other] = await Promise.all(["exported", "imported"].map((table) => tables.page(table, "", undefined, 10, signal)));
-    const plain = ({ partition, row, values }: Entity): unknown => ({ partition, row, values });
-    expect(other!.entities.map(plain)).toEqual(one!.entities.map(plain));
+    expect(other!.entities).toMatchObject(one!.entities.map(({ partition, row, values }) => ({ partition, row, values })));
 });
 
 test("an import goes on where it stood unless its file has changed, and tells what it can't take", async () => {

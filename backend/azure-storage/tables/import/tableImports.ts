@@ -33,15 +33,18 @@ export function createTableImports(tablesOf: (account: string) => TablePort, fol
             await save(now);
             await explained(file, () =>
                 runImportAttempt(now, tablesIo(tablesOf(account)), stopped.signal, async (progress) => {
-                    const { kept, ...others } = now;
-                    now = { ...others, ...progress };
+                    now = { ...now, ...progress };
                     await save(now);
                 }),
             );
             now = { ...now, state: "done" };
         } catch (error) {
-            const { kept, ...others } = now;
-            now = { ...others, state: "stopped", ...(!stopped.signal.aborted && { why: (serviceError(error) as Error).message }) };
+            now = {
+                ...now,
+                kept: undefined,
+                state: "stopped",
+                ...(!stopped.signal.aborted && { why: (serviceError(error) as Error).message }),
+            };
         }
         running.delete(id);
         await save(now).catch(tell);

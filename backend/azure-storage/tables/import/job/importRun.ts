@@ -37,7 +37,7 @@ export async function runImportAttempt(
         kept = kept === undefined ? undefined : kept + there;
         done += step.length;
         waiting = waiting.slice(stepEntities);
-        await noteProgress({ done, ...(kept !== undefined && { kept }) });
+        await noteProgress({ done, kept });
     };
     for await (const { entities } of io.read(file)) {
         signal.throwIfAborted();
