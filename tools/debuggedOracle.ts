@@ -2,6 +2,7 @@
 // documentation tells, and a real Java program stands for its stored programs: each line does what the line of PL/SQL says.
 import { once } from "node:events";
 import { connect, createServer, type AddressInfo, type Socket } from "node:net";
+import { afterAll } from "vitest";
 import type { CatalogQuery } from "../backend/catalogQuery.ts";
 import type { Target } from "../backend/connections/savedConnection.ts";
 import type { DebugSurroundings } from "../backend/oracle-debugger/debugRun.ts";
@@ -111,9 +112,9 @@ export interface DebuggedOracle extends DebugSurroundings {
 
 const failure = (code: string, message: string): OracleFailure => Object.assign(new Error(`${code}: ${message}`), { code });
 
-/** Compiled once; it goes with the test's process. */
+/** Compiled once for a file of tests. */
 let program: JavaProgram | undefined;
-process.on("exit", () => program?.remove());
+afterAll(() => program?.remove());
 
 export function startDebuggedOracle(connection: Partial<Target["connection"]> = {}): DebuggedOracle {
     program ??= compileJava(java);
