@@ -82,7 +82,7 @@ async function read(blob: BlobClient, version: string | null, { method, headers 
  */
 export async function startStorageHistory(
     emulator: StorageEmulator,
-    { hasVersions = true, account = "shopfiles" as EmulatorAccount } = {},
+    { hasVersions = true, isDataLake = false, account = "shopfiles" as EmulatorAccount } = {},
 ): Promise<StorageHistory> {
     const service: BlobServiceClient = await emulatorClients(emulator).blob(account);
     const own = service.getContainerClient(ownContainer);
@@ -255,6 +255,9 @@ export async function startStorageHistory(
         const [, , container = "", ...path] = pathname.split("/").map(decodeURIComponent);
         const { method, headers } = request;
         if (path.length === 0) {
+            if (isDataLake && /versions|deleted/.test(query.get("include") ?? "")) {
+                throw new Refusal(409, "FeatureNotYetSupportedForHierarchicalNamespaceAccounts");
+            }
             const isList = query.get("comp") === "list" && /versions|deleted/.test(query.get("include") ?? "");
             passOn(request, response, async (answer) => {
                 if (!isList) {

@@ -39,12 +39,14 @@ interface Step {
     why?: string;
 }
 
+/** With its time where both are of one day. */
+const shortName = (one: FileContent, other: FileContent): string =>
+    (dayName(one) === dayName(other) ? contentName(one) : dayName(one)).replace(/^./, (letter) => letter.toLowerCase());
+
 /** All come back at once, so the others are named before. */
 function returnOf(place: FilePlace, contents: readonly FileContent[], content: FileContent): Step {
     const deleted = contents.filter((one) => one.deleted);
-    const others = deleted
-        .filter((one) => one !== content)
-        .map((one) => `the ${dayName(one).replace(/^./, (letter) => letter.toLowerCase())}`);
+    const others = deleted.filter((one) => one !== content).map((one) => `the ${shortName(one, content)}`);
     const itself = kindOf(content) === "file";
     return {
         text: itself

@@ -35,7 +35,7 @@ const FilePage = lazy(() => import("./FilePage.tsx"));
 
 export const fileTab: TabKind<FileTabState> = {
     name: "File",
-    icon: "file",
+    icon: "document",
     // It begins from a folder.
     beginnings: [],
     restore(stored) {

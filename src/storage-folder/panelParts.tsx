@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { HolderLease } from "../storage-file/HolderLease.tsx";
 import { ContainerHead, ContainerPart } from "../storage-properties/ContainerPart.tsx";
 import { PropertiesHead, PropertiesPart } from "../storage-properties/PropertiesPart.tsx";
 import { FilePreview, hasPreview } from "./FilePreview.tsx";
@@ -36,4 +37,5 @@ export const panelParts: readonly PanelPart[] = [
         Head: ContainerHead,
     },
     { name: "preview", applies: hasPreview, Part: FilePreview },
+    { name: "lease", applies: ({ length }) => length === 0, Part: HolderLease },
 ];

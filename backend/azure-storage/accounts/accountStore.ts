@@ -3,6 +3,7 @@ import type { Target } from "../../connections/savedConnection.ts";
 import type { SecretStore } from "../../connections/secretStore.ts";
 import { createSavedItems } from "../../savedItems.ts";
 import type { AccountQuestion, StorageAccountsState } from "./requests.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./storageAccount.ts";
 
 export interface StorageAccountStore {
@@ -114,7 +115,7 @@ export function createStorageAccountStore(
         async access(id) {
             const account = await find(id);
             if (!account) {
-                throw new Error("This storage account is no longer saved. Choose another one.");
+                throw new StorageRefusal(storageError("missing", "This storage account is no longer saved. Choose another one."));
             }
             const access = await accessOf(account, {});
             if (!account.hasSecret || Object.keys(access.secrets).length > 0) {

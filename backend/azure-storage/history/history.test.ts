@@ -21,8 +21,8 @@ const call = <Part>(send: (part: Part) => void = () => {}): Call<Part> => ({
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** An account that keeps versions, or one that keeps only what was deleted. */
-async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boolean) {
-    const history = await startStorageHistory(emulator, { account, hasVersions });
+async function openAccount(account: "shopfiles" | "shopbackup", hasVersions: boolean, isDataLake = false) {
+    const history = await startStorageHistory(emulator, { account, hasVersions, isDataLake });
     const clients = emulatorClients(history);
     const container = (await clients.blob(account)).getContainerClient("history");
     await container.createIfNotExists();
@@ -135,4 +135,12 @@ describe("an account without versions", async () => {
         expect(await handlers.setPolicy(account, { days: 14 }, {})).toEqual({ is: "written" });
         expect(await handlers.policy(account)).toEqual({});
     });
+});
+
+test("a Data Lake, which has no versions, shows the file and its snapshots", async () => {
+    const { container, contentsOf } = await openAccount("shopbackup", false, true);
+    const blob = container.getBlockBlobClient("lake.csv");
+    await blob.upload("one", 3);
+    await blob.createSnapshot();
+    expect((await contentsOf("lake.csv")).map(({ isCurrent }) => isCurrent).toSorted()).toEqual([false, true]);
 });

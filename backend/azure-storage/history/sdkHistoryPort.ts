@@ -1,4 +1,12 @@
-import type { BlobClient, BlobItem } from "@azure/storage-blob";
+import type {
+    BlobClient,
+    BlobItem,
+    ContainerClient,
+    ContainerListBlobFlatSegmentResponse,
+    ContainerListBlobsOptions,
+    RestError,
+} from "@azure/storage-blob";
+import { leaseIn } from "../leases/sdkLeasePort.ts";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
@@ -10,12 +18,6 @@ const pageSize = 1000;
 const intervalInMs = 500;
 /** A download goes on this often where it was interrupted. */
 const maxRetryRequests = 5;
-
-function leaseOf({ leaseState, leaseDuration }: BlobItem["properties"]): FileContent["lease"] {
-    return leaseState === "leased" || leaseState === "breaking"
-        ? { state: leaseState, isEndless: leaseDuration === "infinite" }
-        : undefined;
-}
 
 function contentOf({ snapshot, versionId, isCurrentVersion, deleted, properties }: BlobItem): FileContent {
     const { size = 0, changed = 0, etag = "", contentType, tier, comingTier } = plainProperties(properties);
@@ -31,8 +33,37 @@ function contentOf({ snapshot, versionId, isCurrentVersion, deleted, properties 
         tier,
         comingTier,
         deleted: deleted ? { daysLeft: properties.remainingRetentionDays } : undefined,
-        lease: isCurrent ? leaseOf(properties) : undefined,
+        lease: isCurrent ? leaseIn(properties) : undefined,
     };
+}
+
+type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
+
+/** A Data Lake has no versions, and a signed address may not reach to them: then there is less to tell. */
+const scopes: ContainerListBlobsOptions[] = [
+    { includeVersions: true, includeSnapshots: true, includeDeleted: true },
+    { includeSnapshots: true },
+    {},
+];
+
+async function* pagesOf(container: ContainerClient, options: ContainerListBlobsOptions): AsyncGenerator<Page> {
+    for (const [at, scope] of scopes.entries()) {
+        const pages = container.listBlobsFlat({ ...options, ...scope }).byPage({ maxPageSize: pageSize });
+        let first: IteratorResult<Page>;
+        try {
+            first = await pages.next();
+        } catch (error) {
+            if (at < scopes.length - 1 && [400, 403, 409].includes((error as RestError).statusCode ?? 0)) {
+                continue;
+            }
+            throw error;
+        }
+        if (!first.done) {
+            yield first.value;
+            yield* pages;
+        }
+        return;
+    }
 }
 
 export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
@@ -45,10 +76,7 @@ export function createSdkHistoryPort(clients: StorageClients): HistoryPort {
     return {
         async *list({ account, name }, path, abortSignal) {
             const container = (await clients.blob(account)).getContainerClient(name);
-            const pages = container
-                .listBlobsFlat({ prefix: path, includeVersions: true, includeSnapshots: true, includeDeleted: true, abortSignal })
-                .byPage({ maxPageSize: pageSize });
-            for await (const { segment } of pages) {
+            for await (const { segment } of pagesOf(container, { prefix: path, abortSignal })) {
                 const own = segment.blobItems.filter((item) => item.name === path);
                 yield own.map(contentOf);
                 // Longer names with the same beginning come behind.

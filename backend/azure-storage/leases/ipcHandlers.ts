@@ -12,5 +12,5 @@ export function createLeasesHandlers({ clients, leases }: StorageTools): Handler
         (await leases.list())
             .filter(({ since }) => since !== undefined)
             .map(({ holder, path, isEndless, since, problem, isLost }) => ({ holder, path, isEndless, since, problem, isLost }));
-    return { watch: watchState(shown, leases.onChange), ...keeper, break: port.break };
+    return { watch: watchState(shown, leases.onChange), look: port.look, ...keeper, break: port.break };
 }

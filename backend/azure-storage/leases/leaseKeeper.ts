@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { createTurns } from "../../../desktop/turns.ts";
 import { serviceError } from "../serviceErrors.ts";
+import type { StorageError } from "../storageErrors.ts";
 import type { HeldLease, LeasableItem, LeasePort } from "./leasePort.ts";
 import { isSameItem, type LeaseStore } from "./leaseStore.ts";
 
@@ -42,8 +43,8 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
                 }
             } catch (error) {
                 const isLost = isRefusal(error);
-                if (isLost && lease.since === undefined) {
-                    // The program ended before the service had agreed.
+                // Either the user has removed the account, or the program ended before the service had agreed.
+                if ((error as Partial<StorageError>).category === "missing" || (isLost && lease.since === undefined)) {
                     await store.remove(id);
                     return;
                 }

@@ -26,6 +26,8 @@ export interface HeldLease extends LeasableItem {
 
 /** The id of a lease is ours to choose. Whoever changes a leased item has to name it. */
 export interface LeasePort {
+    /** Nothing where there is no lease. */
+    look(item: LeasableItem): Promise<LeaseState | undefined>;
     /** An endless one stands until it is released or broken, any other ends a minute after it was renewed last. */
     acquire(item: LeasableItem, id: string, isEndless: boolean): Promise<void>;
     renew(item: LeasableItem, id: string, signal: AbortSignal): Promise<void>;

@@ -5,6 +5,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
 import { serviceError } from "../serviceErrors.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { keepLeases } from "./leaseKeeper.ts";
 import { createLeaseStore, LEASE_STORE_MAX_PER_ACCOUNT } from "./leaseStore.ts";
 import { createSdkLeasePort } from "./sdkLeasePort.ts";
@@ -42,6 +43,7 @@ test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
 
 test("a container with a lease is deleted by its holder only", async () => {
     await keeper.acquire({ holder, path: "" }, true);
+    expect(await port.look({ holder, path: "" })).toEqual({ state: "leased", isEndless: true });
     await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
     await own.getBlockBlobClient("inside.txt").upload("one", 3);
     await own.delete();
@@ -65,6 +67,17 @@ test("a lease outlives the program; one that was broken meanwhile is told as los
     await next.acquire(item, false);
     expect(await again.list()).toEqual([expect.objectContaining({ since: expect.any(Number), isEndless: false })]);
     await next.release(item);
+});
+
+test("the leases of an account that is no longer saved are forgotten", async () => {
+    const item = { holder, path: "forgotten.txt" };
+    await store.save({ id: "forgotten", ...item, isEndless: false, since: 1 });
+    const noAccount = keepLeases(store, {
+        ...port,
+        renew: () => Promise.reject(new StorageRefusal(storageError("missing", "This storage account is no longer saved."))),
+    });
+    await noAccount.renew(item);
+    expect(await store.list()).toEqual([]);
 });
 
 test("what somebody else holds isn't taken, and an account has so many leases and no more", async () => {

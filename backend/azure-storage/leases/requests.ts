@@ -1,5 +1,5 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
-import type { HeldLease, LeasableItem } from "./leasePort.ts";
+import type { HeldLease, LeasableItem, LeaseState } from "./leasePort.ts";
 
 /** Without its id, which is for the service only. */
 export type ShownLease = Omit<HeldLease, "id">;
@@ -7,6 +7,8 @@ export type ShownLease = Omit<HeldLease, "id">;
 export interface LeaseRequests {
     /** The leases that Pelquin holds or has lost, now and after each change. */
     watch: () => Lasting<ShownLease[]>;
+    /** How the lease on an item stands, whose ever it is. */
+    look: (item: LeasableItem) => LeaseState | undefined;
     acquire: (item: LeasableItem, isEndless: boolean) => void;
     /** Tries at once what else happens by itself. */
     renew: (item: LeasableItem) => void;
@@ -18,6 +20,7 @@ export interface LeaseRequests {
 
 export const LEASE_CHANNELS = {
     watch: "storage:leases:watch",
+    look: "storage:leases:look",
     acquire: "storage:leases:acquire",
     renew: "storage:leases:renew",
     release: "storage:leases:release",

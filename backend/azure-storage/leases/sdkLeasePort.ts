@@ -1,6 +1,6 @@
 import type { StorageClients } from "../storageClients.ts";
 import { checkPath, folderOf, nameOf } from "../storageItems.ts";
-import type { LeasableItem, LeasePort } from "./leasePort.ts";
+import type { LeasableItem, LeasePort, LeaseState } from "./leasePort.ts";
 
 /** In seconds: the longest that a lease with an end can have, and the sign for none. */
 const [longest, endless] = [60, -1];
@@ -13,29 +13,44 @@ interface LeaseClient {
     breakLease(seconds?: number): Promise<unknown>;
 }
 
+interface LeasedClient {
+    getProperties(): Promise<{ leaseState?: string; leaseDuration?: string }>;
+}
+
+/** What the service tells of a lease, whose ever it is. */
+export const leaseIn = ({ leaseState, leaseDuration }: Awaited<ReturnType<LeasedClient["getProperties"]>>): LeaseState | undefined =>
+    leaseState === "leased" || leaseState === "breaking" ? { state: leaseState, isEndless: leaseDuration === "infinite" } : undefined;
+
 export function createSdkLeasePort(clients: StorageClients): LeasePort {
-    async function leaseOf({ holder, path }: LeasableItem, id?: string): Promise<LeaseClient> {
+    async function clientOf({ holder, path }: LeasableItem): Promise<LeasedClient & { lease: (id?: string) => LeaseClient }> {
         checkPath(path);
         const { account, kind, name } = holder;
         if (kind === "container") {
             const container = (await clients.blob(account)).getContainerClient(name);
-            return (path === "" ? container : container.getBlobClient(path)).getBlobLeaseClient(id);
+            const client = path === "" ? container : container.getBlobClient(path);
+            return { getProperties: () => client.getProperties(), lease: (id) => client.getBlobLeaseClient(id) };
         }
         const share = (await clients.share(account)).getShareClient(name);
-        const lease =
-            path === ""
-                ? share.getShareLeaseClient(id)
-                : share.getDirectoryClient(folderOf(path).slice(0, -1)).getFileClient(nameOf(path)).getShareLeaseClient(id);
-        // Files in shares have endless leases only, which end at once when they are broken.
+        const client = path === "" ? share : share.getDirectoryClient(folderOf(path).slice(0, -1)).getFileClient(nameOf(path));
         return {
-            acquireLease: (seconds) => lease.acquireLease(seconds),
-            renewLease: (options) => lease.renewLease(options),
-            releaseLease: () => lease.releaseLease(),
-            breakLease: () => lease.breakLease(),
+            getProperties: () => client.getProperties(),
+            lease(id) {
+                const lease = client.getShareLeaseClient(id);
+                // Files in shares have endless leases only, which end at once when they are broken.
+                return {
+                    acquireLease: (seconds) => lease.acquireLease(seconds),
+                    renewLease: (options) => lease.renewLease(options),
+                    releaseLease: () => lease.releaseLease(),
+                    breakLease: () => lease.breakLease(),
+                };
+            },
         };
     }
 
+    const leaseOf = async (item: LeasableItem, id?: string): Promise<LeaseClient> => (await clientOf(item)).lease(id);
+
     return {
+        look: async (item) => leaseIn(await (await clientOf(item)).getProperties()),
         async acquire(item, id, isEndless) {
             await (await leaseOf(item, id)).acquireLease(isEndless ? endless : longest);
         },
