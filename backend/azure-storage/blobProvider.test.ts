@@ -1,10 +1,12 @@
+import { AccountSASPermissions } from "@azure/storage-blob";
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
-import { emulatorClients } from "../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
 import { startStorageHistory } from "../../tools/storageHistory.ts";
 import type { BlobPort } from "./blobPort.ts";
 import { createBlobProvider } from "./blobProvider.ts";
 import { createSdkBlobPort } from "./sdkBlobPort.ts";
+import { createStorageClients } from "./storageClients.ts";
 import { folderOf, nameOf, type StorageItem } from "./storageItems.ts";
 
 const emulator = (await databaseServer("storage"))!;
@@ -146,4 +148,17 @@ test("what would be lost or hit by a move refuses it before anything happens", a
     await expect(move("free.txt", "stuck/../taken.txt")).rejects.toThrow("can't be reached");
     await expect(provider.remove(container, "stuck/../taken.txt")).rejects.toThrow("can't be reached");
     expect(await read("taken.txt")).toBe("taken.txt");
+});
+
+test("a signed address is enough to move files", async () => {
+    await write("signed/a ?.txt");
+    const { account } = emulatorAccess(emulator);
+    const signed = client.generateAccountSasUrl(new Date(Date.now() + 60_000), AccountSASPermissions.parse("rwdlactf"), "sco");
+    const clients = createStorageClients(async () => ({
+        account: { ...account, access: "address" },
+        secrets: { signature: new URL(signed).search.slice(1) },
+    }));
+    const signedProvider = createBlobProvider(createSdkBlobPort(await clients.blob(account.id)));
+    await signedProvider.rename.run(container, "signed/", "moved by address/", signal, () => {});
+    expect(await read("moved by address/a ?.txt")).toBe("signed/a ?.txt");
 });

@@ -40,10 +40,10 @@ const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobIt
     ...((deleted || hasVersionsOnly) && { isDeleted: true }),
 });
 
-/** The tags of a blob, or none where the access doesn't reach to them. */
-export async function tagsOf(blob: BlobClient, abortSignal?: AbortSignal): Promise<Record<string, string>> {
+/** Nothing where it has none: some accounts and signatures know no tags at all. */
+export async function tagsOf(blob: BlobClient, abortSignal?: AbortSignal): Promise<Record<string, string> | undefined> {
     const { tagCount = 0 } = await blob.getProperties({ abortSignal });
-    return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : {};
+    return tagCount > 0 ? (await blob.getTags({ abortSignal })).tags : undefined;
 }
 
 export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
