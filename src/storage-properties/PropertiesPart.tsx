@@ -85,6 +85,10 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
     const summary = chosen.summary ?? emptySummary();
     const { files, only } = summary;
     const disabled = state !== "whole" || files === 0;
+    if (state === "whole" && files === 0) {
+        return <p className="muted">{summary.gone > 0 ? "It is no longer there. Read the folder anew." : "There is no file in it."}</p>;
+    }
+
     const undo = (kind: NamedKind, name: string): void => {
         const { [name]: _, ...others } = draft[kind];
         changeDraft(tab, { [kind]: others });
@@ -178,7 +182,8 @@ export function PropertiesHead({ tab }: PanelPartProps): ReactNode {
 export function PropertiesPart({ tab, holder: { account, name: container }, items }: PanelPartProps): ReactNode {
     const chosen = useChosenProperties(tab);
     useEffect(() => {
-        chooseProperties(tab, { account, container, paths: items.map(({ path }) => path) });
+        const paths = items.map(({ path }) => path);
+        chooseProperties(tab, { account, container, paths }, items.map(({ etag }) => etag).join());
     }, [tab, account, container, items]);
     useEffect(() => {
         followChanges();

@@ -8,6 +8,7 @@ import { backend } from "../backend/index.ts";
 import { ChoiceRow, Row } from "../connections/formRows.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { useAzureSettings } from "../storage/azureSettings.ts";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
 import { ClockChoice } from "./ClockChoice.tsx";
 import { DialogFrame } from "./DialogFrame.tsx";
@@ -49,7 +50,8 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
     const [clock, setClock] = useState<Clock>("own");
     const [policyId, setPolicyId] = useState("");
     const [isSigning, setSigning] = useState(false);
-    const account = useStorageAccount(target.account)?.name ?? "the account";
+    const account = useStorageAccount(target.account);
+    const user = useAzureSettings(({ signIns }) => signIns.find(({ id }) => id === account?.signIn)?.user);
 
     const policy = policies.find(({ id }) => id === policyId);
     const expiresOn = readMoment(until, clock);
@@ -86,7 +88,12 @@ function Terms({ target, choices, name }: { target: SasTarget; choices: SasChoic
     }
 
     const signers = {
-        "": signedBy === "key" ? `The key of ${account}` : "Your sign-in",
+        "":
+            signedBy === "key"
+                ? `The key of ${account?.name ?? "the account"}`
+                : user === undefined
+                  ? "Your sign-in"
+                  : `Your sign-in, ${user}`,
         ...Object.fromEntries(policies.map(({ id }) => [id, `The key, with the stored policy ${id}`])),
     };
     return (

@@ -8,6 +8,8 @@ import { propertyRequests } from "./propertyRequests.ts";
 
 export interface ChosenProperties {
     items: ChosenItems;
+    /** The etags in the list that they were chosen from. */
+    seen: string;
     /** "waits" until the user wants them to be counted. */
     state: "waits" | "reading" | "whole" | "stopped" | "failed";
     summary?: Summary;
@@ -81,10 +83,16 @@ const isSame = (one: ChosenItems, other: ChosenItems): boolean =>
     && one.paths.length === other.paths.length
     && one.paths.every((path, at) => path === other.paths[at]);
 
-/** Goes over to other items. What is known of them already isn't read again. */
-export function chooseProperties(tab: string, items: ChosenItems): void {
+/** Goes over to other items. What is known of them already isn't read again unless the list shows that they have changed. */
+export function chooseProperties(tab: string, items: ChosenItems, seen: string): void {
     const before = chosenIn(tab);
     if (before && isSame(before.items, items)) {
+        if (before.seen !== seen) {
+            change(tab, { seen });
+            if (before.state !== "waits") {
+                void readProperties(tab);
+            }
+        }
         return;
     }
     if (before && wantedChange(before.draft)) {
@@ -93,7 +101,7 @@ export function chooseProperties(tab: string, items: ChosenItems): void {
     readings.get(tab)?.cancel();
     readings.delete(tab);
     const key = drafts.size > 0 ? JSON.stringify(items) : "";
-    put(tab, { items, state: "waits", draft: drafts.get(key) ?? emptyDraft });
+    put(tab, { items, seen, state: "waits", draft: drafts.get(key) ?? emptyDraft });
     drafts.delete(key);
     if (items.paths.length <= fewFiles && !items.paths.some((path) => path.endsWith("/"))) {
         void readProperties(tab);

@@ -11,12 +11,9 @@ import type { PropertyRequests } from "./requests.ts";
 import { accessPolicies, createSdkPropertiesPort } from "./sdkPropertiesPort.ts";
 import { addToSummary, emptySummary } from "./summary.ts";
 
-export function createPropertiesHandlers({ clients, leases }: StorageTools): Handlers<PropertyRequests> {
+export function createPropertiesHandlers({ clients }: StorageTools): Handlers<PropertyRequests> {
     const containerOf = async (account: string, container: string) => (await clients.blob(account)).getContainerClient(container);
-    const portOf = async (account: string, container: string) =>
-        createSdkPropertiesPort(await containerOf(account, container), (path) =>
-            leases.leaseIdOf({ account, kind: "container", name: container }, path),
-        );
+    const portOf = async (account: string, container: string) => createSdkPropertiesPort(await containerOf(account, container));
     const runs = createChangeRuns(portOf);
     return {
         summarize: {

@@ -8,7 +8,6 @@ import { saveAcl } from "./aclSaving.ts";
 import { createChangeRuns, type ChangeRuns } from "./changeRuns.ts";
 import { chosenFiles } from "./chosenFiles.ts";
 import type { ChangeRun, WantedChange } from "./requests.ts";
-import { createPropertiesOps } from "./propertiesOps.ts";
 import type { FileProperties, PropertiesPort } from "./propertiesPort.ts";
 import { accessPolicies, createSdkPropertiesPort } from "./sdkPropertiesPort.ts";
 import { createTierOps, type TierChange } from "./tierOps.ts";
@@ -144,30 +143,13 @@ test("what comes out of the archive does so with the wanted priority, and is nev
     ];
     for (const [given, wanted, expected] of cases) {
         let sent: unknown;
-        const setTier = async (_: FileProperties, ...terms: unknown[]): Promise<void> => {
+        const setTier = async (_: string, ...terms: unknown[]): Promise<void> => {
             sent = terms;
         };
         const ops = createTierOps({ setTier } as unknown as PropertiesPort);
         const outcome = await ops.change(given, wanted).catch(({ category }: StorageError) => category);
         expect(outcome === true ? sent : outcome).toEqual(expected);
     }
-});
-
-test("a file that Pelquin holds the lease of can be changed, one that another holds can't", async () => {
-    const container = await newContainer("properties-lease");
-    const blob = container.getBlockBlobClient("x");
-    await blob.upload("1", 1);
-    const { leaseId } = await blob.getBlobLeaseClient().acquireLease(-1);
-    const wanted = { properties: { metadata: { by: "me" } } };
-    expect(await change(container, ["x"], wanted)).toMatchObject({
-        failed: 1,
-        failures: [{ message: expect.stringMatching(/^Somebody holds a lease/) }],
-    });
-    const port = createSdkPropertiesPort(container, async () => leaseId);
-    const file = (await port.look("x", never))!;
-    expect(await createPropertiesOps(port).change(file, { ...wanted.properties, tags: { a: "1" }, headers: { contentType: "a/b" } })).toBe(
-        true,
-    );
 });
 
 test("a file that somebody else has changed since it was read stays as it is", async () => {

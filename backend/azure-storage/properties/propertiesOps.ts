@@ -54,11 +54,11 @@ export const createPropertiesOps = (port: PropertiesPort): PropertiesOps => ({
                 done.push("headers");
             }
             if (metadata) {
-                etag = await port.setMetadata(file, metadata, etag);
+                etag = await port.setMetadata(file.path, metadata, etag);
                 done.push("metadata");
             }
             if (tags) {
-                await port.setTags(file, tags, etag);
+                await port.setTags(file.path, tags, etag);
             }
         } catch (thrown) {
             const error = serviceError(thrown);

@@ -39,8 +39,8 @@ export interface PropertiesPort {
     look(path: string, signal: AbortSignal): Promise<FileProperties | undefined>;
     /** Writes all headers anew, and the sum with them. Answers the new etag, as the next does. */
     setHeaders(file: FileProperties, headers: FileProperties["headers"], etag: string): Promise<string>;
-    setMetadata(file: FileProperties, metadata: Record<string, string>, etag: string): Promise<string>;
-    setTags(file: FileProperties, tags: Record<string, string>, etag: string): Promise<void>;
+    setMetadata(path: string, metadata: Record<string, string>, etag: string): Promise<string>;
+    setTags(path: string, tags: Record<string, string>, etag: string): Promise<void>;
     /** The service takes no etag here. */
-    setTier(file: FileProperties, tier: Tier, priority?: ArchivePriority): Promise<void>;
+    setTier(path: string, tier: Tier, priority?: ArchivePriority): Promise<void>;
 }

@@ -49,11 +49,7 @@ type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;
  * Everything is read from lists: only they keep the letter case of metadata's names, which would otherwise be lost with the
  * first change.
  */
-export function createSdkPropertiesPort(
-    container: ContainerClient,
-    /** That of the lease that Pelquin holds on a file. */
-    leaseIdOf: (path: string) => Promise<string | undefined> = async () => undefined,
-): PropertiesPort {
+export function createSdkPropertiesPort(container: ContainerClient): PropertiesPort {
     let hasTags = true;
 
     async function* pages(list: (includeTags: boolean) => AsyncIterableIterator<Page>): AsyncGenerator<FileProperties[]> {
@@ -86,10 +82,6 @@ export function createSdkPropertiesPort(
         return container.getBlobClient(path);
     };
 
-    const leaseOf = async ({ path, isLeased }: FileProperties): Promise<{ leaseId?: string }> => ({
-        leaseId: isLeased ? await leaseIdOf(path) : undefined,
-    });
-
     return {
         below: (prefix, abortSignal) =>
             pages((includeTags) => container.listBlobsFlat({ prefix, includeMetadata: true, includeTags, abortSignal }).byPage(pageSize)),
@@ -105,9 +97,9 @@ export function createSdkPropertiesPort(
             const [file] = (value ?? []) as FileProperties[];
             return file?.path === path ? file : undefined;
         },
-        async setHeaders(file, headers, etag) {
+        async setHeaders({ path, contentHash }, headers, etag) {
             const { contentType, contentEncoding, contentLanguage, contentDisposition, cacheControl } = headers;
-            const answer = await of(file.path).setHTTPHeaders(
+            const answer = await of(path).setHTTPHeaders(
                 {
                     blobContentType: contentType,
                     blobContentEncoding: contentEncoding,
@@ -115,21 +107,18 @@ export function createSdkPropertiesPort(
                     blobContentDisposition: contentDisposition,
                     blobCacheControl: cacheControl,
                     // What isn't given is taken away.
-                    blobContentMD5: file.contentHash,
+                    blobContentMD5: contentHash,
                 },
-                { conditions: { ...(await leaseOf(file)), ifMatch: etag } },
+                { conditions: { ifMatch: etag } },
             );
             return answer.etag!;
         },
-        async setMetadata(file, metadata, etag) {
-            const conditions = { ...(await leaseOf(file)), ifMatch: etag };
-            return (await of(file.path).setMetadata(metadata, { conditions })).etag!;
+        setMetadata: async (path, metadata, etag) => (await of(path).setMetadata(metadata, { conditions: { ifMatch: etag } })).etag!,
+        async setTags(path, tags, etag) {
+            await of(path).setTags(tags, { conditions: { ifMatch: etag } });
         },
-        async setTags(file, tags, etag) {
-            await of(file.path).setTags(tags, { conditions: { ...(await leaseOf(file)), ifMatch: etag } });
-        },
-        async setTier(file, tier, rehydratePriority) {
-            await of(file.path).setAccessTier(tier, { rehydratePriority, conditions: await leaseOf(file) });
+        async setTier(path, tier, rehydratePriority) {
+            await of(path).setAccessTier(tier, { rehydratePriority });
         },
     };
 }

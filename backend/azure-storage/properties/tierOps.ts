@@ -18,8 +18,7 @@ const refuse = (message: string): never => {
 
 /** A file that comes out of the archive counts as one of its new tier already: asking again only makes it quicker. */
 export const createTierOps = (port: PropertiesPort): TierOps => ({
-    async change(file, { tier, priority }) {
-        const { kind, tier: present, comingTier, priority: given } = file;
+    async change({ path, kind, tier: present, comingTier, priority: given }, { tier, priority }) {
         if (kind !== "block") {
             refuse(`It is ${kind === "page" ? "a page" : "an append"} blob, and only block blobs have tiers.`);
         }
@@ -30,7 +29,7 @@ export const createTierOps = (port: PropertiesPort): TierOps => ({
         if ((comingTier ?? present) === tier && !isQuicker) {
             return false;
         }
-        await port.setTier(file, tier, present === "Archive" ? priority : undefined);
+        await port.setTier(path, tier, present === "Archive" ? priority : undefined);
         return true;
     },
 });

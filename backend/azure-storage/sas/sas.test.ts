@@ -1,8 +1,14 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { AnonymousCredential, BlobClient, BlobServiceClient } from "@azure/storage-blob";
 import { DirectorySASPermissions } from "@azure/storage-file-datalake";
 import { FileSASPermissions } from "@azure/storage-file-share";
 import { expect, test } from "vitest";
+import { makeCertificate } from "../../../tools/certificate.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { madeUpToken } from "../../../tools/entraDouble.ts";
+import { emulatorAccess, emulatorClients, startEmulatorForTokens } from "../../../tools/storageEmulator.ts";
 import type { StorageAccount } from "../accounts/storageAccount.ts";
 import { createStorageClients } from "../storageClients.ts";
 import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
@@ -59,6 +65,35 @@ test("an address that refers to a stored policy is taken back with it", async ()
     expect(await answerOf(target, { policy: "readers" })).toBe("1");
     await write([]);
     expect(await answerOf(target, { policy: "readers" })).toBe(403);
+});
+
+test("who has signed in signs without the account's key", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-sas-"));
+    const files = makeCertificate(folder);
+    const tokens = await startEmulatorForTokens(files);
+    try {
+        const endpoint = `https://127.0.0.1:${tokens.blob}/${account}`;
+        // The clients pass it on to their requests, though their types leave it out.
+        const options: object = { tlsOptions: { ca: readFileSync(files.certificate, "utf8") } };
+        const token = { token: madeUpToken("https://storage.azure.com", "anna@shop.example"), expiresOnTimestamp: soon() };
+        const client = new BlobServiceClient(endpoint, { getToken: async () => token }, options);
+        const container = client.getContainerClient("signed");
+        await container.create();
+        await container.getBlockBlobClient("a b/ü#").upload("1", 1);
+        const signedIn: StorageAccount = { ...emulatorAccess(emulator).account, access: "signIn", endpoints: { blob: endpoint } };
+        const byToken = createSdkSasPort({
+            ...clients,
+            access: async () => ({ account: signedIn, secrets: {} }),
+            blob: async () => client,
+        });
+        const target: SasTarget = { account, holder: { kind: "container", name: "signed" }, path: "a b/ü#" };
+        const address = await byToken.sign(target, { permissions: "r", expiresOn: soon() });
+        expect(String(await new BlobClient(address, new AnonymousCredential(), options).downloadToBuffer())).toBe("1");
+        await expect(byToken.sign({ account }, { permissions: "r", expiresOn: soon() })).rejects.toMatchObject({ category: "unsupported" });
+    } finally {
+        tokens.process.kill("SIGKILL");
+        rmSync(folder, { recursive: true });
+    }
 });
 
 test("folders of a Data Lake and files of a share are named as their services do", async () => {
