@@ -42,7 +42,10 @@ async function readList(account: string, content: StorageContent): Promise<void>
     const reading = storageContentRequests.list(account, content).onPart((names) => {
         if (readings.get(key) === reading) {
             pages.push(names);
-            tellPages();
+            // The tree takes its time to draw a long list anew.
+            if (pages.length < 10 || pages.length % 10 === 0) {
+                tellPages();
+            }
         }
     });
     readings.set(key, reading);
