@@ -23,7 +23,7 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ],
     AuthorizationPermissionMismatch: [
         "denied",
-        "This sign-in may not do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough.",
+        "This sign-in may not do that. It needs a role for the data, such as Storage Blob Data Contributor; owning the account isn't enough. Get one, or use the account's key by its menu.",
     ],
     AuthorizationProtocolMismatch: ["denied", "This signed address works over https only. Use its https address."],
     InsufficientAccountPermissions: ["denied", "The signed address doesn't allow this. Ask for one that does."],

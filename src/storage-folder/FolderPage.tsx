@@ -5,6 +5,7 @@ import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
+import { SignedInAs } from "../storage/AccountLabel.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow } from "../workspace/commands.ts";
@@ -55,6 +56,7 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
             )}
             {list.state === "full" && <span>Only {mostItems.toLocaleString("en")} are shown. Find others by a part of their names.</span>}
             {list.state === "failed" && items.length > 0 && <span className="status-failure">{list.failure}</span>}
+            <SignedInAs account={state.holder.account} />
         </div>
     );
 }

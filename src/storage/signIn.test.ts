@@ -38,19 +38,25 @@ test("who has signed in is offered the accounts of all subscriptions, and goes o
     const saved = () => JSON.parse(readFileSync(join(userData, "storageAccounts.json"), "utf8"));
     expect(saved()).toMatchObject([{ access: "signIn" }]);
 
+    // Nobody has to wait for the list.
+    await row("shopfiles").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Open a container by name…" }).click();
+    await page.getByRole("textbox", { name: "Name", exact: true }).fill("invoices");
+    await page.keyboard.press("Enter");
+    await page.getByText(`Signed in as ${user}`).waitFor();
+
     await row("shopfiles").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Use its key…" }).click();
     await page.getByRole("button", { name: "Use the key" }).click();
     await page.getByText("shopfiles is reached by its key.").waitFor();
     expect(saved()).toMatchObject([{ access: "key", hasSecret: true }]);
 
-    // Without a keyring the key has to be given once a start.
+    // Without a keyring the key has to be given once a start, to whatever needs it first: here the open container.
     await page.close();
     await window.app.end();
     await window.start();
     await window.open();
-    await row("shopfiles").locator(".twist").click();
     await window.page.getByRole("heading", { name: "What is the key of shopfiles?" }).waitFor();
     await window.page.getByRole("button", { name: "Leave it" }).click();
-    await window.page.getByText("shopfiles can't be reached without its key.").waitFor();
+    await window.page.getByRole("tabpanel").getByText("shopfiles can't be reached without its key.").waitFor();
 });
