@@ -1,7 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Ipc } from "../../desktop/ipc.ts";
 import { createConnection } from "../../src/backend/connection.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
@@ -63,3 +64,18 @@ test("an account is asked in the process for storage, and what it refuses comes 
     await accounts.save(account, secrets);
     await expect(contents.list("gone", "queues")).rejects.toThrow("This storage account is no longer saved.");
 });
+
+test("leases of an earlier run are looked after before anybody asks for them", async () => {
+    const later = mkdtempSync(join(tmpdir(), "pelquin-storage-"));
+    const file = join(later, "storage", "leases.json");
+    const holder = { account: "removed since", kind: "container", name: "exports" };
+    mkdirSync(join(later, "storage"));
+    writeFileSync(file, JSON.stringify([{ id: "a", holder, path: "price list.csv", isEndless: false, since: 1 }]));
+    const secrets = createSecretStore(async () => []);
+    const store = createStorageAccountStore(later, secrets, proxy);
+    const ipc = { pass() {} } as unknown as Ipc;
+    passToStorageProcess(ipc, processes, { accounts: store, azure: createAzureSettingsStore(later, secrets), proxy }, later);
+    // It finds that their account is gone.
+    await expect.poll(() => readFileSync(file, "utf8"), { timeout: 20_000 }).toBe("[]");
+    rmSync(later, { recursive: true });
+}, 30_000);

@@ -143,7 +143,9 @@ export function ContentPanel(props: Props): ReactNode {
                 </button>
             </div>
             <p className="content-step">{step.text}</p>
-            {isRead && !deleted && !isArchived && <ContentReader place={place} content={content} />}
+            {isRead && !deleted && !isArchived && (
+                <ContentReader place={place} content={content} present={contents.find((one) => one.isCurrent)} />
+            )}
         </section>
     );
 }

@@ -34,6 +34,8 @@ test("old contents come back and are read, and a lease is broken only by who say
     await row("Deleted").waitFor({ state: "detached" });
     await button("Read").click();
     await page.getByText("first", { exact: true }).waitFor();
+    await page.getByLabel("Compare with what the file holds now").check();
+    await page.locator(".modified").getByText("the third one").waitFor();
     await button("Save").click();
     // It lies over the panel for a while.
     await page.getByText(/^5 bytes in /).waitFor();
