@@ -18,16 +18,35 @@ function replacer(file) {
 const networks = (name) =>
     new RegExp(`new antlr\\.${name}\\(this, (\\w+\\._ATN), (\\w+\\.\\w+), new antlr\\.PredictionContextCache\\(\\)\\)`);
 
+const constant = /public static readonly (\w+) = (\d+);/g;
+
+/** Changes what makes lexers and parsers load slowly, and gives the constants by their names. */
+function tuneStart(file, replace) {
+    const constants = new Map([...readFileSync(file, "utf8").matchAll(constant)].map(([, name, number]) => [name, number]));
+    // Each constant would give its class another shape, with a copy of all that it had before. Those of one object come at once.
+    const all = JSON.stringify(Object.fromEntries(constants)).replaceAll(/:"(\d+)"/g, ":$1");
+    replace(/(?=public static readonly \w+ = \d+;)/, `static { Object.assign(this, ${all}); }\n    `);
+    replace(constant, "declare public static readonly $1: number;");
+    // To compile a list of a hundred thousand numbers takes the engine far longer than to read them from a string.
+    replace(
+        /(_serializedATN: number\[\] = )(\[[\d,\s-]+\])/,
+        (_, name, numbers) => `${name}JSON.parse("${numbers.replaceAll(/\s/g, "")}")`,
+    );
+    // The generator has checked what it wrote.
+    const options = "{ readOnly: false, verifyATN: false, generateRuleBypassTransitions: false }";
+    replace(/new antlr\.ATNDeserializer\(\)/, `new antlr.ATNDeserializer(${options})`);
+    return constants;
+}
+
 /**
  * A parse tree has hundreds of classes. Shared code that reads or writes their fields finds them slowly, so each class
  * assigns its own, and each rule hands what `ScriptParser` needs of its context.
  */
 export function tuneParser(file) {
     const { replace, write } = replacer(file);
-    const text = readFileSync(file, "utf8");
-    const numbers = new Map([...text.matchAll(/public static readonly (\w+) = (\d+);/g)].map(([, name, number]) => [name, number]));
+    const numbers = tuneStart(file, replace);
     // The next token is compared with one class constant after another, up to thousands in a row. By numbers the engine can jump.
-    replace(/case \w+Parser\.(\w+):/g, (label, name) => (numbers.has(name) ? `case ${numbers.get(name)}:` : label));
+    replace(/\b\w+Parser\.(\w+)\b/g, (whole, name) => numbers.get(name) ?? whole);
     replace(/extends antlr\.ParserRuleContext/g, "extends ScriptContext");
     replace(
         /(public constructor\(parent: antlr\.ParserRuleContext \| null, invokingState: number\) \{\s*)super\(parent, invokingState\);/g,
@@ -69,6 +88,7 @@ export function tuneParser(file) {
 
 export function tuneLexer(file) {
     const { replace, write } = replacer(file);
+    tuneStart(file, replace);
     replace(networks("LexerATNSimulator"), "new ScriptLexerSimulator(this, $1, $2)");
     write('import { ScriptLexerSimulator } from "../../common/scriptLexerSimulator.ts";');
 }

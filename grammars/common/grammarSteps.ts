@@ -96,22 +96,26 @@ export class GrammarSteps {
         );
     }
 
+    /** A few states in each pass wait for the end of a rule that comes later. */
     private findEnds(states: readonly ATNState[]): void {
-        for (let found = true; found;) {
-            found = false;
-            for (const state of states.filter(({ stateNumber }) => !this.ends[stateNumber])) {
-                this.ends[state.stateNumber] =
-                    this.isStop(state)
-                    || state.transitions.some(
-                        (transition) =>
-                            transition.isEpsilon
-                            && this.canEnd(transition.target.stateNumber)
-                            && (transition.transitionType !== Transition.RULE
-                                || this.canEnd((transition as RuleTransition).followState.stateNumber)),
-                    );
-                found ||= this.canEnd(state.stateNumber);
-            }
+        // The others take a token.
+        let open = states.filter((state) => state.epsilonOnlyTransitions || this.isStop(state));
+        for (let before = Infinity; open.length < before;) {
+            before = open.length;
+            open = open.filter((state) => {
+                const ends = this.isStop(state) || state.transitions.some((transition) => this.leadsToEnd(transition));
+                this.ends[state.stateNumber] = ends;
+                return !ends;
+            });
         }
+    }
+
+    private leadsToEnd(transition: Transition): boolean {
+        return (
+            transition.isEpsilon
+            && this.canEnd(transition.target.stateNumber)
+            && (transition.transitionType !== Transition.RULE || this.canEnd((transition as RuleTransition).followState.stateNumber))
+        );
     }
 
     /** Where parsing can go on behind a rule, whoever called it. */
