@@ -1,10 +1,18 @@
-import type { BlobClient, BlobGetPropertiesResponse, BlobItem, BlobServiceClient } from "@azure/storage-blob";
+import type {
+    BlobClient,
+    BlobGetPropertiesResponse,
+    BlobItem,
+    BlobServiceClient,
+    ContainerListBlobHierarchySegmentResponse,
+} from "@azure/storage-blob";
 import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
-/** Read in half a second at most, so that the first ones show at once and nothing else waits for long. */
+/** Larger ones would keep the process busy for long. */
 const maxPageSize = 1000;
+/** A fifth takes a fifth of the time, and fills a window. */
+const firstPageSize = 200;
 /** Between two questions how far a copy is (ms). */
 const intervalInMs = 500;
 
@@ -66,9 +74,14 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 includeDeleted: withDeleted,
                 includeDeletedWithVersions: withDeleted,
             });
-            for await (const { segment } of list.byPage({ maxPageSize })) {
+            let continuationToken: string | undefined;
+            do {
+                const sizes = { maxPageSize: continuationToken === undefined ? firstPageSize : maxPageSize, continuationToken };
+                const { value } = await list.byPage(sizes).next();
+                const { segment, continuationToken: next } = value as ContainerListBlobHierarchySegmentResponse;
                 yield { blobs: segment.blobItems.map(blobIn), prefixes: (segment.blobPrefixes ?? []).map(({ name }) => name) };
-            }
+                continuationToken = next;
+            } while (continuationToken);
         },
         async *all(container, prefix, abortSignal, includeSnapshots) {
             const list = client.getContainerClient(container).listBlobsFlat({ prefix, abortSignal, includeSnapshots });

@@ -233,6 +233,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
                                 onClick={() => {
                                     first.current = undefined;
                                     box.current!.scrollTop = 0;
+                                    box.current!.focus();
                                     sort({ by: column, isDescending: column === order.by && !order.isDescending });
                                 }}
                             >
