@@ -151,12 +151,18 @@ export class GridView {
         });
         this.watcher = new ResizeObserver(([entry]) => {
             const wasHidden = page.height === 0;
+            const { active } = this.model.selection;
+            const wasInSight = !wasHidden && active.row < this.model.rowCount && this.box(active).isInSight;
             ({ width: page.width, height: page.height } = entry!.contentRect);
             this.pane.style.height = `${page.height}px`;
             if (wasHidden && page.height > 0) {
                 this.returnToPlace();
             }
             this.draw();
+            // What opens below the rows doesn't hide the one that is worked on.
+            if (wasInSight && page.height > 0) {
+                this.reveal(active);
+            }
         });
         this.watcher.observe(scroller);
         this.unsubscribe = model.subscribe((from, to) => this.refresh(from, to));

@@ -63,11 +63,22 @@ export abstract class PagedModel extends GridModel {
             this.takeColumns();
             this.hasGrown(from);
         } catch (error) {
-            this.problem = growing.signal.aborted ? "Reading was stopped. Close this to go on." : (error as Error).message;
+            if (this.growing === growing) {
+                this.problem = growing.signal.aborted ? "Reading was stopped. Close this to go on." : (error as Error).message;
+            }
         } finally {
-            this.growing = undefined;
+            if (this.growing === growing) {
+                this.growing = undefined;
+            }
             this.changed(0, 0);
         }
+    }
+
+    /** Other rows are wanted, so nobody waits for the next page of these. */
+    protected giveUpGrowing(): void {
+        const { growing } = this;
+        this.growing = undefined;
+        growing?.abort();
     }
 
     /** Told when the rows from `from` on have come. */

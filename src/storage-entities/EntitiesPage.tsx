@@ -1,5 +1,6 @@
 import { useEffect, type ReactNode } from "react";
 import { Grid } from "../grid/Grid.tsx";
+import { OwnCondition } from "../grid/OwnCondition.tsx";
 import { useGrid } from "../grid/useGrid.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
@@ -15,30 +16,6 @@ import { entitiesCounted } from "./entityRequests.ts";
 import type { EntityState } from "./entityState.ts";
 import { openEntities, useEntities } from "./openEntities.ts";
 import "./entities.css";
-
-/** The service's own filter. It holds from Enter on, or when its field is left. */
-function Where({ model }: { model: EntityModel }): ReactNode {
-    return (
-        <label className="where">
-            <code>$filter</code>
-            <input
-                className="field"
-                // Whoever opens it goes on by typing.
-                autoFocus={model.where === ""}
-                defaultValue={model.where}
-                spellCheck={false}
-                aria-label="Filter in the service's own words"
-                placeholder="in the service's own words, such as weight gt 2.5 or not (track eq 5L)"
-                onBlur={({ target }) => target.value !== model.where && void model.setWhere(target.value)}
-                onKeyDown={({ key, currentTarget }) => {
-                    if (key === "Enter") {
-                        void model.setWhere(currentTarget.value);
-                    }
-                }}
-            />
-        </label>
-    );
-}
 
 function columnEntries(model: EntityModel): MenuEntries {
     const { columns, entities } = model;
@@ -71,6 +48,7 @@ function Bar({ state, model }: { state: EntityState; model: EntityModel | undefi
                 <b>{state.table}</b>
             </nav>
             <span className="push" />
+            <CommandButton command="addEntity" icon="add" />
             <CommandButton command="refreshRows" icon="refresh" />
             <CommandButton command="whereRows" icon="filter" />
             {model && (
@@ -128,7 +106,15 @@ function Entities({ model }: { model: EntityModel }): ReactNode {
     useGrid(model);
     return (
         <>
-            {model.showsWhere && <Where model={model} />}
+            {model.showsWhere && (
+                <OwnCondition
+                    word="$filter"
+                    label="Filter in the service's own words"
+                    placeholder="in the service's own words, such as weight gt 2.5 or not (track eq 5L)"
+                    value={model.where}
+                    set={(where) => model.setWhere(where)}
+                />
+            )}
             <div className="entity-rows" data-region="content" data-focus role="region" aria-label="Entities">
                 <Grid model={model} label={`Entities of ${model.table}`} />
             </div>

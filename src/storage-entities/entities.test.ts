@@ -125,3 +125,40 @@ test("entities go into a file and come from one, and those that are there can st
     await page.getByText("1 entity imported into letters. 1 entity was there already and stays.").waitFor();
     await page.getByText("4 entities").waitFor();
 }, 60_000);
+
+test("a table is made, gets its first entity and column, and is deleted", async () => {
+    await openWithAccount(window, emulatorAccess(emulator));
+    const { page } = window;
+    const menuOf = (name: string): Promise<void> => page.getByRole("treeitem", { name }).click({ button: "right" });
+    await menuOf("shopfiles");
+    await page.getByRole("menuitem", { name: "New table…" }).click();
+    await page.getByLabel("Name").fill("stamps");
+    await press("Enter");
+    await page.getByText("0 entities").waitFor();
+    await page.getByRole("button", { name: "Columns" }).click();
+    await page.getByRole("menuitem", { name: "Add a column…" }).click();
+    await page.getByLabel("Name").fill("price");
+    await page.getByLabel("Type").fill("double");
+    await press("Enter");
+    await page.getByRole("button", { name: "Add an entity" }).click();
+    for (const [column, typed] of ["DE", "1", "0.95"].entries()) {
+        await cell(0, column).click();
+        await page.keyboard.type(typed);
+        await press("Enter");
+    }
+    await cell(0, 2).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Type of this value" }).click();
+    await page.getByRole("menuitemradio", { name: "String" }).click();
+    await page.locator(".statements").getByText('DE / 1: price "0.95" (String)').waitFor();
+    await press("Control+S");
+    await page.getByText("1 entity saved.").waitFor();
+    expect((await tables.look("stamps", { partition: "DE", row: "1" }, signal))!.values).toEqual({ price: text("0.95") });
+
+    await page.getByRole("treeitem", { name: "shopfiles" }).click();
+    await press("ArrowRight");
+    await menuOf("stamps");
+    await page.getByRole("menuitem", { name: "Delete…" }).click();
+    await page.getByRole("button", { name: "Delete stamps" }).click();
+    await page.getByText("stamps is deleted.").waitFor();
+    await expect.poll(() => page.getByRole("treeitem", { name: "stamps" }).count()).toBe(0);
+}, 60_000);

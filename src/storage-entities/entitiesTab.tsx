@@ -1,7 +1,9 @@
 import { lazy } from "react";
+import { addRow } from "../grid/editing.ts";
 import { ask } from "../pieces/questions.tsx";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
+import { focusContent } from "../workspace/focus.ts";
 import { exportEntities, importEntities } from "./importEntities.tsx";
 import { entitiesCounted } from "./entityRequests.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
@@ -67,6 +69,14 @@ export const entitiesTab: TabKind<EntityState> = {
             keys: ["Ctrl+Shift+F"],
             applies: (id) => entitiesOf(id) !== undefined,
             run: (id) => entitiesOf(id)!.toggleWhere(),
+        },
+        addEntity: {
+            label: "Add an entity",
+            applies: (id) => entitiesOf(id)?.hasBegun === true,
+            run(id) {
+                addRow(entitiesOf(id)!);
+                focusContent();
+            },
         },
         importEntities: {
             label: "Import entities from a CSV file",

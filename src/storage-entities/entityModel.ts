@@ -90,7 +90,7 @@ export class EntityModel extends PagedModel {
 
     /** Answers whether they came. */
     private async read(filters: GridModel["filters"], where: string, atLeast?: number): Promise<boolean> {
-        this.growing?.abort();
+        this.giveUpGrowing();
         const hasCome = await this.work("Reading entities", async (signal) => {
             await this.entities.begin(this.filterText(filters, where), signal, atLeast);
             return true;

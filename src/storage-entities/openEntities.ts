@@ -2,6 +2,7 @@ import { useSyncExternalStore } from "react";
 import { activateTab, onTabClosed, openTab, setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { EntityModel } from "./entityModel.ts";
 import { restoreEntityState, type EntityState } from "./entityState.ts";
+import { typeEntries } from "./typeEntries.ts";
 import { keepChanges, takeKeptChanges } from "./keptEntities.ts";
 
 export const entitiesKind = "entities";
@@ -43,6 +44,7 @@ export async function openEntities(tab: string, state: EntityState): Promise<voi
         const model = new EntityModel(state);
         await takeKeptChanges(tab, model);
         model.onWanted = (wanted) => setTabState(tab, { ...state, ...wanted });
+        model.ownEntries = () => typeEntries(model);
         let { rows } = model.changes;
         model.subscribe(() => {
             if (model.changes.rows !== rows) {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, type ReactNode } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { OwnCondition } from "../grid/OwnCondition.tsx";
 import { useGrid } from "../grid/useGrid.ts";
 import { GridWithMap, MapStatus } from "../map/GridWithMap.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
@@ -17,30 +18,6 @@ import type { TableModel } from "./tableModel.ts";
 import type { TableState } from "./tableState.ts";
 import "./tables.css";
 
-/** A condition in the user's own SQL. It holds from Enter on, or when its field is left. */
-function Where({ model }: { model: TableModel }): ReactNode {
-    return (
-        <label className="where">
-            <code>WHERE</code>
-            <input
-                className="field"
-                // Whoever opens it goes on by typing.
-                autoFocus={model.where === ""}
-                defaultValue={model.where}
-                spellCheck={false}
-                aria-label="Condition in SQL"
-                placeholder="a condition in SQL, such as total > 100 or note is null"
-                onBlur={({ target }) => target.value !== model.wanted.where && void model.setWhere(target.value)}
-                onKeyDown={({ key, currentTarget }) => {
-                    if (key === "Enter") {
-                        void model.setWhere(currentTarget.value);
-                    }
-                }}
-            />
-        </label>
-    );
-}
-
 /** The arrow behind a name, with some room around it (pixels). */
 const arrowWidth = 16;
 
@@ -50,7 +27,15 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
     const engine = connectionOf(model.place.connection)?.engine;
     return (
         <>
-            {model.showsWhere && <Where model={model} />}
+            {model.showsWhere && (
+                <OwnCondition
+                    word="WHERE"
+                    label="Condition in SQL"
+                    placeholder="a condition in SQL, such as total > 100 or note is null"
+                    value={model.where}
+                    set={(where) => model.setWhere(where)}
+                />
+            )}
             <div
                 className="table-rows"
                 data-region="content"
