@@ -90,7 +90,7 @@ export function policyProblem(draft: PolicyDraft, { policies }: AccessDraft, clo
     if (id === "" || id.length > 64) {
         return "It needs a name of up to 64 characters.";
     }
-    if (policies.some((other) => other !== draft && other.id.trim() === id)) {
+    if (policies.some((other) => other.key !== draft.key && other.id.trim() === id)) {
         return `Two are called ${id}.`;
     }
     return (["startsOn", "expiresOn"] as const).some((limit) => Number.isNaN(limitOf(draft, limit, clock)))
