@@ -5,13 +5,10 @@ import { sizeText } from "../files/fileFacts.ts";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { readFolder } from "../storage-folder/folderLists.ts";
-import { restoreFolderState } from "../storage-folder/folderState.ts";
 import { shownMoment } from "../storage/moments.ts";
 import type { PanelPartProps } from "../storage-folder/panelParts.tsx";
-import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { changeProblem, emptyDraft, typedOver, wantedChange, type NamedKind } from "./changeDraft.ts";
-import { followChanges, onChangesEnded } from "./changeRuns.tsx";
+import { followChanges } from "./changeRuns.tsx";
 import {
     changeDraft,
     chooseProperties,
@@ -80,12 +77,14 @@ function FileFacts({ file: { kind, size, created, contentHash } }: { file: FileP
     );
 }
 
+const isKnown = ({ state }: ChosenProperties): boolean => state === "whole" || state === "anew";
+
 function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): ReactNode {
-    const { state, draft } = chosen;
+    const { draft } = chosen;
     const summary = chosen.summary ?? emptySummary();
     const { files, only } = summary;
-    const disabled = state !== "whole" || files === 0;
-    if (state === "whole" && files === 0) {
+    const disabled = !isKnown(chosen);
+    if (isKnown(chosen) && files === 0) {
         return <p className="muted">{summary.gone > 0 ? "It is no longer there. Read the folder anew." : "There is no file in it."}</p>;
     }
 
@@ -185,18 +184,10 @@ export function PropertiesPart({ tab, holder: { account, name: container }, item
         const paths = items.map(({ path }) => path);
         chooseProperties(tab, { account, container, paths }, items.map(({ etag }) => etag).join());
     }, [tab, account, container, items]);
-    useEffect(() => {
-        followChanges();
-        return onChangesEnded((run) => {
-            if (run.items.account === account && run.items.container === container) {
-                void readProperties(tab);
-                void readFolder(tab, restoreFolderState(useWorkspaceStore.getState().getTab(tab)?.state));
-            }
-        });
-    }, [tab, account, container]);
+    useEffect(followChanges, []);
     if (!chosen) {
         return null;
     }
-    const isCounted = chosen.state === "whole" || (chosen.state === "reading" && !chosen.items.paths.some((path) => path.endsWith("/")));
+    const isCounted = isKnown(chosen) || (chosen.state === "reading" && !chosen.items.paths.some((path) => path.endsWith("/")));
     return isCounted ? <Fields tab={tab} chosen={chosen} /> : <Counting tab={tab} chosen={chosen} />;
 }

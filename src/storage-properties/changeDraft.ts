@@ -39,9 +39,9 @@ export function typedOver<Values extends Partial<Record<string, string | null>>>
     files: number,
 ): Values {
     const { [name]: _, ...others } = values;
-    const isSameForAll = shared !== undefined && shared.files === files && shared.value === text;
-    const wasEmpty = shared?.value === undefined && text === "";
-    return (isSameForAll || wasEmpty ? others : { ...others, [name]: text === "" ? null : text }) as Values;
+    // What only some of them have isn't in the field.
+    const shown = shared?.files === files ? (shared.value ?? "") : "";
+    return (text === shown ? others : { ...others, [name]: text === "" ? null : text }) as Values;
 }
 
 const withAdded = (values: Record<string, string | null>, added: readonly NewNamed[]): Record<string, string | null> => ({

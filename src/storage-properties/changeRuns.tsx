@@ -3,16 +3,26 @@ import type { ChangeRun } from "../../backend/azure-storage/properties/requests.
 import { ask } from "../pieces/questions.tsx";
 import { tell, tellWork, type ShownWork } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
+import { folderListOf, readFolder } from "../storage-folder/folderLists.ts";
+import { restoreFolderState } from "../storage-folder/folderState.ts";
+import { useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { refreshProperties } from "./chosenProperties.ts";
 import { propertyRequests } from "./propertyRequests.ts";
 
 const shown = new Map<string, ShownWork>();
 const told = new Set<string>();
-const listeners = new Set<(run: ChangeRun) => void>();
 
-/** Calls back with each run that has ended, until the returned function is called. */
-export function onChangesEnded(listener: (run: ChangeRun) => void): () => void {
-    listeners.add(listener);
-    return () => listeners.delete(listener);
+/** Shows it in all folders of the container that are open. */
+function refreshFolders({ items: { account, container } }: ChangeRun): void {
+    for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
+        if (kind === "folder" && folderListOf(id)) {
+            const folder = restoreFolderState(state);
+            if (folder.holder.account === account && folder.holder.kind === "container" && folder.holder.name === container) {
+                void readFolder(id, folder);
+                refreshProperties(id);
+            }
+        }
+    }
 }
 
 const doneIn = ({ changed, same, failed }: ChangeRun): number => changed + same + failed;
@@ -80,7 +90,7 @@ function show(run: ChangeRun): void {
     shown.get(id)?.end();
     shown.delete(id);
     tellEnd(run);
-    listeners.forEach((listener) => listener(run));
+    refreshFolders(run);
 }
 
 let isFollowing = false;

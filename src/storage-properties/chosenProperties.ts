@@ -10,8 +10,8 @@ export interface ChosenProperties {
     items: ChosenItems;
     /** The etags in the list that they were chosen from. */
     seen: string;
-    /** "waits" until the user wants them to be counted. */
-    state: "waits" | "reading" | "whole" | "stopped" | "failed";
+    /** "waits" until the user wants them to be counted, "anew" while what is known already is read once more. */
+    state: "waits" | "reading" | "anew" | "whole" | "stopped" | "failed";
     summary?: Summary;
     failure?: string;
     draft: ChangeDraft;
@@ -53,11 +53,12 @@ export async function readProperties(tab: string): Promise<void> {
         return;
     }
     readings.get(tab)?.cancel();
-    change(tab, { state: "reading", failure: undefined });
+    const isAnew = chosen.state === "whole" || chosen.state === "anew";
+    change(tab, { state: isAnew ? "anew" : "reading", failure: undefined });
     const reading = propertyRequests.summarize(chosen.items);
     readings.set(tab, reading);
     const isCurrent = (): boolean => readings.get(tab) === reading;
-    reading.onPart((summary) => isCurrent() && change(tab, { summary }));
+    reading.onPart((summary) => isCurrent() && !isAnew && change(tab, { summary }));
     try {
         const summary = await reading;
         if (isCurrent()) {
@@ -69,6 +70,14 @@ export async function readProperties(tab: string): Promise<void> {
         }
     }
 }
+
+/** Reads what may have changed of what a tab shows. */
+export const refreshProperties = (tab: string): void => {
+    const { state } = chosenIn(tab) ?? {};
+    if (state === "whole" || state === "anew") {
+        void readProperties(tab);
+    }
+};
 
 export function stopReadingProperties(tab: string): void {
     const reading = readings.get(tab);
@@ -89,9 +98,7 @@ export function chooseProperties(tab: string, items: ChosenItems, seen: string):
     if (before && isSame(before.items, items)) {
         if (before.seen !== seen) {
             change(tab, { seen });
-            if (before.state !== "waits") {
-                void readProperties(tab);
-            }
+            refreshProperties(tab);
         }
         return;
     }
