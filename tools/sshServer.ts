@@ -26,7 +26,7 @@ export async function freePort(): Promise<number> {
 }
 
 async function waitForPort(port: number): Promise<void> {
-    for (let attempt = 0; attempt < 100; attempt++) {
+    for (let attempt = 0; attempt < 1000; attempt++) {
         const isOpen = await new Promise<boolean>((resolve) => {
             const socket = connect(port, "127.0.0.1", () => resolve(true));
             socket.on("error", () => resolve(false)).on("connect", () => socket.destroy());

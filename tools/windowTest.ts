@@ -36,13 +36,7 @@ function windowUnderTest(prepare: (userData: string) => void) {
             complaints = [];
             window.app = await startApp(window.userData);
         },
-        async open() {
-            window.page = await window.context.newPage();
-            window.page.on("pageerror", (error) => complaints.push(String(error)));
-            window.page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
-            await window.page.goto(window.app.address);
-            await window.page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
-        },
+        open: async () => show(await window.context.newPage()),
         // The editor draws blanks as no-break spaces.
         scriptText: async () => (await window.page.locator(".view-line").allTextContents()).join("\n").replaceAll("\u00a0", " "),
         async chooseLanguage(name) {
@@ -51,6 +45,14 @@ function windowUnderTest(prepare: (userData: string) => void) {
             await window.page.getByRole("button", { name: `Language: ${name}` }).waitFor();
         },
     } as WindowUnderTest;
+
+    async function show(page: Page): Promise<void> {
+        window.page = page;
+        page.on("pageerror", (error) => complaints.push(String(error)));
+        page.on("console", (message) => message.type() === "error" && complaints.push(message.text()));
+        await page.goto(window.app.address);
+        await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
+    }
 
     beforeAll(async () => {
         await buildApp();
@@ -62,9 +64,11 @@ function windowUnderTest(prepare: (userData: string) => void) {
         async begin() {
             window.userData = mkdtempSync(join(tmpdir(), "pelquin-"));
             prepare(window.userData);
+            const starting = window.start();
             window.context = await browser.newContext({ colorScheme: "light" });
-            await window.start();
-            await window.open();
+            const page = await window.context.newPage();
+            await starting;
+            await show(page);
         },
         async end() {
             await window.context.close();

@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
-import { windowForEachTest } from "../../tools/windowTest.ts";
+import { windowForAllTests } from "../../tools/windowTest.ts";
 
 const server = await databaseServer("postgresql");
-const window = windowForEachTest((userData) => {
+const window = windowForAllTests((userData) => {
     const shop = { id: "shop", engine: "pgsql", name: "Shop", host: "127.0.0.1", port: server?.port, user: "postgres", tls: "off" };
     writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));
 });

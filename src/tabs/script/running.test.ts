@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import type { Locator } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
-import { windowForEachTest } from "../../../tools/windowTest.ts";
+import { windowForAllTests } from "../../../tools/windowTest.ts";
 
-const window = windowForEachTest((userData) => {
+const window = windowForAllTests((userData) => {
     const file = join(userData, "shop.db");
     const database = new DatabaseSync(file);
     database.exec(
