@@ -83,8 +83,26 @@ export function createStorageAccountStore(
             await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
         }
         await accounts.save({ ...account, hasSecret });
-        settle(account.id, Object.keys(joined).length > 0);
+        if (Object.keys(joined).length > 0 || !hasSecret) {
+            settle(account.id, true);
+        }
         tell();
+    }
+
+    async function access(id: string): Promise<StorageAccess> {
+        const account = await find(id);
+        if (!account) {
+            throw new StorageRefusal(storageError("missing", "This storage account is no longer saved. Choose another one."));
+        }
+        const found = await accessOf(account, {});
+        if (!account.hasSecret || Object.keys(found.secrets).length > 0) {
+            return found;
+        }
+        if (!(await ask(id))) {
+            throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
+        }
+        // The account may have been changed meanwhile, too.
+        return access(id);
     }
 
     return {
@@ -112,20 +130,7 @@ export function createStorageAccountStore(
                 tell();
             }
         },
-        async access(id) {
-            const account = await find(id);
-            if (!account) {
-                throw new StorageRefusal(storageError("missing", "This storage account is no longer saved. Choose another one."));
-            }
-            const access = await accessOf(account, {});
-            if (!account.hasSecret || Object.keys(access.secrets).length > 0) {
-                return access;
-            }
-            if (!(await ask(id))) {
-                throw new Error(`${account.name} can't be reached without its ${account.access === "key" ? "key" : "signature"}.`);
-            }
-            return accessOf(account, {});
-        },
+        access,
         accessOf,
     };
 }

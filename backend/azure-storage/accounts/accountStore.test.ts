@@ -1,0 +1,57 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createSecretStore } from "../../connections/secretStore.ts";
+import { createStorageAccountStore } from "./accountStore.ts";
+import type { StorageAccount } from "./storageAccount.ts";
+
+const account: StorageAccount = { id: "shop", name: "Shop", environment: "public", account: "shopfiles", access: "key" };
+let folder: string;
+beforeEach(() => {
+    folder = mkdtempSync(join(tmpdir(), "pelquin-accounts-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** A start of the program on a computer without a keyring. */
+const start = () =>
+    createStorageAccountStore(
+        folder,
+        createSecretStore(async () => []),
+        async () => undefined,
+    );
+
+test("a key outlives every change of its account but that of the way in", async () => {
+    const store = start();
+    await store.save(account, { key: "secret" });
+    await store.save({ ...account, name: "Shop files" }, {});
+    expect((await store.access("shop")).secrets).toEqual({ key: "secret" });
+    // A test of what the form has now takes the kept one, too.
+    expect((await store.accessOf({ ...account, environment: "china" }, {})).secrets).toEqual({ key: "secret" });
+    expect(readFileSync(join(folder, "storageAccounts.json"), "utf8")).not.toContain("secret");
+
+    await store.save({ ...account, access: "address" }, {});
+    expect((await store.access("shop")).secrets).toEqual({});
+    await store.save(account, {});
+    expect((await store.access("shop")).secrets).toEqual({});
+});
+
+test("a key that could not be kept is asked for once, for all who wait", async () => {
+    await start().save(account, { key: "secret" });
+    const store = start();
+    const asked = async () => expect.poll(async () => (await store.state()).questions).toMatchObject([{ account: "shop" }]);
+    const refused = store.access("shop");
+    refused.catch(() => {});
+    await asked();
+    await store.answer("shop", null);
+    await expect(refused).rejects.toThrow("Shop can't be reached without its key.");
+
+    const waiting = [store.access("shop"), store.access("shop")];
+    await asked();
+    // Another change of the account leaves the question open.
+    await store.save({ ...(await store.state()).accounts[0]!, name: "Shop files" }, {});
+    await asked();
+    await store.answer("shop", { key: "secret" });
+    expect((await Promise.all(waiting)).map(({ secrets }) => secrets)).toEqual([{ key: "secret" }, { key: "secret" }]);
+    expect((await store.state()).questions).toEqual([]);
+});
