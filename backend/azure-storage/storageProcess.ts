@@ -8,6 +8,8 @@ import type { Processes, TaskProcess } from "../processes/processes.ts";
 import type { StorageAccountStore } from "./accounts/accountStore.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageAccess } from "./accounts/storageAccount.ts";
+import { KEPT_TRANSFER_CHANNELS, type KeptTransferRequests } from "./transfers/requests.ts";
+import { hasTransfers } from "./transfers/unfinished.ts";
 import type { StorageOrder, StorageQuestion, StorageQuestions, StorageReport } from "./storageTask.ts";
 
 interface Asked {
@@ -31,11 +33,46 @@ interface StorageStores {
     proxy: () => Promise<StorageAccess["proxy"]>;
 }
 
+interface PassedChannels {
+    /** What the channels begin with that are answered there. */
+    prefix: string;
+    task: "storage" | "transfers";
+    /** Whether it has something to do before anybody asks. */
+    hasWork: (folder: string) => Promise<boolean>;
+}
+
+const passed: PassedChannels[] = [
+    {
+        prefix: "storage:",
+        task: "storage",
+        // A file that can't be read is told to whoever looks at its leases.
+        hasWork: async (folder) =>
+            (
+                await createLeaseStore(folder)
+                    .list()
+                    .catch(() => [])
+            ).length > 0,
+    },
+    // Lists don't wait while a thousand files are on their way.
+    { prefix: "transfers:", task: "transfers", hasWork: hasTransfers },
+];
+
 /**
- * Has every request whose channel begins with "storage:" answered in a process of its own, which starts with the first of
- * them, or at once where leases are to be renewed, and lives as long as the program.
+ * Has the requests about storage answered in processes of their own. Each starts with the first of its requests, or at once where
+ * leases are to be renewed or transfers go on, and lives as long as the program.
  */
-export function passToStorageProcess(ipc: Ipc, processes: Processes, { accounts, azure, proxy }: StorageStores, userData: string): void {
+export function passToStorageProcess(ipc: Ipc, processes: Processes, stores: StorageStores, userData: string): void {
+    passed.forEach((channels) => passOn(ipc, processes, stores, userData, channels));
+    ipc.handle<KeptTransferRequests>(KEPT_TRANSFER_CHANNELS, { any: () => hasTransfers(join(userData, "storage")) });
+}
+
+function passOn(
+    ipc: Ipc,
+    processes: Processes,
+    { accounts, azure, proxy }: StorageStores,
+    userData: string,
+    { prefix, task, hasWork }: PassedChannels,
+): void {
     let current: Running | undefined;
     let lastId = 0;
     const folder = join(userData, "storage");
@@ -78,29 +115,25 @@ export function passToStorageProcess(ipc: Ipc, processes: Processes, { accounts,
         const how = await running.process.ended;
         current = undefined;
         running.asked.forEach(({ reject }) => reject(new Error(`The process for storage ended unexpectedly: ${how}.`)));
-        setTimeout(() => void startForLeases(), restartPause).unref();
+        setTimeout(() => void startForWork(), restartPause).unref();
     }
 
     function start(): Running {
         mkdirSync(folder, { recursive: true });
-        const running: Running = { asked: new Map(), process: processes.start("storage", (report) => take(running, report)) };
+        const running: Running = { asked: new Map(), process: processes.start(task, (report) => take(running, report)) };
         running.process.order({ folder });
         void whenEnded(running);
         return running;
     }
 
-    async function startForLeases(): Promise<void> {
-        // A file that can't be read is told to whoever looks at its leases.
-        const held = await createLeaseStore(folder)
-            .list()
-            .catch(() => []);
-        if (held.length > 0) {
+    async function startForWork(): Promise<void> {
+        if (await hasWork(folder)) {
             current ??= start();
         }
     }
 
-    void startForLeases();
-    ipc.pass("storage:", async (call, channel, given) => {
+    void startForWork();
+    ipc.pass(prefix, async (call, channel, given) => {
         const running = (current ??= start());
         const id = ++lastId;
         const cancel = (): void => running.process.order({ cancel: id });

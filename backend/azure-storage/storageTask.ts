@@ -1,5 +1,5 @@
-// The process that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
-import { createHandlerTable, failureOf } from "../../desktop/handlers.ts";
+// What a process is that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
+import { createHandlerTable, failureOf, type HandlerTable } from "../../desktop/handlers.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
 import { createCredentials } from "../azure-environments/credentials.ts";
 import { createHttpClient } from "../azure-environments/httpClient.ts";
@@ -7,7 +7,7 @@ import type { SignIn } from "../azure-environments/signIn.ts";
 import type { Task } from "../processes/tasks.ts";
 import { createLeaseStore } from "./leases/leaseStore.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
-import { registerStorageAreas } from "./storageAreas.ts";
+import { registerStorageAreas, type StorageTools } from "./storageAreas.ts";
 import { StorageRefusal } from "./storageErrors.ts";
 import { createStorageClients } from "./storageClients.ts";
 import { serviceError } from "./serviceErrors.ts";
@@ -39,80 +39,83 @@ export type StorageOrder =
     | (Omit<Answer, "id"> & { question: number });
 export type StorageReport = Answer | Part | StorageQuestion;
 
-const task: Task<StorageOrder, StorageReport> = (report) => {
-    const handlers = createHandlerTable();
-    const calls = new Map<number, AbortController>();
-    const questions = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
-    let lastQuestion = 0;
+/** The task of a process that answers the requests of the areas which `register` adds. */
+export const storageTask =
+    (register: (handlers: Pick<HandlerTable, "handle">, tools: StorageTools) => void): Task<StorageOrder, StorageReport> =>
+    (report) => {
+        const handlers = createHandlerTable();
+        const calls = new Map<number, AbortController>();
+        const questions = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
+        let lastQuestion = 0;
 
-    const ask = <Name extends keyof StorageQuestions>(
-        name: Name,
-        ...given: Parameters<StorageQuestions[Name]>
-    ): Promise<ReturnType<StorageQuestions[Name]>> =>
-        new Promise((resolve, reject) => {
-            const question = ++lastQuestion;
-            questions.set(question, { resolve, reject });
-            void report({ question, name, given });
-        });
-
-    async function answer({ id, channel, given }: Ask): Promise<void> {
-        const cancelled = new AbortController();
-        calls.set(id, cancelled);
-        const call = { signal: cancelled.signal, send: (part: unknown) => report({ id, part }) };
-        try {
-            await report({ id, answer: await handlers.answer(call, channel, given) });
-        } catch (error) {
-            // A refusal says how things stand, also after a cancel.
-            const isMere = cancelled.signal.aborted && !(error instanceof StorageRefusal);
-            await report({ id, failure: failureOf(isMere ? cancelled.signal.reason : serviceError(error)) });
-        } finally {
-            calls.delete(id);
-        }
-    }
-
-    const httpClient = createHttpClient(() => ask("proxy"));
-    const credentials = createCredentials(
-        {
-            signIn: (id) => ask("signIn", id),
-            saveSignIn: (signIn) => ask("saveSignIn", signIn),
-            tokens: (signIn) => ask("tokens", signIn),
-            keepTokens: (signIn, tokens) => ask("keepTokens", signIn, tokens),
-        },
-        httpClient,
-    );
-
-    async function withCredential(asked: Promise<StorageAccess>): Promise<StorageAccess> {
-        const access = await asked;
-        const { access: way, signIn = "" } = access.account;
-        return way === "signIn" ? { ...access, credential: (await credentials.of(signIn)).credential } : access;
-    }
-
-    return (order) => {
-        if ("folder" in order) {
-            const leases = createLeaseStore(order.folder);
-            registerStorageAreas(handlers, {
-                clients: createStorageClients((account) => withCredential(ask("access", account)), leases.leaseIdOf),
-                leases,
-                accessOf: (account, given) => withCredential(ask("accessOf", account, given)),
-                saveAccount: (account, secrets) => ask("saveAccount", account, secrets),
-                credentials,
-                httpClient,
-                folder: order.folder,
+        const ask = <Name extends keyof StorageQuestions>(
+            name: Name,
+            ...given: Parameters<StorageQuestions[Name]>
+        ): Promise<ReturnType<StorageQuestions[Name]>> =>
+            new Promise((resolve, reject) => {
+                const question = ++lastQuestion;
+                questions.set(question, { resolve, reject });
+                void report({ question, name, given });
             });
-        } else if ("cancel" in order) {
-            calls.get(order.cancel)?.abort(new Error("This was cancelled."));
-        } else if ("question" in order) {
-            const { resolve, reject } = questions.get(order.question)!;
-            questions.delete(order.question);
-            if (order.failure) {
-                reject(Object.assign(new Error(order.failure.message), order.failure));
-            } else {
-                resolve(order.answer as never);
-            }
-        } else {
-            void answer(order);
-        }
-    };
-};
 
-export default task;
+        async function answer({ id, channel, given }: Ask): Promise<void> {
+            const cancelled = new AbortController();
+            calls.set(id, cancelled);
+            const call = { signal: cancelled.signal, send: (part: unknown) => report({ id, part }) };
+            try {
+                await report({ id, answer: await handlers.answer(call, channel, given) });
+            } catch (error) {
+                // A refusal says how things stand, also after a cancel.
+                const isMere = cancelled.signal.aborted && !(error instanceof StorageRefusal);
+                await report({ id, failure: failureOf(isMere ? cancelled.signal.reason : serviceError(error)) });
+            } finally {
+                calls.delete(id);
+            }
+        }
+
+        const httpClient = createHttpClient(() => ask("proxy"));
+        const credentials = createCredentials(
+            {
+                signIn: (id) => ask("signIn", id),
+                saveSignIn: (signIn) => ask("saveSignIn", signIn),
+                tokens: (signIn) => ask("tokens", signIn),
+                keepTokens: (signIn, tokens) => ask("keepTokens", signIn, tokens),
+            },
+            httpClient,
+        );
+
+        async function withCredential(asked: Promise<StorageAccess>): Promise<StorageAccess> {
+            const access = await asked;
+            const { access: way, signIn = "" } = access.account;
+            return way === "signIn" ? { ...access, credential: (await credentials.of(signIn)).credential } : access;
+        }
+
+        return (order) => {
+            if ("folder" in order) {
+                const leases = createLeaseStore(order.folder);
+                register(handlers, {
+                    clients: createStorageClients((account) => withCredential(ask("access", account)), leases.leaseIdOf),
+                    leases,
+                    accessOf: (account, given) => withCredential(ask("accessOf", account, given)),
+                    saveAccount: (account, secrets) => ask("saveAccount", account, secrets),
+                    credentials,
+                    httpClient,
+                    folder: order.folder,
+                });
+            } else if ("cancel" in order) {
+                calls.get(order.cancel)?.abort(new Error("This was cancelled."));
+            } else if ("question" in order) {
+                const { resolve, reject } = questions.get(order.question)!;
+                questions.delete(order.question);
+                if (order.failure) {
+                    reject(Object.assign(new Error(order.failure.message), order.failure));
+                } else {
+                    resolve(order.answer as never);
+                }
+            } else {
+                void answer(order);
+            }
+        };
+    };
+
+export default storageTask(registerStorageAreas);

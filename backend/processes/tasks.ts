@@ -30,6 +30,7 @@ export const tasks = {
     statementIntent: () => import("../mcp-server/intentTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
     storage: () => import("../azure-storage/storageTask.ts"),
+    transfers: () => import("../azure-storage/transfers/transfersTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;
 
 export type TaskName = keyof typeof tasks;

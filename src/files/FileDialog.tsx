@@ -32,7 +32,7 @@ async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
     return answer === "replace";
 }
 
-export default function FileDialog({ title, verb, newName, near, answer }: AskedFile): ReactNode {
+export default function FileDialog({ title, verb, newName, takesFolder, near, answer }: AskedFile): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const id = useId();
     const field = useRef<HTMLInputElement>(null);
@@ -161,6 +161,10 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
         "aria-controls": id,
         "aria-activedescendant": chosen ? `${id}-${active}` : undefined,
     } as const;
+    function takeFolder(): void {
+        fileRequests.remember(folder!.path).catch(() => {});
+        answer({ path: folder!.path, state: null });
+    }
     const target = mayBeNew ? name.trim() : chosen?.kind === "file" ? chosen.name : "";
     return (
         <Dialog.Root open onOpenChange={(open) => open || answer(undefined)}>
@@ -236,14 +240,26 @@ export default function FileDialog({ title, verb, newName, near, answer }: Asked
                         <NewFolder make={makeFolder} />
                         <span className="push" />
                         <Dialog.Close className="plain-button">Don't {verb.toLowerCase()}</Dialog.Close>
-                        <button
-                            type="button"
-                            className="push-button"
-                            disabled={target === ""}
-                            onClick={() => (mayBeNew ? save() : chosen && choose(chosen))}
-                        >
-                            {`${verb} ${target}`.trim()}
-                        </button>
+                        {takesFolder && (
+                            <button
+                                type="button"
+                                className={takesFolder === "only" ? "push-button" : "plain-button"}
+                                disabled={!folder}
+                                onClick={takeFolder}
+                            >
+                                {verb} {takesFolder === "only" ? "into" : "the folder"} {folder && (nameOfPath(folder.path) || folder.path)}
+                            </button>
+                        )}
+                        {takesFolder !== "only" && (
+                            <button
+                                type="button"
+                                className="push-button"
+                                disabled={target === ""}
+                                onClick={() => (mayBeNew ? save() : chosen && choose(chosen))}
+                            >
+                                {`${verb} ${target}`.trim()}
+                            </button>
+                        )}
                     </footer>
                 </Dialog.Content>
             </Dialog.Portal>

@@ -8,6 +8,8 @@ export interface FileQuestion {
     verb: string;
     /** For a file that may be new: what it is called at first. Its ending is added to a name that has none. */
     newName?: string;
+    /** Whether the folder in sight can be chosen, too; with "only" nothing else can. */
+    takesFolder?: boolean | "only";
     /** A folder or a file, beside which the dialog begins. Else that's where the user chose last. */
     near?: string;
 }

@@ -8,6 +8,7 @@ import { bringBackItems, makeFolder, moveItems, renameItem } from "./folderChang
 import { chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
 import { folderIn, goInto, shownIn, stepFolder, type FolderState } from "./folderState.ts";
 import { openItem, showFolder } from "./openFolder.ts";
+import { deleteItems, downloadItems, uploadInto } from "../transfers/startTransfer.ts";
 
 /** Where a command does its work. After it has changed something, `readFolder(tab, state)` shows it. */
 export interface FolderPlace {
@@ -78,6 +79,27 @@ export const folderCommands: Record<string, FolderCommand> = {
         group: "open",
         applies: (items, { state }) => items.length === 1 && shownIn(state).search !== undefined,
         run: ([item], { tab, state }) => showFolder(tab, goInto(state, folderOf(item!.path)), item!.path),
+    },
+    uploadItems: {
+        label: "Upload…",
+        button: { icon: "upload", word: "Upload…" },
+        isEverywhere: true,
+        group: "transfer",
+        applies: (_, { state }) => shownIn(state).search === undefined,
+        run: (_, { tab, state, holder, folder }) => void uploadInto(holder, folder, () => void readFolder(tab, state)),
+    },
+    downloadItems: {
+        label: "Download…",
+        button: { icon: "export", word: "Download…" },
+        isEverywhere: true,
+        group: "transfer",
+        run: (items, { holder }) => void downloadItems(holder, items),
+    },
+    deleteItems: {
+        label: "Delete…",
+        keys: ["Delete"],
+        group: "change",
+        run: (items, { tab, state, holder }) => void deleteItems(holder, items, () => void readFolder(tab, state)),
     },
     bringBackItems: {
         label: "Bring back what is deleted",

@@ -13,6 +13,7 @@ import { StorageDialogs } from "../storage-properties/StorageDialogs.tsx";
 import { useAppStore } from "../stores/appStore.ts";
 import { activateTab, setTabState, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
+import { TransferPanel } from "../transfers/TransferPanel.tsx";
 import { Finder } from "./Finder.tsx";
 import { LostConnection } from "./LostConnection.tsx";
 import { NoTabs } from "./NoTabs.tsx";
@@ -87,6 +88,7 @@ function Work(): ReactNode {
                     </>
                 )}
             </main>
+            <TransferPanel />
             <SaveProblems />
         </Tabs.Root>
     );

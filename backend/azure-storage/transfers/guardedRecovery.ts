@@ -1,0 +1,42 @@
+import { readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ManifestRecovery, TransferManifest } from "./transferManifestRecovery.ts";
+
+/** Says of a transfer that only its remains can be removed. */
+export const CLEANUP_AVAILABLE = "cleanup-available";
+
+export type Recovered = ManifestRecovery<typeof CLEANUP_AVAILABLE>;
+
+export const manifestOf = (folder: string, id: string): string => join(folder, id, "transfer.json");
+
+interface GuardedRecovery {
+    /** The transfers that the last start left behind, by their ids. One that can't be read costs itself only. */
+    recover(): Promise<Map<string, Recovered>>;
+    /** Forgets a transfer with all that was kept of it. */
+    forget(id: string): Promise<void>;
+}
+
+/** Takes up what lies in `folder`. Before a transfer goes on, `problemOf` says what is no longer as it was, such as a removed account. */
+export function createGuardedRecovery(
+    folder: string,
+    problemOf: (manifest: TransferManifest) => Promise<string | undefined>,
+): GuardedRecovery {
+    async function recoverOne(id: string): Promise<Recovered> {
+        let manifest: TransferManifest;
+        try {
+            manifest = JSON.parse(await readFile(manifestOf(folder, id), "utf8")) as TransferManifest;
+        } catch {
+            return { is: CLEANUP_AVAILABLE, why: "What was noted of it can't be read, so it can't go on." };
+        }
+        const why = manifest.isFinished ? undefined : await problemOf(manifest);
+        return why === undefined ? { manifest } : { is: CLEANUP_AVAILABLE, why };
+    }
+
+    return {
+        async recover() {
+            const ids = await readdir(folder).catch(() => []);
+            return new Map(await Promise.all(ids.toSorted().map(async (id) => [id, await recoverOne(id)] as const)));
+        },
+        forget: (id) => rm(join(folder, id), { recursive: true, force: true }),
+    };
+}

@@ -1,0 +1,116 @@
+import { closeSync, constants, fstatSync, ftruncateSync, openSync, readSync, writeSync } from "node:fs";
+import { join } from "node:path";
+
+export const ledgerIndexPaths = (folder: string): { items: string; index: string } => ({
+    items: join(folder, "items.jsonl"),
+    index: join(folder, "items.index"),
+});
+
+/** How an item stands. Those that run count as waiting: after a crash they are taken up again. */
+export const itemStates = ["waiting", "done", "failed", "skipped", "there"] as const;
+export type ItemState = (typeof itemStates)[number];
+
+/** An item's record: where its line begins (6 bytes), how long it is (3), its state (1), and its size (6), in bytes. */
+const recordLength = 16;
+const stateAt = 9;
+/** Records that are read at once when one is sought. */
+const window = 4096;
+
+export interface LedgerDiskIndex<Item> {
+    readonly length: number;
+    /** How many items are in each state, and their bytes. */
+    readonly counts: Record<ItemState, { items: number; bytes: number }>;
+    append(items: readonly Item[]): void;
+    read(at: number): Item;
+    setState(at: number, state: ItemState): void;
+    /** The place of the next item in this state, from `from` on; -1 when there is none. */
+    next(state: ItemState, from: number): number;
+    close(): void;
+}
+
+/** Keeps any number of items on the disk, so that a transfer of a hundred thousand files needs no more memory than one of ten. */
+export function createLedgerDiskIndex<Item extends { size: number }>(folder: string): LedgerDiskIndex<Item> {
+    const paths = ledgerIndexPaths(folder);
+    const [items, index] = [paths.items, paths.index].map((path) => openSync(path, constants.O_RDWR | constants.O_CREAT, 0o600)) as [
+        number,
+        number,
+    ];
+    const counts = Object.fromEntries(itemStates.map((state) => [state, { items: 0, bytes: 0 }])) as LedgerDiskIndex<Item>["counts"];
+    let length = Math.floor(fstatSync(index).size / recordLength);
+    let end = 0;
+
+    const records = Buffer.alloc(window * recordLength);
+    /** Reads some records into `records` and answers how many. */
+    const readRecords = (from: number, count = window): number =>
+        Math.floor(readSync(index, records, 0, Math.min(count, length - from) * recordLength, from * recordLength) / recordLength);
+    const sizeIn = (at: number): number => records.readUIntBE(at * recordLength + stateAt + 1, 6);
+    const stateIn = (at: number): ItemState => itemStates[records[at * recordLength + stateAt]!]!;
+
+    function count(state: ItemState, by: number, size: number): void {
+        counts[state].items += by;
+        counts[state].bytes += by * size;
+    }
+
+    for (let from = 0; from < length; from += window) {
+        const read = readRecords(from);
+        for (let at = 0; at < read; at++) {
+            count(stateIn(at), 1, sizeIn(at));
+        }
+        end = records.readUIntBE((read - 1) * recordLength, 6) + records.readUIntBE((read - 1) * recordLength + 6, 3);
+    }
+    // What a crash has torn off was never promised.
+    ftruncateSync(index, length * recordLength);
+    ftruncateSync(items, end);
+
+    return {
+        get length() {
+            return length;
+        },
+        counts,
+        append(added) {
+            const lines = added.map((item) => Buffer.from(`${JSON.stringify(item)}\n`));
+            const made = Buffer.alloc(added.length * recordLength);
+            const start = end;
+            for (const [at, line] of lines.entries()) {
+                const record = at * recordLength;
+                made.writeUIntBE(end, record, 6);
+                made.writeUIntBE(line.length, record + 6, 3);
+                made.writeUIntBE(added[at]!.size, record + stateAt + 1, 6);
+                end += line.length;
+                count("waiting", 1, added[at]!.size);
+            }
+            // The lines go first: a record never points to what isn't there.
+            writeSync(items, Buffer.concat(lines), 0, end - start, start);
+            writeSync(index, made, 0, made.length, length * recordLength);
+            length += added.length;
+        },
+        read(at) {
+            readRecords(at, 1);
+            const line = Buffer.alloc(records.readUIntBE(6, 3));
+            readSync(items, line, 0, line.length, records.readUIntBE(0, 6));
+            return JSON.parse(line.toString("utf8")) as Item;
+        },
+        setState(at, state) {
+            readRecords(at, 1);
+            const size = sizeIn(0);
+            count(stateIn(0), -1, size);
+            count(state, 1, size);
+            writeSync(index, Buffer.from([itemStates.indexOf(state)]), 0, 1, at * recordLength + stateAt);
+        },
+        next(state, from) {
+            for (let start = from; start < length; start += window) {
+                const read = readRecords(start);
+                for (let at = 0; at < read; at++) {
+                    if (stateIn(at) === state) {
+                        return start + at;
+                    }
+                }
+            }
+            return -1;
+        },
+        close() {
+            closeSync(items);
+            closeSync(index);
+        },
+    };
+}

@@ -1,0 +1,115 @@
+import { mkdir, open, rename, rm, stat, type FileHandle } from "node:fs/promises";
+import { dirname } from "node:path";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
+import { serviceError } from "../serviceErrors.ts";
+import type { StorageProvider } from "../storageItems.ts";
+import type { Slots } from "./slots.ts";
+import type { ItemOutcome, ItemRun, TransferItem } from "./transferItemSeams.ts";
+
+export interface DownloadItem extends TransferItem {
+    /** As it was when it was found: another one is never mixed with it. */
+    etag?: string;
+    /** The whole local path. */
+    to: string;
+}
+
+export interface DownloadFacts {
+    etag: string | undefined;
+    /** The parts that are safely on the disk, by their numbers. */
+    parts: number[];
+    /** It only lacks its name. */
+    isWhole?: boolean;
+}
+
+const partSize = 8 * 1024 * 1024;
+const partsAtOnce = 4;
+/** Parts that are noted together, since bringing them to the disk takes a while. */
+const notedTogether = 8;
+
+/** Its name says that it isn't whole. */
+const partOf = (path: string): string => `${path}.unfinished`;
+export const removePart = (path: string): Promise<void> => rm(partOf(path), { force: true });
+
+const isThere = async (path: string): Promise<boolean> =>
+    stat(path).then(
+        () => true,
+        () => false,
+    );
+
+async function changedThere(to: string): Promise<StorageRefusal> {
+    await removePart(to);
+    return new StorageRefusal(storageError("conflict", "The file changed on the server while it was read. Start it again."));
+}
+
+/** Reads a file of the service in parts, and gives it its name when it is whole. */
+export async function downloadSdkItem(
+    provider: StorageProvider,
+    holder: string,
+    { path, size, etag, to }: DownloadItem,
+    run: ItemRun<DownloadFacts>,
+    slots: Slots,
+): Promise<ItemOutcome> {
+    if (run.facts?.isWhole && run.facts.etag === etag) {
+        if (await isThere(partOf(to))) {
+            await rename(partOf(to), to);
+        }
+        return "done";
+    }
+    if (run.ifThere !== "replace" && (await isThere(to))) {
+        return run.ifThere === "skip" ? "skipped" : "there";
+    }
+    await mkdir(dirname(to), { recursive: true });
+    const kept = run.facts?.etag === etag && (await isThere(partOf(to))) ? run.facts!.parts : [];
+    const done = new Set(kept);
+    const lengthOf = (part: number): number => Math.min(partSize, size - part * partSize);
+    const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !done.has(part));
+    kept.forEach((part) => run.progress(lengthOf(part)));
+
+    const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
+    try {
+        await file.truncate(size);
+        let noting = Promise.resolve();
+        const note = async (parts: number[]): Promise<void> => {
+            await file.datasync();
+            run.keep({ etag, parts }, true);
+        };
+        const work = async (): Promise<void> => {
+            for (let part = waiting.shift(); part !== undefined; part = waiting.shift()) {
+                run.signal.throwIfAborted();
+                const own = part;
+                await slots.within(async () => {
+                    const from = own * partSize;
+                    const bytes = await provider.read(holder, path, from, from + lengthOf(own), etag, run.signal);
+                    if (bytes.length !== lengthOf(own)) {
+                        throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
+                    }
+                    await file.write(bytes, 0, bytes.length, from);
+                });
+                done.add(own);
+                run.progress(lengthOf(own));
+                if (done.size % notedTogether === 0) {
+                    const parts = [...done];
+                    const before = noting;
+                    noting = (async () => {
+                        await before;
+                        await note(parts);
+                    })();
+                }
+            }
+        };
+        await Promise.all(Array.from({ length: partsAtOnce }, work));
+        await noting;
+        await file.sync();
+    } catch (error) {
+        const { category } = serviceError(error) as StorageError;
+        if (category === "conflict" && !run.signal.aborted) {
+            throw await changedThere(to);
+        }
+        throw error;
+    } finally {
+        await file.close();
+    }
+    run.keep({ etag, parts: [], isWhole: true });
+    await rename(partOf(to), to);
+    return "done";
+}

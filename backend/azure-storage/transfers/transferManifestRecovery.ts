@@ -1,0 +1,21 @@
+import type { TransferOrder } from "./transferManagerTypes.ts";
+
+/** What a transfer's folder says of it. It is written whole, whenever one of these changes. */
+export interface TransferManifest {
+    order: TransferOrder;
+    title: string;
+    target: string;
+    /** In milliseconds since 1970. */
+    began: number;
+    /** Whether all that there is to do has been found. Before that a restart begins anew. */
+    isPlanned: boolean;
+    isPaused: boolean;
+    /** All is done, and only the window still shows it. */
+    isFinished: boolean;
+}
+
+/** How a transfer that the last start left behind can go on. */
+export type ManifestRecovery<Marker extends string> =
+    | { manifest: TransferManifest; why?: undefined }
+    /** It can't, but what it left behind can be removed. */
+    | { is: Marker; why: string };

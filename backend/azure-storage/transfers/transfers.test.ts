@@ -1,0 +1,202 @@
+import { createHash, randomBytes } from "node:crypto";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import type { Client } from "../../../desktop/requests.ts";
+import { createConnection } from "../../../src/backend/connection.ts";
+import { openBackend } from "../../../tools/backendTest.ts";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { processProgram } from "../../../tools/sessionTest.ts";
+import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { createProcesses } from "../../processes/processes.ts";
+import type { StorageAccess } from "../accounts/storageAccount.ts";
+import { passToStorageProcess } from "../storageProcess.ts";
+import { openTransfers } from "./ipcHandlers.ts";
+import { createLedgerDiskIndex } from "./itemLedgerIndex.ts";
+import { TRANSFER_CHANNELS, type TransferRequests } from "./requests.ts";
+import { applyLocalRename } from "./sdkBackend.ts";
+import type { TransferManager } from "./transferManager.ts";
+import type { Transfer, UploadOrder } from "./transferManagerTypes.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const clients = emulatorClients(emulator);
+const folder = mkdtempSync(join(tmpdir(), "pelquin-transfers-"));
+const container = (await clients.blob("shopfiles")).getContainerClient("transfers");
+await container.create();
+const holder = { account: "shopfiles", kind: "container", name: "transfers" } as const;
+const options: UploadOrder["options"] = { ifThere: "ask", blobType: "block", metadata: {} };
+
+afterAll(async () => {
+    await container.delete();
+    rmSync(folder, { recursive: true });
+});
+
+let own: string;
+let runs = 0;
+beforeEach(() => {
+    own = join(folder, String(++runs));
+    mkdirSync(own);
+});
+
+const open = (): Promise<TransferManager> => openTransfers({ clients, folder: join(own, "data") });
+
+async function until(manager: TransferManager, id: string, ...states: Transfer["state"][]): Promise<Transfer> {
+    const now = (): Transfer => manager.list().find((transfer) => transfer.id === id)!;
+    await expect.poll(() => states.includes(now().state), { timeout: 30_000 }).toBe(true);
+    return now();
+}
+
+const sumOf = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
+
+test("a folder goes up and comes back with every name and byte", async () => {
+    const files: Record<string, Buffer> = {
+        "a/100% #1?.txt": Buffer.from("one"),
+        "a/ü 漢字 😀/deep.bin": randomBytes(9 * 1024 * 1024 + 7),
+        "a/empty": Buffer.alloc(0),
+        "a/+&=;.csv": Buffer.from("a;b"),
+    };
+    for (const [name, bytes] of Object.entries(files)) {
+        mkdirSync(join(own, name, ".."), { recursive: true });
+        writeFileSync(join(own, name), bytes);
+    }
+    const manager = await open();
+    const up = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
+    expect(await until(manager, up, "done")).toMatchObject({ files: { all: 4, done: 4 } });
+    const { contentType } = await container.getBlobClient("up/a/+&=;.csv").getProperties();
+    expect(contentType).toBe("text/csv");
+
+    const items = [{ kind: "folder", path: "up/a/" } as const];
+    const down = manager.start({ kind: "download", from: holder, items, to: join(own, "back"), ifThere: "ask" }, "a", own);
+    await until(manager, down, "done");
+    for (const [name, bytes] of Object.entries(files)) {
+        expect(sumOf(readFileSync(join(own, "back", name))), name).toBe(sumOf(bytes));
+    }
+
+    // Nothing is written over unasked.
+    writeFileSync(join(own, "a/empty"), "no longer");
+    const again = manager.start({ kind: "upload", from: [join(own, "a")], to: holder, folder: "up/", options }, "a", "transfers");
+    expect(await until(manager, again, "asks")).toMatchObject({ files: { there: 4, done: 0 } });
+    manager.answer(again, "replace");
+    await until(manager, again, "done");
+    expect((await container.getBlobClient("up/a/empty").downloadToBuffer()).toString()).toBe("no longer");
+
+    const gone = manager.start({ kind: "delete", from: holder, items }, "a", "transfers");
+    await until(manager, gone, "done");
+    for await (const { name } of container.listBlobsFlat({ prefix: "up/" })) {
+        expect.unreachable(`${name} is still there`);
+    }
+    await manager.clear();
+    expect(manager.list()).toEqual([]);
+    expect(readdirSync(join(own, "data/transfers"))).toEqual([]);
+    await manager.end();
+}, 60_000);
+
+test("a file that changes on the server while it is read is never mixed with the new one", async () => {
+    const blob = container.getBlockBlobClient("changing");
+    await blob.uploadData(randomBytes(40 * 1024 * 1024));
+    const manager = await open();
+    const to = join(own, "down");
+    const id = manager.start({ kind: "download", from: holder, items: [{ kind: "file", path: "changing" }], to, ifThere: "ask" }, "x", to);
+    await expect.poll(() => manager.list()[0]!.bytes.done, { interval: 5 }).toBeGreaterThan(0);
+    await blob.uploadData(Buffer.from("another"));
+    const { state } = await until(manager, id, "failed", "done");
+    if (state === "failed") {
+        expect(manager.failures(id)).toMatchObject([{ path: "changing", why: expect.stringContaining("changed on the server") }]);
+        expect(readdirSync(to)).toEqual([]);
+    }
+    await manager.end();
+}, 60_000);
+
+const shopfiles = async (): Promise<StorageAccess> => emulatorAccess(emulator);
+
+/** The process for transfers, as the program runs it. */
+async function openProcess(): Promise<{ transfers: Client<TransferRequests>; kill: () => Promise<void> }> {
+    const processes = createProcesses(processProgram);
+    const window = createConnection();
+    const userData = join(own, "user");
+    const end = await openBackend(window, (ipc) => {
+        const stores = { accounts: { access: shopfiles }, azure: {}, proxy: async () => undefined } as unknown as Parameters<
+            typeof passToStorageProcess
+        >[2];
+        passToStorageProcess(ipc, processes, stores, userData);
+    });
+    return {
+        transfers: window.client<TransferRequests>(TRANSFER_CHANNELS),
+        async kill() {
+            await processes.end();
+            await end();
+        },
+    };
+}
+
+test.each(["upload", "download"] as const)(
+    "%s: killed at any moment, it goes on, and every byte is right",
+    async (kind) => {
+        const large = randomBytes(64 * 1024 * 1024);
+        const from = join(own, "large.bin");
+        writeFileSync(from, large);
+        const path = `killed-${kind}.bin`;
+        if (kind === "download") {
+            await container.getBlockBlobClient(path).uploadData(large);
+        }
+        let process = await openProcess();
+        await process.transfers.start(
+            kind === "upload"
+                ? { kind, from: [from], to: holder, folder: `${path}/`, options }
+                : { kind, from: holder, items: [{ kind: "file", path }], to: join(own, "down"), ifThere: "ask" },
+            path,
+            "",
+        );
+        for (let kill = 0; kill < 5; kill++) {
+            await wait(Math.random() * 600);
+            await process.kill();
+            process = await openProcess();
+        }
+        let seen: Transfer[] = [];
+        const watching = process.transfers.watch().onPart((transfers) => (seen = transfers));
+        await expect.poll(() => seen[0]?.state, { timeout: 30_000 }).toBe("done");
+        watching.cancel();
+        const arrived =
+            kind === "upload"
+                ? await container.getBlobClient(`${path}/large.bin`).downloadToBuffer()
+                : readFileSync(join(own, "down", path));
+        expect(sumOf(arrived)).toBe(sumOf(large));
+        expect(kind === "download" ? readdirSync(join(own, "down")) : [path]).toEqual([path]);
+        await process.kill();
+    },
+    90_000,
+);
+
+test("a hundred thousand items need no memory of their own", () => {
+    const index = createLedgerDiskIndex<{ path: string; size: number }>(own);
+    for (let page = 0; page < 200; page++) {
+        index.append(Array.from({ length: 500 }, (_, at) => ({ path: `file ${page * 500 + at} ü`, size: at })));
+    }
+    expect(index.read(77_777)).toEqual({ path: "file 77777 ü", size: 277 });
+    index.setState(0, "done");
+    index.setState(77_777, "failed");
+    index.close();
+    // A torn record at the end is as if it had never been.
+    writeFileSync(join(own, "items.index"), Buffer.alloc(5), { flag: "a" });
+    const again = createLedgerDiskIndex<{ path: string; size: number }>(own);
+    expect(again.length).toBe(100_000);
+    expect(again.counts.failed).toEqual({ items: 1, bytes: 277 });
+    expect(again.next("failed", 0)).toBe(77_777);
+    expect(again.next("waiting", 0)).toBe(1);
+    again.append([{ path: "last", size: 1 }]);
+    expect(again.read(100_000)).toEqual({ path: "last", size: 1 });
+    again.close();
+});
+
+test("no name at the service leads out of the folder", () => {
+    expect(["../../etc/passwd", "a//b", "./x", "a/", "ü?*.txt"].map(applyLocalRename)).toEqual([
+        "___/___/etc/passwd",
+        "a/_/b",
+        "__/x",
+        "a",
+        "ü?*.txt",
+    ]);
+    expect(Buffer.byteLength(applyLocalRename(`${"ü".repeat(300)}.csv`))).toBeLessThanOrEqual(255);
+});

@@ -1,0 +1,46 @@
+import type { IfThere } from "../transfers/transferManagerTypes.ts";
+
+/** "block" is the usual one; "append" can only grow, "page" is what disks are made of. Only containers have a choice. */
+export type BlobType = "block" | "append" | "page";
+
+/** What the user has chosen for the files of an upload. */
+export interface UploadOptions {
+    ifThere: IfThere;
+    blobType: BlobType;
+    /** The account's own unless given. */
+    tier?: string;
+    /** By each file's name unless given. */
+    contentType?: string;
+    metadata: Record<string, string>;
+}
+
+/** What a new file gets. */
+export interface FileProperties extends Omit<UploadOptions, "ifThere" | "contentType"> {
+    contentType: string;
+}
+
+/** A file is only written over if it is still the one of this etag; null means that none may be there. */
+export type Known = string | null;
+
+/**
+ * Writes files to a container or a share. A file whose parts are still coming isn't seen under its name. `job` tells the
+ * parts of one upload from those of others.
+ */
+export interface FileWriter {
+    /** The bytes of a part, but for the last one. */
+    partSize: number;
+    /** A small file at once. */
+    write(path: string, bytes: Uint8Array, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
+    /** Whether each part has to wait for the one before. */
+    isInOrder?: boolean;
+    /** Those parts that have arrived, by their numbers. */
+    arrived(path: string, job: string, signal: AbortSignal): Promise<Set<number>>;
+    /** Goes before the first part of a new file. */
+    begin?(path: string, job: string, size: number, signal: AbortSignal): Promise<void>;
+    writePart(path: string, job: string, part: number, bytes: Uint8Array, signal: AbortSignal): Promise<void>;
+    /** Makes the parts the file. */
+    finish(path: string, job: string, size: number, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
+    /** Whether the file that is there came by this upload: its answer may have got lost. */
+    isFinished(path: string, job: string, signal: AbortSignal): Promise<boolean>;
+    discard(path: string, job: string): Promise<void>;
+}

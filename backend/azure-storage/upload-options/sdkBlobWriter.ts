@@ -1,0 +1,61 @@
+import { createHash } from "node:crypto";
+import type { BlobHTTPHeaders, BlobServiceClient, BlockBlobClient } from "@azure/storage-blob";
+import { checkPath } from "../storageItems.ts";
+import type { FileProperties, FileWriter, Known } from "./blobTypesPort.ts";
+
+const partSize = 8 * 1024 * 1024;
+
+/** Of one length for all parts of a blob, and different for each upload. */
+const blockId = (job: string, part: number): string => Buffer.from(`${job}-${String(part).padStart(6, "0")}`).toString("base64");
+
+export const conditionsOf = (known: Known): { ifMatch?: string; ifNoneMatch?: string } =>
+    known === null ? { ifNoneMatch: "*" } : { ifMatch: known };
+
+/** The service refuses what has been damaged on its way. */
+export const sumOf = (bytes: Uint8Array): Uint8Array => createHash("md5").update(bytes).digest();
+
+export const settings = ({ contentType, metadata, tier }: FileProperties) => ({
+    blobHTTPHeaders: { blobContentType: contentType } satisfies BlobHTTPHeaders,
+    metadata,
+    ...(tier !== undefined && { tier }),
+});
+
+/** Block blobs: their parts wait at the service, unseen, until they are made a blob, or for a week. */
+export function createBlockWriter(client: BlobServiceClient, container: string): FileWriter {
+    function blobOf(path: string): BlockBlobClient {
+        checkPath(path);
+        return client.getContainerClient(container).getBlockBlobClient(path);
+    }
+
+    /** The parts of this upload among the blob's. */
+    async function partsOf(path: string, job: string, kind: "committed" | "uncommitted", abortSignal: AbortSignal): Promise<Set<number>> {
+        try {
+            const { uncommittedBlocks = [], committedBlocks = [] } = await blobOf(path).getBlockList(kind, { abortSignal });
+            const ids = [...uncommittedBlocks, ...committedBlocks].map(({ name }) => Buffer.from(name, "base64").toString());
+            return new Set(ids.filter((id) => id.startsWith(`${job}-`)).map((id) => Number(id.slice(job.length + 1))));
+        } catch (error) {
+            if ((error as { statusCode?: number }).statusCode === 404) {
+                return new Set();
+            }
+            throw error;
+        }
+    }
+
+    return {
+        partSize,
+        async write(path, bytes, properties, known, abortSignal) {
+            await blobOf(path).upload(bytes, bytes.length, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
+        },
+        arrived: (path, job, signal) => partsOf(path, job, "uncommitted", signal),
+        isFinished: async (path, job, signal) => (await partsOf(path, job, "committed", signal)).size > 0,
+        async writePart(path, job, part, bytes, abortSignal) {
+            await blobOf(path).stageBlock(blockId(job, part), bytes, bytes.length, { transactionalContentMD5: sumOf(bytes), abortSignal });
+        },
+        async finish(path, job, size, properties, known, abortSignal) {
+            const blocks = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => blockId(job, part));
+            await blobOf(path).commitBlockList(blocks, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
+        },
+        // Nobody can remove them: they go by themselves.
+        discard: async () => {},
+    };
+}

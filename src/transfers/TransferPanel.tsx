@@ -1,0 +1,155 @@
+import { useState, type ReactNode } from "react";
+import type { Transfer } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import { IconButton } from "../pieces/buttons.tsx";
+import { Icon, type IconName } from "../pieces/Icon.tsx";
+import { ask } from "../pieces/questions.tsx";
+import { Track } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts";
+import { progressText, shareOf, summaryText } from "./transferWords.ts";
+import "./transfers.css";
+
+const icons: Record<Transfer["kind"], IconName> = { upload: "upload", download: "export", delete: "delete" };
+
+const act = (name: "pause" | "goOn" | "retry", { id }: Transfer): void => void inTransfers(() => transferRequests[name](id));
+
+async function cancel({ id, title, kind, state, files }: Transfer): Promise<void> {
+    const isOver = state === "done" || (state === "failed" && files.done === 0) || state === "stuck";
+    const verb = { upload: "sent", download: "fetched", delete: "deleted" }[kind];
+    const choice =
+        isOver
+        || (await ask({
+            title: `Stop ${title} for good?`,
+            text:
+                files.done > 0
+                    ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${verb} already and stay so.`
+                    : "Nothing of it is done yet.",
+            stay: "Let it go on",
+            choices: [{ id: "stop", label: "Stop and remove what isn't whole", kind: "danger" }],
+        }));
+    if (choice) {
+        await inTransfers(() => transferRequests.cancel(id));
+    }
+}
+
+/** What stands in its way, with what can be done about it. */
+function Problem({ transfer }: { transfer: Transfer }): ReactNode {
+    const { id, state, why, files } = transfer;
+    const [failures, setFailures] = useState<string[]>();
+    if (state === "asks") {
+        return (
+            <p className="transfer-problem">
+                <Icon name="warning" />
+                <span>
+                    {counted(files.there, "file")} of the same name {files.there === 1 ? "is" : "are"} there already.
+                </span>
+                <button
+                    type="button"
+                    className="plain-button"
+                    onClick={() => void inTransfers(() => transferRequests.answer(id, "replace"))}
+                >
+                    Replace {files.there === 1 ? "it" : "them"}
+                </button>
+                <button type="button" className="plain-button" onClick={() => void inTransfers(() => transferRequests.answer(id, "skip"))}>
+                    Leave {files.there === 1 ? "it" : "them"} as {files.there === 1 ? "it is" : "they are"}
+                </button>
+            </p>
+        );
+    }
+    const isWaiting = why !== undefined && (state === "running" || state === "counting");
+    if (why === undefined && state !== "failed") {
+        return null;
+    }
+    return (
+        <>
+            <p className="transfer-problem failed" role="alert">
+                <Icon name="failed" />
+                <span>{why ?? `${counted(files.failed, "file")} failed.`}</span>
+                {isWaiting && <span className="muted">It is tried again by itself.</span>}
+                {state === "failed" && (
+                    <button type="button" className="plain-button" onClick={() => act("retry", transfer)}>
+                        Try again
+                    </button>
+                )}
+                {files.failed > 0 && (
+                    <button
+                        type="button"
+                        className="quiet-button"
+                        onClick={() =>
+                            void inTransfers(async () =>
+                                setFailures(
+                                    failures ? undefined : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`),
+                                ),
+                            )
+                        }
+                    >
+                        {failures ? "Hide them" : "Which ones"}
+                    </button>
+                )}
+            </p>
+            {failures && <pre className="transfer-failures selectable">{failures.join("\n")}</pre>}
+        </>
+    );
+}
+
+function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
+    const { kind, title, target, state } = transfer;
+    const runs = state === "running" || state === "counting";
+    return (
+        <li data-state={state}>
+            <div className="transfer">
+                <Icon name={icons[kind]} />
+                <span className="transfer-title" data-hint={target}>
+                    {title}
+                </span>
+                {state === "done" ? <span /> : <Track share={shareOf(transfer)} label={title} />}
+                <small>{progressText(transfer)}</small>
+                {runs && <IconButton icon="pause" label={`Pause ${title}`} onClick={() => act("pause", transfer)} />}
+                {state === "paused" && <IconButton icon="run" label={`Go on with ${title}`} onClick={() => act("goOn", transfer)} />}
+                <IconButton
+                    icon="close"
+                    label={state === "done" ? `Take ${title} out of the list` : `Stop ${title}…`}
+                    onClick={() => void cancel(transfer)}
+                />
+            </div>
+            <Problem transfer={transfer} />
+        </li>
+    );
+}
+
+/** Belongs to the window: transfers go on whatever tab is in front. */
+export function TransferPanel(): ReactNode {
+    const { transfers } = useTransfers();
+    const [isOpen, setOpen] = useState(true);
+    if (transfers.length === 0) {
+        return null;
+    }
+    return (
+        <section className="transfers" data-region="transfers" aria-label="Transfers">
+            <header className="panel-head">
+                <h2>Transfers</h2>
+                <small className="muted" role="status">
+                    {summaryText(transfers)}
+                </small>
+                <span className="push" />
+                {transfers.some(({ state }) => state === "done") && (
+                    <button type="button" className="quiet-button" onClick={() => void inTransfers(transferRequests.clear)}>
+                        Clear what is done
+                    </button>
+                )}
+                <IconButton
+                    icon={isOpen ? "choose" : "unfold"}
+                    label={isOpen ? "Fold the transfers" : "Show the transfers"}
+                    onClick={() => setOpen(!isOpen)}
+                />
+            </header>
+            {isOpen && (
+                <ul data-focus tabIndex={0}>
+                    {transfers.map((transfer) => (
+                        <TransferRow key={transfer.id} transfer={transfer} />
+                    ))}
+                </ul>
+            )}
+        </section>
+    );
+}

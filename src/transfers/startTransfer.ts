@@ -1,0 +1,85 @@
+import { nameOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import type { TransferOrder } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import { chooseFile } from "../files/chooseFile.ts";
+import { nameOfPath } from "../files/paths.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { ask } from "../pieces/questions.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { countItems } from "../storage-folder/folderChanges.ts";
+import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
+
+/** Starts a transfer and calls back when it has come to its end. */
+async function start(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
+    await inTransfers(async () => {
+        const id = await transferRequests.start(order, title, target);
+        const stop = onTransferEnd((transfer) => {
+            if (transfer.id === id) {
+                ended();
+                if (transfer.state === "done") {
+                    stop();
+                }
+            }
+        });
+    });
+}
+
+const titleOf = (items: readonly Pick<StorageItem, "path">[]): string =>
+    items.length === 1 ? nameOf(items[0]!.path) : counted(items.length, "item");
+
+export async function uploadInto(to: StorageHolder, folder: string, ended: () => void): Promise<void> {
+    const chosen = await chooseFile({
+        title: `Upload into ${folder === "" ? to.name : nameOf(folder)}`,
+        verb: "Upload",
+        takesFolder: true,
+    });
+    if (chosen) {
+        await start(
+            { kind: "upload", from: [chosen.path], to, folder, options: { ifThere: "ask", blobType: "block", metadata: {} } },
+            nameOfPath(chosen.path),
+            `${to.name}/${folder}`,
+            ended,
+        );
+    }
+}
+
+export async function downloadItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {
+    const archived = items.filter(({ tier }) => tier === "Archive");
+    if (archived.length > 0) {
+        await ask({
+            title: `${titleOf(archived)} can't be read yet`,
+            text: "What lies in the archive has to be moved to another tier first, which takes hours. Its tier stands in the panel below the list.",
+            stay: "Download nothing",
+            choices: [],
+        });
+        return;
+    }
+    const chosen = await chooseFile({ title: `Download ${titleOf(items)}`, verb: "Download", takesFolder: "only" });
+    if (chosen) {
+        const wanted = items.map(({ kind, path }) => ({ kind, path }));
+        await start({ kind: "download", from, items: wanted, to: chosen.path, ifThere: "ask" }, titleOf(items), chosen.path);
+    }
+}
+
+export async function deleteItems(from: StorageHolder, items: readonly StorageItem[], ended: () => void): Promise<void> {
+    await inTransfers(async () => {
+        const { files, bytes, leased } = await countItems(from, items);
+        const names = items.slice(0, 10).map(({ path }) => nameOf(path));
+        const choice = await ask({
+            title: `Delete ${titleOf(items)} from ${from.name}?`,
+            text: [
+                `${counted(files, "file")}, ${sizeText(bytes)}.`,
+                ...(items.length > 1
+                    ? [`${names.join(", ")}${items.length > names.length ? ` and ${items.length - names.length} more` : ""}.`]
+                    : []),
+                ...(leased > 0 ? [`${counted(leased, "file")} held by a lease will stay.`] : []),
+                "They come back only if the account keeps deleted files for a while.",
+            ].join(" "),
+            stay: "Keep them",
+            choices: [{ id: "delete", label: `Delete ${counted(files, "file")}`, kind: "danger" }],
+        });
+        if (choice) {
+            const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));
+            await start({ kind: "delete", from, items: wanted }, titleOf(items), from.name, ended);
+        }
+    });
+}

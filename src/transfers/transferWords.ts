@@ -1,0 +1,58 @@
+import type { Transfer } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { counted, shownDuration } from "../results/shownTimes.ts";
+
+/** How much of it is done, from 0 to 1. Where bytes don't count, files do. */
+export function shareOf({ files, bytes }: Transfer): number {
+    const [done, all] = bytes.all > 0 ? [bytes.done, bytes.all] : [files.done + files.skipped, files.all];
+    return all === 0 ? 0 : Math.min(1, done / all);
+}
+
+/** "746 files, 18 MB/s, 2 min left" */
+export function progressText(transfer: Transfer): string {
+    const { state, files, bytes, speed, kind } = transfer;
+    const amount = bytes.all > 0 ? `${sizeText(bytes.done)} of ${sizeText(bytes.all)}` : `${files.done} of ${counted(files.all, "file")}`;
+    switch (state) {
+        case "counting":
+            return files.all === 0 ? "Counting" : `${counted(files.all, "file")} so far`;
+        case "running": {
+            if (speed === 0) {
+                return amount;
+            }
+            const isCounted = bytes.all === 0;
+            const left = isCounted ? files.all - files.done : bytes.all - bytes.done;
+            const pace = isCounted ? `${Math.round(speed)} a second` : `${sizeText(speed)}/s`;
+            return `${amount}, ${pace}, ${shownDuration((1000 * left) / speed)} left`;
+        }
+        case "paused":
+            return `Paused at ${amount}`;
+        case "done":
+            return [
+                "Done",
+                kind === "delete"
+                    ? counted(files.done, "file")
+                    : files.all > 1
+                      ? `${counted(files.done, "file")}, ${sizeText(bytes.done)}`
+                      : sizeText(bytes.done),
+                ...(files.skipped > 0 ? [`${counted(files.skipped, "file")} left out`] : []),
+            ].join(", ");
+        case "failed":
+        case "asks":
+            return `${files.done} of ${counted(files.all, "file")} done`;
+        case "stuck":
+            return "Can't go on";
+    }
+}
+
+/** "2 under way, 1 failed, 1 done" */
+export function summaryText(transfers: readonly Transfer[]): string {
+    const count = (...states: Transfer["state"][]): number => transfers.filter(({ state }) => states.includes(state)).length;
+    const parts: [number, string][] = [
+        [count("counting", "running"), "under way"],
+        [count("paused"), "paused"],
+        [count("asks"), "waiting for you"],
+        [count("failed", "stuck"), "failed"],
+        [count("done"), "done"],
+    ];
+    return parts.flatMap(([number, words]) => (number > 0 ? [`${number} ${words}`] : [])).join(", ");
+}
