@@ -22,6 +22,8 @@ interface Props<Row> {
     open?: (row: Row) => void;
     /** For a right click. */
     offer?: (event: MouseEvent, row: Row) => void;
+    /** For the key Delete. */
+    remove?: (row: Row) => void;
     level?: (row: Row) => number;
     /** What waits to be saved of a row. */
     change?: (row: Row) => "new" | "changed" | undefined;
@@ -31,7 +33,7 @@ interface Props<Row> {
 
 /** A short list with one chosen row. */
 export function ListTable<Row>(props: Props<Row>): ReactNode {
-    const { label, columns, rows, chosen, choose, open, offer, level, change, isFirst } = props;
+    const { label, columns, rows, chosen, choose, open, offer, remove, level, change, isFirst } = props;
     const region = useRef<HTMLDivElement>(null);
     useEffect(() => {
         region.current!.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: "nearest" });
@@ -52,6 +54,8 @@ export function ListTable<Row>(props: Props<Row>): ReactNode {
                 } else if (event.key === "Enter" && rows[chosen]) {
                     event.preventDefault();
                     open?.(rows[chosen]);
+                } else if (event.key === "Delete" && rows[chosen]) {
+                    remove?.(rows[chosen]);
                 }
             }}
         >

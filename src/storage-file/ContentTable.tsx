@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import type { FileContent } from "../../backend/azure-storage/history/historyPort.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
@@ -34,22 +34,16 @@ interface Props {
     /** -1 for none. */
     chosen: number;
     choose: (content: FileContent) => void;
+    open: (content: FileContent) => void;
+    offer: (event: MouseEvent, content: FileContent) => void;
+    remove: (content: FileContent) => void;
 }
 
 const minute = 60_000;
 
 /** The file, its versions and snapshots, deleted ones too, in one list. */
-export function ContentTable({ contents, chosen, choose }: Props): ReactNode {
+export function ContentTable({ contents, ...given }: Props): ReactNode {
     const hasSeconds = new Set(contents.map(({ written }) => Math.floor(written / minute))).size < contents.length;
     const written: ListColumn<FileContent> = { title: "Written", show: (content) => shownMoment(content.written, hasSeconds) };
-    return (
-        <ListTable
-            label="Versions, snapshots and deleted items"
-            columns={[written, ...columns]}
-            rows={contents}
-            chosen={chosen}
-            choose={choose}
-            isFirst
-        />
-    );
+    return <ListTable label="Versions, snapshots and deleted items" columns={[written, ...columns]} rows={contents} {...given} isFirst />;
 }

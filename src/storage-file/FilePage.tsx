@@ -4,6 +4,7 @@ import { folderOf, foldersTo, nameOf } from "../../backend/azure-storage/storage
 import { CommandButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
+import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
 import { openFolder } from "../storage-folder/openFolder.ts";
@@ -12,6 +13,7 @@ import { useStorageAccount } from "../storage/storageAccounts.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { bringBackFile, type FilePlace } from "./contentActions.ts";
 import { ContentPanel } from "./ContentPanel.tsx";
+import { contentMenu, removeGiven, type ContentGiven } from "./contentSteps.ts";
 import { ContentTable } from "./ContentTable.tsx";
 import { countText } from "./contentWords.ts";
 import { changePolicy, policyText, useDeletePolicy } from "./deletePolicies.ts";
@@ -112,27 +114,33 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
     const content = contents.find((one) => contentKey(one) === state.chosen) ?? first;
     const place: FilePlace = { holder, path };
     const isBlocked = !isOurs && contents.some(({ lease }) => lease !== undefined);
+    const given = (of: FileContent): ContentGiven => ({
+        place,
+        contents,
+        content: of,
+        policy: known?.policy,
+        isRead: state.isRead === true,
+        setRead: (isRead) => setState({ ...state, chosen: contentKey(of), isRead }),
+        isBlocked,
+        showFile: () => setState({ ...state, chosen: undefined }),
+    });
     const list = (
         <div className="file-contents" data-region="content">
             <ContentTable
                 contents={contents}
                 chosen={contents.indexOf(content)}
                 choose={(chosen) => setState({ ...state, chosen: contentKey(chosen) })}
+                open={(opened) => given(opened).setRead(true)}
+                offer={(event, of) => openMenu(event, contentMenu(given(of)))}
+                remove={(removed) => {
+                    if (!removed.isCurrent && !removed.deleted) {
+                        removeGiven(given(removed));
+                    }
+                }}
             />
         </div>
     );
-    const panel = (
-        <ContentPanel
-            place={place}
-            contents={contents}
-            content={content}
-            policy={known?.policy}
-            isRead={state.isRead === true}
-            setRead={(isRead) => setState({ ...state, isRead })}
-            isBlocked={isBlocked}
-            showFile={() => setState({ ...state, chosen: undefined })}
-        />
-    );
+    const panel = <ContentPanel {...given(content)} />;
     return (
         <>
             <Sentence place={place} contents={contents} />

@@ -32,7 +32,7 @@ test("old contents come back and are read, and a lease is broken only by who say
     await row("Deleted").click();
     await button("Bring back 1 deleted item").click();
     await row("Deleted").waitFor({ state: "detached" });
-    await button("Read").click();
+    await row("5 bytes").dblclick();
     await page.getByText("first", { exact: true }).waitFor();
     await page.getByLabel("Compare with what the file holds now").check();
     await page.locator(".modified").getByText("the third one").waitFor();

@@ -1,14 +1,18 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { buffer } from "node:stream/consumers";
 import { afterAll, describe, expect, test } from "vitest";
 import type { Call } from "../../../desktop/requests.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
 import { startStorageHistory } from "../../../tools/storageHistory.ts";
+import { createBlobProvider } from "../blobProvider.ts";
+import { createSdkBlobPort } from "../sdkBlobPort.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { FileContent } from "./historyPort.ts";
 import { createApHistoryHandlers } from "./ipcHandlers.ts";
+import { createShareHistoryPort } from "./shareHistoryPort.ts";
 import { POLICY_CHANGED } from "./policy/policyWrite.ts";
 
 const emulator = (await databaseServer("storage"))!;
@@ -143,4 +147,20 @@ test("a Data Lake, which has no versions, shows the file and its snapshots", asy
     await blob.upload("one", 3);
     await blob.createSnapshot();
     expect((await contentsOf("lake.csv")).map(({ isCurrent }) => isCurrent).toSorted()).toEqual([false, true]);
+});
+
+test("a file in a share is read in parts, and only what it holds now", async () => {
+    // Any provider will do: this one has files that are there already.
+    const client = await emulatorClients(emulator).blob("shopfiles");
+    const port = createShareHistoryPort(createBlobProvider(createSdkBlobPort(client)));
+    const container = client.getContainerClient("history");
+    const bytes = Buffer.alloc((4 << 20) + 3, "price list;");
+    await container.getBlockBlobClient("shared.csv").upload(bytes, bytes.length);
+    const holder = { account: "shopfiles", kind: "share", name: "history" } as const;
+    const { signal } = call();
+    const { value } = await port.list(holder, "shared.csv", signal).next();
+    expect(value).toEqual([expect.objectContaining({ isCurrent: true, size: bytes.length, lease: undefined })]);
+    expect(bytes.equals(await buffer(await port.read(holder, "shared.csv", {}, signal)))).toBe(true);
+    expect(await buffer(await port.read(holder, "shared.csv", {}, signal, 5))).toEqual(bytes.subarray(0, 5));
+    await expect(port.makeSnapshot(holder, "shared.csv")).rejects.toThrow("Files in shares have no versions");
 });

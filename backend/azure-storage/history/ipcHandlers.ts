@@ -1,41 +1,48 @@
 import { buffer } from "node:stream/consumers";
 import type { Handlers } from "../../../desktop/requests.ts";
+import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
+import type { StorageHolder } from "../storageItems.ts";
 import { bringBack } from "./bringBack.ts";
+import type { HistoryPort } from "./historyPort.ts";
 import { writeSoftDeletePolicy } from "./policy/policyWrite.ts";
 import { createSdkPolicyPort } from "./policy/sdkPolicyPort.ts";
 import { createPromoteHandler } from "./promote/promoteStart.ts";
 import type { HistoryRequests } from "./requests.ts";
 import { saveContent } from "./saveContent.ts";
 import { createSdkHistoryPort } from "./sdkHistoryPort.ts";
+import { createShareHistoryPort } from "./shareHistoryPort.ts";
 
 export { AP_HISTORY_CHANNELS } from "./requests.ts";
 
-export function createApHistoryHandlers({ clients }: Pick<StorageTools, "clients">): Handlers<HistoryRequests> {
-    const port = createSdkHistoryPort(clients);
-    const policies = createSdkPolicyPort(clients);
-    const promote = createPromoteHandler(port);
+export function createApHistoryHandlers(tools: Pick<StorageTools, "clients">): Handlers<HistoryRequests> {
+    const blobs = createSdkHistoryPort(tools.clients);
+    const policies = createSdkPolicyPort(tools.clients);
+    const promote = createPromoteHandler(blobs);
+    const portOf = async (holder: StorageHolder): Promise<HistoryPort> =>
+        holder.kind === "share" ? createShareHistoryPort(await providerOf(tools, holder)) : blobs;
     return {
         list: {
             async lasting({ signal, send }, holder, path) {
-                for await (const contents of port.list(holder, path, signal)) {
+                for await (const contents of (await portOf(holder)).list(holder, path, signal)) {
                     await send(contents);
                 }
             },
         },
         promote: { lasting: promote },
-        undelete: port.undelete,
-        bringBack: { lasting: (call, holder, path) => bringBack(port, promote, call, holder, path) },
+        undelete: async (holder, path) => (await portOf(holder)).undelete(holder, path),
+        bringBack: { lasting: async (call, holder, path) => bringBack(await portOf(holder), promote, call, holder, path) },
         async makeSnapshot(holder, path) {
-            await port.makeSnapshot(holder, path);
+            await (await portOf(holder)).makeSnapshot(holder, path);
         },
-        remove: port.remove,
+        remove: async (holder, path, content) => (await portOf(holder)).remove(holder, path, content),
         read: {
-            lasting: async ({ signal }, holder, path, content, most) => buffer(await port.read(holder, path, content, signal, most)),
+            lasting: async ({ signal }, holder, path, content, most) =>
+                buffer(await (await portOf(holder)).read(holder, path, content, signal, most)),
         },
         save: {
             async lasting({ signal, send }, holder, path, content, file) {
-                await saveContent(file, await port.read(holder, path, content, signal), send);
+                await saveContent(file, await (await portOf(holder)).read(holder, path, content, signal), send);
             },
         },
         policy: policies.read,
