@@ -8,7 +8,7 @@ interface ServiceFailure {
     message?: string;
     code?: string;
     statusCode?: number;
-    details?: { errorCode?: string; odataError?: { code?: string } };
+    details?: { errorCode?: string; odataError?: { code?: string; message?: { value?: string } } };
 }
 
 /** By the service's code. The text says what happened and what to do. */
@@ -64,6 +64,7 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
 };
 
 const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
+    400: ["unknown", "The service doesn't take this."],
     401: ["denied", "The service wants another sign-in."],
     403: ["denied", "The service doesn't allow this."],
     404: ["missing", "It is no longer there. Read the list anew."],
@@ -94,7 +95,7 @@ export function serviceError(error: unknown): unknown {
     const text = (code !== undefined && known[code]) || (statusCode !== undefined && byStatus[statusCode]) || undefined;
     if (text) {
         const isOwn = code !== undefined && code in known;
-        const said = isOwn ? "" : ownWords(message);
+        const said = isOwn ? "" : ownWords(details?.odataError?.message?.value ?? message);
         return new StorageRefusal(storageError(text[0], said && !said.startsWith("{") ? `${text[1]} It says: ${said}` : text[1], { code }));
     }
     if (name === "RestError" && statusCode === undefined && networkFailure.test(code ?? "")) {

@@ -1,4 +1,4 @@
-import { entityTypes, type EntityType } from "../../backend/azure-storage/tables/entityValues.ts";
+import { entityTypes, isColumnName, type EntityType } from "../../backend/azure-storage/tables/entityValues.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import type { EntityModel } from "./entityModel.ts";
@@ -21,7 +21,7 @@ export async function addColumn(model: EntityModel): Promise<void> {
     const name = given.get("name")!.trim();
     const typed = given.get("type")!.trim().toLowerCase();
     const type = entityTypes.find((one) => one.toLowerCase() === typed) as EntityType | undefined;
-    const problem = !/^[\p{L}_][\p{L}\p{N}_]{0,254}$/u.test(name)
+    const problem = !isColumnName(name)
         ? `"${name}" can't be a column's name: letters, digits and underscores only, and no digit in front.`
         : type === undefined
           ? `"${typed}" is no type. There are ${entityTypes.join(", ")}.`

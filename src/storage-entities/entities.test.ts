@@ -106,6 +106,13 @@ test("entities go into a file and come from one, and those that are there can st
     await page.getByLabel("Filter weight").fill("< 1");
     await press("Enter");
     await page.getByText("1 entity", { exact: true }).waitFor();
+    await press("Control+Shift+F");
+    await page.keyboard.type("note eq (");
+    await press("Enter");
+    await page.getByText("The service doesn't take this. It says: The query condition").waitFor();
+    await page.getByRole("textbox", { name: "Filter in the service's own words" }).fill("RowKey eq '1' or RowKey eq '2'");
+    await press("Enter");
+    await page.getByText("0 entities", { exact: true }).waitFor();
     await page.getByRole("button", { name: "Show all entities" }).click();
     await page.getByText("3 entities").waitFor();
     await page.getByRole("button", { name: "Export…" }).click();

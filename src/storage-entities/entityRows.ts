@@ -52,6 +52,7 @@ export class EntityRows implements PagedSource {
     private filter = "";
     private next: string | undefined;
     private loaded: Entity[] = [];
+    private byName = new Map<string, Entity>();
 
     public constructor(account: string, table: string) {
         this.account = account;
@@ -109,7 +110,7 @@ export class EntityRows implements PagedSource {
     /** Asks for the first entities; the old ones stay until these have arrived. */
     public async begin(filter: string, signal: AbortSignal, atLeast = 0): Promise<void> {
         const read = await this.read(filter, undefined, Math.min(atLeast, mostAgain), signal);
-        Object.assign(this, { filter, loaded: [] });
+        Object.assign(this, { filter, loaded: [], byName: new Map() });
         this.take(read);
     }
 
@@ -124,7 +125,7 @@ export class EntityRows implements PagedSource {
 
     /** By the name under which its changes are kept. */
     public entityNamed(name: string): Entity | undefined {
-        return this.loaded.find((entity) => this.nameOf(entity) === name);
+        return this.byName.get(name);
     }
 
     public readonly nameOf = (entity: Entity): string => rowName([this.cell(entity, 0), this.cell(entity, 1)]);
@@ -140,6 +141,7 @@ export class EntityRows implements PagedSource {
         const fresh = [...entities].flatMap(([name, entity]) => (known.has(name) || !entity ? [] : entity));
         this.learnColumns(fresh);
         this.loaded = [...kept, ...fresh];
+        this.byName = new Map(this.loaded.map((entity) => [this.nameOf(entity), entity]));
     }
 
     private cell(entity: Entity, at: number, { name, type } = this.columns[at]!): string | null {
@@ -173,8 +175,13 @@ export class EntityRows implements PagedSource {
     private take({ entities, next }: { entities: Entity[]; next: string | undefined }): void {
         this.learnColumns(entities);
         // Those that were added here may come again.
-        const known = new Set(this.loaded.map(this.nameOf));
-        this.loaded = [...this.loaded, ...entities.filter((entity) => !known.has(this.nameOf(entity)))];
+        for (const entity of entities) {
+            const name = this.nameOf(entity);
+            if (!this.byName.has(name)) {
+                this.byName.set(name, entity);
+                this.loaded.push(entity);
+            }
+        }
         this.next = next;
         this.isComplete = next === undefined;
     }

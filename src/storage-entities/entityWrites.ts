@@ -1,4 +1,4 @@
-import { valueIn, type EntityValue } from "../../backend/azure-storage/tables/entityValues.ts";
+import { isKey, valueIn, type EntityValue } from "../../backend/azure-storage/tables/entityValues.ts";
 import type { NamedWrite } from "../../backend/azure-storage/tables/requests.ts";
 import type { Entity } from "../../backend/azure-storage/tables/tablePort.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
@@ -15,6 +15,9 @@ export function planWrite(model: EntityModel, name: string, { key, isNew, isDele
     const [partition, row] = isNew ? [typed.get(0), typed.get(1)] : key;
     if (typeof partition !== "string" || typeof row !== "string") {
         return { problem: `It needs a ${typeof partition === "string" ? "RowKey" : "PartitionKey"}.` };
+    }
+    if (isNew && !(isKey(partition) && isKey(row))) {
+        return { problem: "Its keys can't have / \\ # ? or control signs." };
     }
     const place = { name, partition: textIn(partition)!, row: textIn(row)! };
     const etag = model.etags.get(name) ?? "";

@@ -57,6 +57,11 @@ export function readValue(type: EntityType, typed: string): EntityValue | undefi
     return text === undefined ? undefined : { type, text };
 }
 
+/** Whether the service takes a text as a PartitionKey or RowKey. */
+export const isKey = (text: string): boolean => !/[/\\#?\p{Cc}]/u.test(text);
+
+export const isColumnName = (name: string): boolean => /^[\p{L}_][\p{L}\p{N}_]{0,254}$/u.test(name);
+
 const names = entityTypes.join("|");
 /** Only a blank that nobody types by chance marks a type behind a text. */
 const behindText = new RegExp(`\u00a0(${names})$`);

@@ -5,7 +5,7 @@ import { findEncoding } from "../../../data-import/encodings.ts";
 import { readRows } from "../../../data-import/fileReader.ts";
 import type { FileRow } from "../../../data-import/fileRow.ts";
 import { textPieces } from "../../../data-import/fileText.ts";
-import { entityTypes, valueIn, type EntityType, type EntityValue } from "../entityValues.ts";
+import { entityTypes, isColumnName, isKey, valueIn, type EntityType, type EntityValue } from "../entityValues.ts";
 import type { BrokenLine } from "../requests.ts";
 import type { EntityKey } from "../tablePort.ts";
 
@@ -66,7 +66,12 @@ export async function entityFileForm(file: string): Promise<EntityFileForm> {
         throw new Error(`The first line of ${basename(file)} must name the columns, PartitionKey and RowKey among them.`);
     }
     const names = heading.split(delimiter).map((name) => name.replace(/^"(.*)"$/, "$1"));
-    const untyped = columnsOf(names)
+    const columns = columnsOf(names);
+    const wrong = columns.find((column) => !isNoValue(column) && !isColumnName(column.name));
+    if (wrong) {
+        throw new Error(`"${wrong.name}" can't be a column's name: letters, digits and underscores only, and no digit in front.`);
+    }
+    const untyped = columns
         .filter((column, at) => !isNoValue(column) && !/^(?:PartitionKey|RowKey)$/.test(column.name) && column.name === names[at])
         .filter(({ typeFrom }) => typeFrom === undefined)
         .map(({ name }) => name);
@@ -86,9 +91,6 @@ function valueOf(row: FileRow, column: number, { name, type, typeFrom }: FileCol
     return value;
 }
 
-/** The service takes none of these in a key. */
-const noKey = /[/\\#?\p{Cc}]/u;
-
 function entityOf(row: FileRow, columns: readonly FileColumn[]): FileEntity {
     const values: FileEntity["values"] = {};
     const keys: Record<string, string> = {};
@@ -98,7 +100,7 @@ function entityOf(row: FileRow, columns: readonly FileColumn[]): FileEntity {
     columns.forEach((column, at) => {
         const value = isNoValue(column) ? undefined : valueOf(row, at, column);
         if (column.name === "PartitionKey" || column.name === "RowKey") {
-            if (!value || noKey.test(value.text)) {
+            if (!value || !isKey(value.text)) {
                 throw new Error(value ? `${column.name}: a key has no / \\ # ? and no control signs.` : `${column.name} is missing.`);
             }
             keys[column.name] = value.text;
