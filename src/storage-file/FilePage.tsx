@@ -94,9 +94,6 @@ function Content({ state, setState }: TabProps<FileTabState>): ReactNode {
             </p>
         ) : (
             <FailedNotice why={failure}>
-                <CommandButton command="signFile" icon="relation">
-                    Signed address…
-                </CommandButton>
                 <CommandButton command="readFile" icon="refresh" kind="next">
                     Try again
                 </CommandButton>
@@ -177,6 +174,9 @@ export default function FilePage(props: TabProps<FileTabState>): ReactNode {
                 <AccountLabel account={state.holder.account} />
                 <Way holder={state.holder} path={state.path} />
                 <span className="push" />
+                <CommandButton command="signFile" icon="relation">
+                    Signed address…
+                </CommandButton>
                 <CommandButton command="readFile" icon="refresh" />
             </div>
             <Content {...props} />

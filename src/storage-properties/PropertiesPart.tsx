@@ -113,29 +113,31 @@ function Fields({ tab, chosen }: { tab: string; chosen: ChosenProperties }): Rea
                 ))}
                 {only && <FileFacts file={only} />}
             </section>
-            {(Object.keys(titles) as NamedKind[]).map((kind) =>
-                kind === "tags" && !summary.tags && !disabled ? (
-                    <section key={kind} className="named-values" aria-label={titles[kind]}>
-                        <h3>{titles[kind]}</h3>
-                        <p className="muted">The account has none, or doesn't show them to you.</p>
-                    </section>
-                ) : (
-                    <NamedValues
-                        key={kind}
-                        title={titles[kind]}
-                        known={summary[kind] ?? {}}
-                        typed={draft[kind]}
-                        added={draft.added[kind]}
-                        {...{ files, disabled }}
-                        change={(name, text) =>
-                            changeDraft(tab, { [kind]: typedOver(draft[kind], name, text, summary[kind]?.[name], files) })
-                        }
-                        undo={(name) => undo(kind, name)}
-                        add={(added) => changeDraft(tab, { added: { ...draft.added, [kind]: added } })}
-                    />
-                ),
-            )}
-            {summary.hasMoreNames && <p className="muted">There are more names than these.</p>}
+            <div className="named-groups">
+                {(Object.keys(titles) as NamedKind[]).map((kind) =>
+                    kind === "tags" && !summary.tags && !disabled ? (
+                        <section key={kind} className="named-values" aria-label={titles[kind]}>
+                            <h3>{titles[kind]}</h3>
+                            <p className="muted">The account has none, or doesn't show them to you.</p>
+                        </section>
+                    ) : (
+                        <NamedValues
+                            key={kind}
+                            title={titles[kind]}
+                            known={summary[kind] ?? {}}
+                            typed={draft[kind]}
+                            added={draft.added[kind]}
+                            {...{ files, disabled }}
+                            change={(name, text) =>
+                                changeDraft(tab, { [kind]: typedOver(draft[kind], name, text, summary[kind]?.[name], files) })
+                            }
+                            undo={(name) => undo(kind, name)}
+                            add={(added) => changeDraft(tab, { added: { ...draft.added, [kind]: added } })}
+                        />
+                    ),
+                )}
+                {summary.hasMoreNames && <p className="muted">There are more names than these.</p>}
+            </div>
         </div>
     );
 }

@@ -20,7 +20,7 @@ const { changed: _, ...access } = read;
 test("times are typed by either clock, and one that a clock leaves out is none", () => {
     const summer = Date.UTC(2027, 5, 30, 22, 30);
     expect([writeMoment(summer, "own"), writeMoment(summer, "utc")]).toEqual(["2027-07-01 00:30", "2027-06-30 22:30"]);
-    expect(otherClock(summer, "own", summer - 6.5 * 86_400_000)).toBe("2027-06-30 22:30 UTC, in 6 days");
+    expect(otherClock(summer, "own", summer - 6.2 * 86_400_000)).toBe("2027-06-30 22:30 UTC, in 6 days");
     for (const clock of ["own", "utc"] as const) {
         expect(readMoment(writeMoment(summer, clock), clock)).toBe(summer);
     }

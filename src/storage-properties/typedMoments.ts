@@ -43,7 +43,7 @@ const relative = new Intl.RelativeTimeFormat("en", { numeric: "always" });
 export function distanceOf(at: number, now = Date.now()): string {
     const away = at - now;
     const [unit, length] = units.find(([, one]) => Math.abs(away) >= one) ?? units[2];
-    return relative.format(Math.trunc(away / length), unit);
+    return relative.format(Math.round(away / length), unit);
 }
 
 /** The same moment by the other clock if that differs, and how far it is: "17:00 UTC, in 6 days". */

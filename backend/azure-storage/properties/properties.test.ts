@@ -165,6 +165,18 @@ test("a file that somebody else has changed since it was read stays as it is", a
     expect(await change(container, ["x"], wanted, { x: now.etag })).toMatchObject({ changed: 1 });
 });
 
+test("whoever may not see the tags sees all else", async () => {
+    const container = await newContainer("properties-tagless");
+    await container.getBlockBlobClient("x").upload("1", 1, { metadata: { a: "1" }, tags: { b: "2" } });
+    const list = container.listBlobsFlat.bind(container);
+    // The emulator shows them to everybody.
+    const refused = { next: () => Promise.reject(Object.assign(new Error("Not authorized."), { statusCode: 403 })) };
+    container.listBlobsFlat = (options) => (options?.includeTags ? { ...list(options), byPage: () => refused as never } : list(options));
+    const { only } = await summaryOf(container, ["x"]);
+    expect(only).toMatchObject({ metadata: { a: "1" } });
+    expect(only!.tags).toBeUndefined();
+});
+
 test("stored policies keep every digit, and an access list that has changed meanwhile isn't written over", async () => {
     const container = await newContainer("properties-acl");
     const port = accessPolicies(container);
