@@ -79,7 +79,8 @@ export function createStorageAccountStore(
         const joined = await secretsOf(account, given);
         const isUntouched = Object.keys(given).length === 0 && (await hasKept(account));
         const hasSecret = Object.keys(joined).length > 0 || isUntouched || undefined;
-        if (!isUntouched) {
+        // A locked keyring has its owner type a password: it is only asked where there is something to keep or to forget.
+        if (!isUntouched && (hasSecret || (await find(account.id))?.hasSecret)) {
             await secrets.write(secretName(account.id), hasSecret && JSON.stringify(joined));
         }
         await accounts.save({ ...account, hasSecret });
@@ -116,8 +117,11 @@ export function createStorageAccountStore(
         },
         save,
         async remove(id) {
+            const account = await find(id);
             await accounts.remove(id);
-            await secrets.write(secretName(id), undefined);
+            if (account?.hasSecret) {
+                await secrets.write(secretName(id), undefined);
+            }
             settle(id, false);
             tell();
         },
