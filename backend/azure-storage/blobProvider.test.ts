@@ -1,4 +1,4 @@
-import { AccountSASPermissions } from "@azure/storage-blob";
+import { AccountSASPermissions, BlobServiceClient, newPipeline, StorageSharedKeyCredential } from "@azure/storage-blob";
 import { beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
@@ -129,6 +129,12 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await provider.look(container, "parts/", signal)).toBeUndefined();
     expect(await pathsOf(provider.list(container, "whole/", signal))).toHaveLength(20);
 
+    const stop = new AbortController();
+    const cancelled = provider.rename.run(container, "whole/", "parts/", stop.signal, () => stop.abort(new Error("This was cancelled.")));
+    await expect(cancelled).rejects.toThrow();
+    expect(await provider.look(container, "parts/", signal)).toBeUndefined();
+    expect(await pathsOf(provider.list(container, "whole/", signal))).toHaveLength(20);
+
     await expect(move("whole/", "parts/", { copy: changedMeanwhile })).rejects.toThrow(
         "Everything has been copied to parts/, but some of the old ones are still there, too: whole/3. It has changed",
     );
@@ -161,4 +167,34 @@ test("a signed address is enough to move files", async () => {
     const signedProvider = createBlobProvider(createSdkBlobPort(await clients.blob(account.id)));
     await signedProvider.rename.run(container, "signed/", "moved by address/", signal, () => {});
     expect(await read("moved by address/a ?.txt")).toBe("signed/a ?.txt");
+});
+
+/** A port whose copies go through these states before they are as the emulator has them: done at once. */
+function portWithSlowCopies(states: string[]): BlobPort {
+    const { account, secrets } = emulatorAccess(emulator);
+    const pipeline = newPipeline(new StorageSharedKeyCredential(account.account, secrets.key!));
+    pipeline.factories.unshift({
+        create: (next) => ({
+            async sendRequest(request) {
+                const response = await next.sendRequest(request);
+                // The client reads the headers that are parsed already.
+                const { parsedHeaders } = response;
+                if (parsedHeaders?.copyStatus && states.length > 0) {
+                    parsedHeaders.copyStatus = states.shift();
+                }
+                return response;
+            },
+        }),
+    });
+    return createSdkBlobPort(new BlobServiceClient(account.endpoints!.blob!, pipeline));
+}
+
+test("a copy that takes its time is waited for, and one that the service gives up leaves nothing", async () => {
+    await write("slow/a.txt");
+    await expect(move("slow/a.txt", "slow/b.txt", portWithSlowCopies(["pending", "pending", "failed"]))).rejects.toThrow();
+    expect(await pathsOf(provider.list(container, "slow/", signal))).toEqual(["slow/a.txt"]);
+    const states = ["pending", "pending"];
+    await move("slow/a.txt", "slow/b.txt", portWithSlowCopies(states));
+    expect(states).toEqual([]);
+    expect(await pathsOf(provider.list(container, "slow/", signal))).toEqual(["slow/b.txt"]);
 });

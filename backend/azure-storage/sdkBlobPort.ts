@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type {
     BlobClient,
     BlobGetPropertiesResponse,
@@ -14,7 +15,7 @@ const maxPageSize = 1000;
 /** A fifth takes a fifth of the time, and fills a window. */
 const firstPageSize = 200;
 /** Between two questions how far a copy is (ms). */
-const intervalInMs = 500;
+const interval = 500;
 
 /** "rehydrate-pending-to-hot" */
 const comingTierIn = (archiveStatus: string | undefined): string | undefined =>
@@ -122,16 +123,18 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);
             const copy = blobOf(container, target);
+            // It begins at once. Ended in between, nobody would know whether it has.
             const poller = await copy.beginCopyFromURL(source.url, {
-                abortSignal,
                 conditions: { ifNoneMatch: "*" },
                 sourceConditions: { ifMatch: etag },
-                intervalInMs,
                 tags: await tagsOf(source, abortSignal),
                 tier,
             });
             try {
-                const { copyStatus } = await poller.pollUntilDone();
+                for (await poller.poll({ abortSignal }); !poller.isDone(); await poller.poll({ abortSignal })) {
+                    await wait(interval, undefined, { signal: abortSignal });
+                }
+                const copyStatus = poller.getResult()?.copyStatus;
                 if (copyStatus !== "success") {
                     throw new StorageRefusal(storageError("unknown", `The service didn't finish the copy of ${name}: ${copyStatus}.`));
                 }

@@ -56,6 +56,13 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ShareNotFound: ["missing", "There is no file share of this name. Check each letter of it, or make the share."],
     QueueNotFound: ["missing", "There is no queue of this name. Check each letter of it, or make the queue."],
     TableNotFound: ["missing", "There is no table of this name. Check each letter of it, or make the table."],
+    ContainerAlreadyExists: ["conflict", "A container of this name is there already. Choose another name."],
+    BlobAlreadyExists: ["conflict", "A file of this name is there already. Choose another name."],
+    SnapshotsPresent: ["conflict", "It has snapshots, which would go with it. Delete them first."],
+    InvalidResourceName: [
+        "unsupported",
+        "The service takes no such name. Those of containers, shares and queues have 3 to 63 lower-case letters, digits and single hyphens.",
+    ],
     ContainerBeingDeleted: ["conflict", "A container of this name is still being deleted. Try again in a minute."],
     ShareBeingDeleted: ["conflict", "A share of this name is still being deleted. Try again in a minute."],
     QueueBeingDeleted: ["conflict", "A queue of this name is still being deleted. Try again in a minute."],
