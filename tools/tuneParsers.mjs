@@ -18,15 +18,21 @@ function replacer(file) {
 const networks = (name) =>
     new RegExp(`new antlr\\.${name}\\(this, (\\w+\\._ATN), (\\w+\\.\\w+), new antlr\\.PredictionContextCache\\(\\)\\)`);
 
+/** So many members of a class at most. */
+const quicklyFound = 1_000;
+
 const constant = /public static readonly (\w+) = (\d+);/g;
 
 /** Changes what makes lexers and parsers load slowly, and gives the constants by their names. */
 function tuneStart(file, replace) {
     const constants = new Map([...readFileSync(file, "utf8").matchAll(constant)].map(([, name, number]) => [name, number]));
-    // Each constant would give its class another shape, with a copy of all that it had before. Those of one object come at once.
-    const all = JSON.stringify(Object.fromEntries(constants)).replaceAll(/:"(\d+)"/g, ":$1");
-    replace(/(?=public static readonly \w+ = \d+;)/, `static { Object.assign(this, ${all}); }\n    `);
-    replace(constant, "declare public static readonly $1: number;");
+    // Each constant gives its class another shape, with a copy of all that it had before; those of one object come at once. The
+    // engine is then slow to find them, which matters only to a lexer, and not to one that has too many anyway.
+    if (file.endsWith("Parser.ts") || constants.size > quicklyFound) {
+        const all = JSON.stringify(Object.fromEntries(constants)).replaceAll(/:"(\d+)"/g, ":$1");
+        replace(/(?=public static readonly \w+ = \d+;)/, `static { Object.assign(this, ${all}); }\n    `);
+        replace(constant, "declare public static readonly $1: number;");
+    }
     // To compile a list of a hundred thousand numbers takes the engine far longer than to read them from a string.
     replace(
         /(_serializedATN: number\[\] = )(\[[\d,\s-]+\])/,
