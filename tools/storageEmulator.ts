@@ -3,7 +3,7 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
-import type { LeaseStore } from "../backend/azure-storage/leases/leaseStore.ts";
+import type { NamedLeases } from "../backend/azure-storage/leases/leaseNaming.ts";
 import { createStorageClients, type StorageClients } from "../backend/azure-storage/storageClients.ts";
 import type { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
@@ -98,5 +98,5 @@ export async function addStorageAccount(page: Page, emulator: StorageEmulator, n
 }
 
 /** The clients that the storage process works with, for accounts of the emulator by their names. */
-export const emulatorClients = (emulator: StorageEmulator, leaseIdOf?: LeaseStore["leaseIdOf"]): StorageClients =>
-    createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount), leaseIdOf);
+export const emulatorClients = (emulator: StorageEmulator, leases?: NamedLeases): StorageClients =>
+    createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount), leases);

@@ -4,8 +4,7 @@ import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
 import type { ShareServiceClient } from "@azure/storage-file-share";
 import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
-import { nameLeases } from "./leases/leaseNaming.ts";
-import type { LeaseStore } from "./leases/leaseStore.ts";
+import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
 import { proxyAgentOf } from "./proxyAgent.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
@@ -58,7 +57,7 @@ function connect<Client>(
     access: StorageAccess,
     service: keyof typeof holderKinds | "queue",
     vendor: ClientPackage<Client>,
-    leaseIdOf?: LeaseStore["leaseIdOf"],
+    leases?: NamedLeases,
 ): Client {
     const { account, secrets } = access;
     const credential = {
@@ -67,10 +66,8 @@ function connect<Client>(
         signIn: () => access.credential,
     }[account.access]();
     const pipeline = withProxy(vendor.newPipeline(credential as never, { retryOptions }), access, service);
-    if (leaseIdOf && service !== "queue") {
-        nameLeases(pipeline, endpointOf(account, service), (name, path) =>
-            leaseIdOf({ account: account.id, kind: holderKinds[service], name }, path),
-        );
+    if (leases && service !== "queue") {
+        nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }
     // File shares take a token only from programs that say that they read past the access lists, as the role allows.
     return new vendor.Client(urlOf(access, service), pipeline as never, { fileRequestIntent: "backup" } as never);
@@ -97,21 +94,21 @@ async function tableOptions(access: StorageAccess) {
     };
 }
 
-/** With `leaseIdOf` the clients name the leases that Pelquin holds, wherever they change something. */
-export function createStorageClients(access: StorageClients["access"], leaseIdOf?: LeaseStore["leaseIdOf"]): StorageClients {
+/** The clients name the leases that Pelquin holds wherever they change something. */
+export function createStorageClients(access: StorageClients["access"], leases?: NamedLeases): StorageClients {
     return {
         access,
         async blob(account) {
             const vendor = await import("@azure/storage-blob");
-            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient }, leaseIdOf);
+            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient }, leases);
         },
         async dataLake(account) {
             const vendor = await import("@azure/storage-file-datalake");
-            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient }, leaseIdOf);
+            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient }, leases);
         },
         async share(account) {
             const vendor = await import("@azure/storage-file-share");
-            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient }, leaseIdOf);
+            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient }, leases);
         },
         async queue(account) {
             const vendor = await import("@azure/storage-queue");

@@ -94,7 +94,7 @@ export const storageTask =
             if ("folder" in order) {
                 const leases = createLeaseStore(order.folder);
                 register(handlers, {
-                    clients: createStorageClients((account) => withCredential(ask("access", account)), leases.leaseIdOf),
+                    clients: createStorageClients((account) => withCredential(ask("access", account)), leases),
                     leases,
                     accessOf: (account, given) => withCredential(ask("accessOf", account, given)),
                     saveAccount: (account, secrets) => ask("saveAccount", account, secrets),

@@ -1,5 +1,9 @@
 import type { PipelineLike } from "@azure/storage-blob";
+import type { StorageHolder } from "../storageItems.ts";
 import type { LeaseStore } from "./leaseStore.ts";
+
+/** What the clients need of the leases that Pelquin holds. */
+export type NamedLeases = Pick<LeaseStore, "leaseIdOf" | "remove">;
 
 /** Questions that no lease stands against. */
 const free = /[?&](?:comp=(?:lease|undelete|list|batch)|snapshot=|versionid=)/i;
@@ -11,20 +15,30 @@ const free = /[?&](?:comp=(?:lease|undelete|list|batch)|snapshot=|versionid=)/i;
 export function nameLeases(
     { factories }: PipelineLike,
     endpoint: string,
-    leaseIdOf: (name: string, path: string) => ReturnType<LeaseStore["leaseIdOf"]>,
+    kind: StorageHolder["kind"],
+    account: string,
+    leases: NamedLeases,
 ): void {
     factories.unshift({
         create: (next) => ({
             async sendRequest(request) {
                 const { method, url, headers } = request;
-                if (["PUT", "DELETE", "PATCH"].includes(method) && !headers.contains("x-ms-lease-id") && !free.test(url)) {
-                    const [name = "", ...path] = new URL(url).pathname.slice(new URL(`${endpoint}/`).pathname.length).split("/");
-                    const id = await leaseIdOf(decodeURIComponent(name), path.map(decodeURIComponent).join("/"));
-                    if (id !== undefined) {
-                        headers.set("x-ms-lease-id", id);
-                    }
+                if (!["PUT", "DELETE", "PATCH"].includes(method) || headers.contains("x-ms-lease-id") || free.test(url)) {
+                    return next.sendRequest(request);
                 }
-                return next.sendRequest(request);
+                const [name = "", ...path] = new URL(url).pathname.slice(new URL(`${endpoint}/`).pathname.length).split("/");
+                const holder = { account, kind, name: decodeURIComponent(name) };
+                const id = await leases.leaseIdOf(holder, path.map(decodeURIComponent).join("/"));
+                if (id === undefined) {
+                    return next.sendRequest(request);
+                }
+                headers.set("x-ms-lease-id", id);
+                const response = await next.sendRequest(request);
+                if (method === "DELETE" && response.status < 300 && headers.get("x-ms-delete-snapshots") !== "only") {
+                    // The lease went with what it was on, and nobody has lost it.
+                    await leases.remove(id);
+                }
+                return response;
             },
         }),
     });

@@ -13,7 +13,7 @@ import { createSdkLeasePort } from "./sdkLeasePort.ts";
 const emulator = (await databaseServer("storage"))!;
 const folder = mkdtempSync(join(tmpdir(), "pelquin-leases-"));
 const store = createLeaseStore(folder);
-const clients = emulatorClients(emulator, store.leaseIdOf);
+const clients = emulatorClients(emulator, store);
 const port = createSdkLeasePort(clients);
 const keeper = keepLeases(store, port);
 /** Somebody who knows of no lease. */
@@ -47,7 +47,7 @@ test("a container with a lease is deleted by its holder only", async () => {
     await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
     await own.getBlockBlobClient("inside.txt").upload("one", 3);
     await own.delete();
-    await keeper.release({ holder, path: "" });
+    // It went with the container.
     expect(await store.list()).toEqual([]);
 });
 
