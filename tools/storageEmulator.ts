@@ -14,6 +14,9 @@ export interface StorageEmulator {
     blob: number;
     queue: number;
     table: number;
+    /** Of doubles that have what the emulator lacks. */
+    dfs?: number;
+    file?: number;
 }
 
 /** Its accounts. */
@@ -66,7 +69,7 @@ async function startEmulator(settings: string[]): Promise<StorageEmulator & { pr
 }
 
 /** An account of the emulator as the user has saved it. */
-export function emulatorAccess({ blob, queue, table }: StorageEmulator, name: EmulatorAccount = "shopfiles"): StorageAccess {
+export function emulatorAccess({ blob, queue, table, dfs, file }: StorageEmulator, name: EmulatorAccount = "shopfiles"): StorageAccess {
     const at = (port: number): string => `http://127.0.0.1:${port}/${name}`;
     return {
         account: {
@@ -75,7 +78,13 @@ export function emulatorAccess({ blob, queue, table }: StorageEmulator, name: Em
             environment: "public",
             account: name,
             access: "key",
-            endpoints: { blob: at(blob), queue: at(queue), table: at(table) },
+            endpoints: {
+                blob: at(blob),
+                queue: at(queue),
+                table: at(table),
+                ...(dfs !== undefined && { dfs: at(dfs) }),
+                ...(file !== undefined && { file: at(file) }),
+            },
         },
         secrets: { key: keyOf(name) },
     };

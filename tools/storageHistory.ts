@@ -1,7 +1,7 @@
-import { createServer, request as sendOn, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { text as readText } from "node:stream/consumers";
 import type { BlobClient, BlobServiceClient } from "@azure/storage-blob";
+import { asXml, passOn, Refusal, startFront, type FrontAnswer } from "./storageFront.ts";
 import { emulatorClients, type EmulatorAccount, type StorageEmulator } from "./storageEmulator.ts";
 
 export interface StorageHistory extends StorageEmulator {
@@ -27,27 +27,8 @@ interface File {
     kept: Kept[];
 }
 
-interface Answer {
-    status: number;
-    headers?: OutgoingHttpHeaders;
-    body?: Buffer;
-}
-
-class Refusal extends Error {
-    public readonly status: number;
-    public readonly code: string;
-
-    public constructor(status: number, code: string) {
-        super(code);
-        this.status = status;
-        this.code = code;
-    }
-}
-
 const ownContainer = "kept-by-the-history";
 const daysLeft = 13;
-const entities: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;" };
-const asXml = (value: string): string => value.replaceAll(/[&<>]/g, (sign) => entities[sign]!);
 const fromXml = (value: string): string => value.replaceAll(/&(?:amp|lt|gt);/g, (entity) => ({ "&amp;": "&", "&lt;": "<" })[entity] ?? ">");
 const nameIn = (entry: string): string => fromXml(/<Name>(.*?)<\/Name>/s.exec(entry)![1]!);
 
@@ -55,7 +36,7 @@ async function copy(from: BlobClient, to: BlobClient): Promise<void> {
     await (await to.beginCopyFromURL(from.url, { intervalInMs: 10 })).pollUntilDone();
 }
 
-async function read(blob: BlobClient, version: string | null, { method, headers }: IncomingMessage): Promise<Answer> {
+async function read(blob: BlobClient, version: string | null, { method, headers }: IncomingMessage): Promise<FrontAnswer> {
     const { contentLength = 0, contentType, etag, lastModified, blobType } = await blob.getProperties();
     const range = /bytes=(\d+)-(\d*)/.exec(String(headers["x-ms-range"] ?? headers.range ?? ""));
     const from = Number(range?.[1] ?? 0);
@@ -150,7 +131,7 @@ export async function startStorageHistory(
         file.kept.find(({ version, snapshot }) => (version ?? snapshot) === (names.get("versionid") ?? names.get("snapshot")));
 
     /** A copy of what only lies here. */
-    async function copyKept(file: File, source: URL): Promise<Answer> {
+    async function copyKept(file: File, source: URL): Promise<FrontAnswer> {
         const [, , container, ...path] = source.pathname.split("/").map(decodeURIComponent);
         const kept = keptBy(fileOf(container!, path.join("/")), source.searchParams);
         if (!kept || kept.isDeleted) {
@@ -166,7 +147,7 @@ export async function startStorageHistory(
     }
 
     /** Nothing for what is the emulator's business. */
-    async function answerSelf(file: File, query: URLSearchParams, request: IncomingMessage): Promise<Answer | undefined> {
+    async function answerSelf(file: File, query: URLSearchParams, request: IncomingMessage): Promise<FrontAnswer | undefined> {
         const { method, headers } = request;
         if (query.get("comp") === "undelete") {
             await undelete(file);
@@ -244,12 +225,6 @@ export async function startStorageHistory(
         return page.replace(/<Blobs\/>|<Blobs>.*<\/Blobs>/s, () => `<Blobs>${[...all, ...folders].join("")}</Blobs>`);
     }
 
-    function passOn(request: IncomingMessage, response: ServerResponse, onAnswer: (answer: IncomingMessage) => void): void {
-        const { method, headers, url } = request;
-        const onward = sendOn(`http://127.0.0.1:${emulator.blob}${url}`, { method, headers }, onAnswer);
-        request.pipe(onward.on("error", () => response.destroy()));
-    }
-
     async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
         const { pathname, searchParams: query } = new URL(request.url!, "http://emulator");
         const [, , container = "", ...path] = pathname.split("/").map(decodeURIComponent);
@@ -259,7 +234,7 @@ export async function startStorageHistory(
                 throw new Refusal(409, "FeatureNotYetSupportedForHierarchicalNamespaceAccounts");
             }
             const isList = query.get("comp") === "list" && /versions|deleted/.test(query.get("include") ?? "");
-            passOn(request, response, async (answer) => {
+            passOn(emulator.blob, request, response, async (answer) => {
                 if (!isList) {
                     response.writeHead(answer.statusCode!, answer.headers);
                     answer.pipe(response);
@@ -288,7 +263,7 @@ export async function startStorageHistory(
         } else if (isWrite && hasVersions) {
             await keepPresent(file, false);
         }
-        passOn(request, response, (answer) => {
+        passOn(emulator.blob, request, response, (answer) => {
             if (isWrite && hasVersions && answer.statusCode! < 300) {
                 file.current = newVersion();
             }
@@ -300,28 +275,6 @@ export async function startStorageHistory(
         });
     }
 
-    const server = createServer((request, response) => {
-        answer(request, response).catch((error: Error) => {
-            const { status, code } = error instanceof Refusal ? error : { status: 500, code: "InternalError" };
-            response.writeHead(status, { "content-type": "application/xml", "x-ms-error-code": code });
-            response.end(
-                request.method === "HEAD"
-                    ? undefined
-                    : `<?xml version="1.0"?><Error><Code>${code}</Code><Message>${asXml(error.message)}</Message></Error>`,
-            );
-        });
-    });
-    await new Promise<void>((resolve) => {
-        server.listen(0, "127.0.0.1", resolve);
-    });
-    return {
-        ...emulator,
-        blob: (server.address() as AddressInfo).port,
-        async end() {
-            server.closeAllConnections();
-            await new Promise((resolve) => {
-                server.close(resolve);
-            });
-        },
-    };
+    const { port, end } = await startFront(answer);
+    return { ...emulator, blob: port, end };
 }

@@ -1,13 +1,18 @@
 import { createBlobProvider } from "./blobProvider.ts";
+import { createFileProvider } from "./files/fileProvider.ts";
+import { createSdkFileSharePort } from "./files/sdkFileSharePort.ts";
+import { dataLakeOf, isDataLake } from "./hns/dataLakes.ts";
+import { createHnsProvider } from "./hns/hnsProvider.ts";
 import { createSdkBlobPort } from "./sdkBlobPort.ts";
 import type { StorageTools } from "./storageAreas.ts";
-import { storageError, StorageRefusal } from "./storageErrors.ts";
 import type { StorageHolder, StorageProvider } from "./storageItems.ts";
 
 /** What reads and changes the folders and files of a container or a share. */
-export async function providerOf({ clients }: Pick<StorageTools, "clients">, { account, kind }: StorageHolder): Promise<StorageProvider> {
-    if (kind === "share") {
-        throw new StorageRefusal(storageError("unsupported", "File shares can't be opened yet."));
+export async function providerOf({ clients }: Pick<StorageTools, "clients">, holder: StorageHolder): Promise<StorageProvider> {
+    if (holder.kind === "share") {
+        return createFileProvider(createSdkFileSharePort(await clients.share(holder.account)));
     }
-    return createBlobProvider(createSdkBlobPort(await clients.blob(account)));
+    return (await isDataLake(clients, holder))
+        ? createHnsProvider(await dataLakeOf(clients, holder.account))
+        : createBlobProvider(createSdkBlobPort(await clients.blob(holder.account)));
 }

@@ -69,8 +69,14 @@ function connect<Client>(
     if (leases && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }
-    // File shares take a token only from programs that say that they read past the access lists, as the role allows.
-    return new vendor.Client(urlOf(access, service), pipeline as never, { fileRequestIntent: "backup" } as never);
+    const shareOptions = {
+        // File shares take a token only from programs that say that they read past the access lists, as the role allows.
+        fileRequestIntent: "backup",
+        // Without these "a." would be "a", which may be another file.
+        allowTrailingDot: true,
+        allowSourceTrailingDot: true,
+    };
+    return new vendor.Client(urlOf(access, service), pipeline as never, shareOptions as never);
 }
 
 async function tableOptions(access: StorageAccess) {

@@ -21,9 +21,10 @@ export interface AccountFacts {
     isDataLake: boolean;
 }
 
-export async function accountFacts(client: BlobServiceClient): Promise<AccountFacts | undefined> {
+/** Asked for at a container, where a signed address of the container alone is enough. */
+export async function accountFacts(client: BlobServiceClient, container: string): Promise<AccountFacts | undefined> {
     try {
-        const { accountKind, skuName, isHierarchicalNamespaceEnabled } = await client.getAccountInfo();
+        const { accountKind, skuName, isHierarchicalNamespaceEnabled } = await client.getContainerClient(container).getAccountInfo();
         return { kind: accountKind, replication: skuName, isDataLake: isHierarchicalNamespaceEnabled === true };
     } catch {
         return undefined;
@@ -31,7 +32,10 @@ export async function accountFacts(client: BlobServiceClient): Promise<AccountFa
 }
 
 export async function containerFacts(client: BlobServiceClient, container: string): Promise<ContainerFacts> {
-    const [properties, account] = await Promise.all([client.getContainerClient(container).getProperties(), accountFacts(client)]);
+    const [properties, account] = await Promise.all([
+        client.getContainerClient(container).getProperties(),
+        accountFacts(client, container),
+    ]);
     return {
         changed: properties.lastModified!.getTime(),
         publicAccess: properties.blobPublicAccess ?? "none",

@@ -12,7 +12,7 @@ const comingTiers: Record<string, Tier> = {
 };
 
 /** Lists give etags without quotes, conditions want them. */
-const quoted = (etag: string): string => (etag.startsWith('"') ? etag : `"${etag}"`);
+export const quoted = (etag: string): string => (etag.startsWith('"') ? etag : `"${etag}"`);
 
 const withoutGaps = <Value>(given: Record<string, Value | undefined>): Record<string, Value> =>
     Object.fromEntries(Object.entries(given).filter((entry): entry is [string, Value] => entry[1] !== undefined && entry[1] !== ""));
@@ -40,7 +40,7 @@ function propertiesOf({ name, properties, metadata = {}, tags }: BlobItem, hasTa
 }
 
 /** Data Lakes, and programs that play one, keep a folder as an empty file with this mark. */
-const isFolderMark = ({ metadata = {} }: BlobItem): boolean =>
+export const isFolderMark = ({ metadata = {} }: Pick<BlobItem, "metadata">): boolean =>
     Object.entries(metadata).some(([name, value]) => name.toLowerCase() === "hdi_isfolder" && value.toLowerCase() === "true");
 
 type Page = Pick<ContainerListBlobFlatSegmentResponse, "segment">;

@@ -1,5 +1,5 @@
 import type { Handlers } from "../../../desktop/requests.ts";
-import { accountFacts } from "../properties/containerFacts.ts";
+import { isDataLake } from "../hns/dataLakes.ts";
 import type { AccessPolicy } from "../properties/resourceAclPort.ts";
 import { accessPolicies } from "../properties/sdkPropertiesPort.ts";
 import type { StorageTools } from "../storageAreas.ts";
@@ -32,7 +32,8 @@ export function createSasHandlers({ clients }: StorageTools): Handlers<SasReques
         if (targetKind(target) !== "folder") {
             return {};
         }
-        const isLake = target.holder?.kind === "container" && (await accountFacts(await clients.blob(target.account)))?.isDataLake;
+        const { holder } = target;
+        const isLake = holder?.kind === "container" && (await isDataLake(clients, { ...holder, account: target.account }));
         const problem = `Only a Data Lake has signed addresses for single folders. Make one for the whole ${target.holder?.kind}, or for each file.`;
         return isLake ? {} : { problem, instead: { account: target.account, holder: target.holder } };
     }

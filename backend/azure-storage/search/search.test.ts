@@ -6,12 +6,14 @@ import type { StorageClients } from "../storageClients.ts";
 import { createSearchHandlers } from "./ipcHandlers.ts";
 import type { SearchStep, StorageSearch } from "./requests.ts";
 
-const real = await emulatorClients((await databaseServer("storage"))!).blob("shopfiles");
+const emulator = emulatorClients((await databaseServer("storage"))!);
+const real = await emulator.blob("shopfiles");
 
 /** The container's lists come two at a time. */
-function inSmallPages(container: string): Pick<ContainerClient, "listBlobsFlat"> {
+function inSmallPages(container: string): Pick<ContainerClient, "listBlobsFlat" | "getAccountInfo"> {
     const client = real.getContainerClient(container);
     return {
+        getAccountInfo: () => client.getAccountInfo(),
         listBlobsFlat(options) {
             const list = client.listBlobsFlat(options);
             return Object.assign(list, { byPage: list.byPage.bind(list, { maxPageSize: 2 }) });
@@ -19,7 +21,7 @@ function inSmallPages(container: string): Pick<ContainerClient, "listBlobsFlat">
     };
 }
 
-const clients = { blob: async () => ({ getContainerClient: inSmallPages }) } as unknown as StorageClients;
+const clients = { ...emulator, blob: async () => ({ getContainerClient: inSmallPages }) } as unknown as StorageClients;
 const name = "storage-search";
 const { search } = createSearchHandlers({ clients });
 const wanted: StorageSearch = { holder: { account: "shopfiles", kind: "container", name }, folder: "shop/", part: "CAFÉ" };

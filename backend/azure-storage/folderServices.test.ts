@@ -1,0 +1,115 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { emulatorClients } from "../../tools/storageEmulator.ts";
+import { startStorageLake } from "../../tools/storageLake.ts";
+import { startStorageShares } from "../../tools/storageShares.ts";
+import { providerOf } from "./providerOf.ts";
+import type { StorageHolder, StorageItem, StorageProvider } from "./storageItems.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const lake = await startStorageLake(emulator, "shopbackup");
+const shares = await startStorageShares(emulator);
+const { signal } = new AbortController();
+
+const everyByte = Uint8Array.from({ length: 256 }, (_, at) => at);
+
+const services = {
+    "a Data Lake": {
+        clients: emulatorClients(lake),
+        holder: { account: "shopbackup", kind: "container", name: "folder-services" } satisfies StorageHolder,
+        more: ["who?.txt", 'it\'s "so"', "a*b|c"],
+        async make() {
+            await (await this.clients.blob("shopbackup")).createContainer("folder-services");
+        },
+        async write(path: string) {
+            const container = (await this.clients.blob("shopbackup")).getContainerClient("folder-services");
+            await container.getBlockBlobClient(path).uploadData(everyByte);
+        },
+    },
+    "a file share": {
+        clients: emulatorClients(shares),
+        holder: { account: "shopfiles", kind: "share", name: "folder-services" } satisfies StorageHolder,
+        more: ["ends with a dot."],
+        async make() {
+            await (await this.clients.share("shopfiles")).createShare("folder-services");
+        },
+        async write(path: string) {
+            const root = (await this.clients.share("shopfiles")).getShareClient("folder-services").rootDirectoryClient;
+            await root.getFileClient(path).uploadData(Buffer.from(everyByte));
+        },
+    },
+};
+
+afterAll(() => Promise.all([lake.end(), shares.end()]));
+
+async function pathsOf(items: AsyncGenerator<StorageItem[]>): Promise<string[]> {
+    const paths: string[] = [];
+    for await (const page of items) {
+        paths.push(...page.map(({ path }) => path));
+    }
+    return paths;
+}
+
+describe.each(Object.entries(services))("%s", (_, service) => {
+    const { name } = service.holder;
+    let provider: StorageProvider;
+    const move = (from: string, to: string): Promise<void> => provider.rename.run(name, from, to, signal, () => {});
+
+    beforeAll(async () => {
+        await service.make();
+        provider = await providerOf(service, service.holder);
+    });
+
+    test("what is written reads back the same under every name, also after a move", async () => {
+        const names = ["100%41", "a#b", "in between", "日本", "plus+and&=;.txt", "\u{1F600}", ...service.more];
+        await provider.makeFolder(name, "odd/");
+        for (const one of names) {
+            await service.write(`odd/${one}`);
+        }
+        await move("odd/", "moved 100%/#1/");
+        expect(await provider.look(name, "odd/", signal)).toBeUndefined();
+        for (const one of names) {
+            await move(`moved 100%/#1/${one}`, `moved 100%/${one}`);
+            const { size, etag, path } = (await provider.look(name, `moved 100%/${one}`, signal))!;
+            expect([path, size]).toEqual([`moved 100%/${one}`, 256]);
+            expect(new Uint8Array(await provider.read(name, path, 0, size!, etag, signal))).toEqual(everyByte);
+            expect(new Uint8Array(await provider.read(name, path, 7, 10, etag, signal))).toEqual(everyByte.slice(7, 10));
+        }
+        expect((await pathsOf(provider.list(name, "moved 100%/", signal))).toSorted()).toEqual(
+            ["#1/", ...names].map((one) => `moved 100%/${one}`).toSorted(),
+        );
+    });
+
+    test("folders are items of their own, listed first and walked last", async () => {
+        await provider.makeFolder(name, "tree/b/empty/");
+        for (const path of ["tree/a.txt", "tree/b-c.txt", "tree/b/d.txt"]) {
+            await service.write(path);
+        }
+        expect(await pathsOf(provider.list(name, "tree/", signal))).toEqual(["tree/b/", "tree/a.txt", "tree/b-c.txt"]);
+        const walked = await pathsOf(provider.walk(name, "tree/", signal));
+        expect(walked.slice(0, 3).toSorted()).toEqual(["tree/a.txt", "tree/b-c.txt", "tree/b/d.txt"]);
+        expect(walked.slice(3)).toEqual(["tree/b/empty/", "tree/b/"]);
+        // In that order all can be deleted.
+        await expect(provider.remove(name, "tree/b/")).rejects.toThrow();
+        for (const path of [...walked, "tree/"]) {
+            await provider.remove(name, path);
+        }
+        expect(await provider.look(name, "tree/", signal)).toBeUndefined();
+    });
+
+    test("a move hits nothing that is there, and what has changed is neither read nor deleted", async () => {
+        await provider.makeFolder(name, "there/");
+        await service.write("there/one.txt");
+        await service.write("there/two.txt");
+        expect(provider.rename.isAtomic).toBe(true);
+        await expect(move("there/one.txt", "there/two.txt")).rejects.toThrow("there/two.txt is there already.");
+        await expect(move("there/one.txt", "there/")).rejects.toThrow("there already");
+        await expect(move("there/", "there/in/")).rejects.toThrow("can't move into itself");
+        await expect(provider.makeFolder(name, "there/one.txt/")).rejects.toThrow("there already");
+        const { etag } = (await provider.look(name, "there/one.txt", signal))!;
+        await service.write("there/one.txt");
+        await expect(provider.read(name, "there/one.txt", 0, 5, etag, signal)).rejects.toThrow();
+        await expect(provider.remove(name, "there/one.txt", etag)).rejects.toThrow();
+        expect(await provider.look(name, "there/one.txt", signal)).toMatchObject({ kind: "file", size: 256 });
+    });
+});

@@ -1,0 +1,39 @@
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { checkPath, folderOf, isFolder, type StorageProvider } from "../storageItems.ts";
+import type { FolderPort } from "./folderPort.ts";
+
+/** Renames and moves at once, for services whose folders are items of their own. */
+export const createHnsMoveOps = ({
+    look,
+    makeFolder,
+    move,
+}: Pick<FolderPort, "look" | "makeFolder" | "move">): Pick<StorageProvider, "rename" | "makeFolder"> => {
+    async function checkFree(holder: string, path: string, signal: AbortSignal): Promise<void> {
+        checkPath(path);
+        // A folder and a file can't share a name, so whatever is found is in the way.
+        if (await look(holder, path, signal)) {
+            throw new StorageRefusal(storageError("conflict", `${path} is there already. Choose another name.`));
+        }
+    }
+
+    return {
+        async makeFolder(holder, path) {
+            await checkFree(holder, path, new AbortController().signal);
+            await makeFolder(holder, path);
+        },
+        rename: {
+            isAtomic: true,
+            async run(holder, from, to, signal) {
+                if (isFolder(from) && to.startsWith(from)) {
+                    throw new StorageRefusal(storageError("conflict", `${from} can't move into itself. Choose another folder.`));
+                }
+                await checkFree(holder, to, signal);
+                const folder = folderOf(to);
+                if (folder !== "" && folder !== folderOf(from) && !(await look(holder, folder, signal))) {
+                    await makeFolder(holder, folder);
+                }
+                await move(holder, from, to, signal);
+            },
+        },
+    };
+};

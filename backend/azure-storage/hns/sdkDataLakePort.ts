@@ -1,0 +1,134 @@
+import type { BlobGetPropertiesResponse, BlobItem, BlobServiceClient } from "@azure/storage-blob";
+import type {
+    AccessControlChanges,
+    DataLakeDirectoryClient,
+    DataLakeServiceClient,
+    PathAccessControlItem,
+    RemovePathAccessControlItem,
+} from "@azure/storage-file-datalake";
+import { isFolderMark } from "../properties/sdkPropertiesPort.ts";
+import { createSdkBlobPort, plainProperties } from "../sdkBlobPort.ts";
+import { checkPath, type StorageItem } from "../storageItems.ts";
+import type { AclEntry } from "./accessList.ts";
+import type { DataLakePort } from "./dataLakePort.ts";
+
+const maxPageSize = 1000;
+/** Lists that the service changes between two reports, and between two chances to stop. */
+const batchSize = 500;
+
+const entryOf = ({ defaultScope, accessControlType, entityId, permissions }: PathAccessControlItem): AclEntry => ({
+    isDefault: defaultScope,
+    subject: accessControlType as AclEntry["subject"],
+    id: entityId,
+    rights: `${permissions.read ? "r" : "-"}${permissions.write ? "w" : "-"}${permissions.execute ? "x" : "-"}`,
+});
+
+const subjectOf = ({ isDefault, subject, id }: AclEntry): RemovePathAccessControlItem => ({
+    defaultScope: isDefault,
+    accessControlType: subject,
+    entityId: id,
+});
+
+const controlOf = (entry: AclEntry): PathAccessControlItem => ({
+    ...subjectOf(entry),
+    entityId: entry.id,
+    permissions: { read: entry.rights.includes("r"), write: entry.rights.includes("w"), execute: entry.rights.includes("x") },
+});
+
+const withoutSlash = (path: string): string => path.replace(/\/$/, "");
+
+/** Folders show as blobs with a mark. */
+function itemOf({
+    name,
+    properties,
+    metadata,
+}: Pick<BlobItem, "name" | "metadata"> & { properties: BlobItem["properties"] | BlobGetPropertiesResponse }): StorageItem {
+    const known = plainProperties(properties);
+    return isFolderMark({ metadata })
+        ? { kind: "folder", path: `${withoutSlash(name)}/`, changed: known.changed }
+        : { kind: "file", path: name, ...known };
+}
+
+/** What it shares with blobs goes the way of blobs, which alone tells tiers and leases. */
+export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: BlobServiceClient): DataLakePort {
+    /** Good for files, too: to the service both are paths. */
+    function at(fileSystem: string, path: string): DataLakeDirectoryClient {
+        checkPath(path);
+        return client.getFileSystemClient(fileSystem).getDirectoryClient(withoutSlash(path));
+    }
+
+    return {
+        async *level(fileSystem, prefix, abortSignal) {
+            const list = blobs.getContainerClient(fileSystem).listBlobsByHierarchy("/", { prefix, includeMetadata: true, abortSignal });
+            for await (const { segment } of list.byPage({ maxPageSize })) {
+                const folders = (segment.blobPrefixes ?? []).map(({ name }): StorageItem => ({ kind: "folder", path: name }));
+                yield [...segment.blobItems.map(itemOf), ...folders];
+            }
+        },
+        async *all(fileSystem, prefix, abortSignal) {
+            const list = blobs.getContainerClient(fileSystem).listBlobsFlat({ prefix, includeMetadata: true, abortSignal });
+            for await (const { segment } of list.byPage({ maxPageSize })) {
+                yield segment.blobItems.map(itemOf);
+            }
+        },
+        async look(fileSystem, path, abortSignal) {
+            checkPath(path);
+            try {
+                const found = await blobs.getContainerClient(fileSystem).getBlobClient(withoutSlash(path)).getProperties({ abortSignal });
+                return itemOf({ name: withoutSlash(path), properties: found, metadata: found.metadata });
+            } catch (error) {
+                const { statusCode, details } = error as { statusCode?: number; details?: { errorCode?: string } };
+                if (statusCode === 404 && !/^(?:Container|Filesystem)/.test(details?.errorCode ?? "")) {
+                    return undefined;
+                }
+                throw error;
+            }
+        },
+        async makeFolder(fileSystem, path) {
+            await at(fileSystem, path).create({ conditions: { ifNoneMatch: "*" } });
+        },
+        async move(fileSystem, from, to, abortSignal) {
+            checkPath(to);
+            // The client takes the new name as a part of an address.
+            const address = withoutSlash(to).split("/").map(encodeURIComponent).join("/");
+            await at(fileSystem, from).move(address, { destinationConditions: { ifNoneMatch: "*" }, abortSignal });
+        },
+        read: createSdkBlobPort(blobs).read,
+        async remove(fileSystem, path, ifMatch) {
+            await at(fileSystem, path).delete(false, { conditions: { ifMatch } });
+        },
+        async readAccess(fileSystem, path) {
+            const { owner = "", group = "", acl } = await at(fileSystem, path).getAccessControl();
+            return { owner, group, entries: acl.map(entryOf) };
+        },
+        async writeAccess(fileSystem, path, { owner, group, entries }) {
+            await at(fileSystem, path).setAccessControl(entries.map(controlOf), { owner, group });
+        },
+        async changeAccessBelow(fileSystem, path, { mode, entries }, abortSignal, onProgress) {
+            const item = at(fileSystem, path);
+            const options = {
+                batchSize,
+                abortSignal,
+                continueOnFailure: true,
+                onProgress: ({ batchFailures, batchCounters }: AccessControlChanges) =>
+                    onProgress({
+                        changed: batchCounters.changedDirectoriesCount + batchCounters.changedFilesCount,
+                        failures: batchFailures.map(({ name, isDirectory, message }) => ({
+                            path: isDirectory ? `${name}/` : name,
+                            message,
+                        })),
+                    }),
+            };
+            try {
+                await {
+                    set: () => item.setAccessControlRecursive(entries.map(controlOf), options),
+                    update: () => item.updateAccessControlRecursive(entries.map(controlOf), options),
+                    remove: () => item.removeAccessControlRecursive(entries.map(subjectOf), options),
+                }[mode]();
+            } catch (error) {
+                // The client wraps what it has heard from the service.
+                throw (error as { innerError?: unknown }).innerError ?? error;
+            }
+        },
+    };
+}
