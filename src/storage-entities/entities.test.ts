@@ -169,3 +169,30 @@ test("a table is made, gets its first entity and column, and is deleted", async 
     await page.getByText("stamps is deleted.").waitFor();
     await expect.poll(() => page.getByRole("treeitem", { name: "stamps" }).count()).toBe(0);
 }, 60_000);
+
+test("an import that was stopped goes on after a restart", async () => {
+    await tables.create("stopped");
+    await openWithAccount(window, emulatorAccess(emulator));
+    const file = join(window.userData, "many.csv");
+    const lines = Array.from({ length: 10_000 }, (_, at) => `p,${at},${at}`);
+    writeFileSync(file, ["PartitionKey,RowKey,number (Int64)", ...lines].join("\n"));
+    await window.page.getByRole("treeitem", { name: "shopfiles" }).click();
+    await press("ArrowRight");
+    await window.page.getByRole("treeitem", { name: "stopped" }).dblclick();
+    await window.page.getByRole("button", { name: "Import…" }).click();
+    await window.page.getByLabel("Find in this folder, or type a path").fill(file);
+    await press("Enter");
+    await window.page.getByRole("button", { name: "Import, replace existing ones" }).click();
+    await window.page.getByText("Importing many.csv: 2,000").waitFor();
+    await window.page.close();
+    await window.app.end();
+    await window.start();
+    // Without a keyring the account's key ends with the program.
+    await openWithAccount(window, emulatorAccess(emulator));
+    await window.page.getByText("The import of many.csv stands at").waitFor();
+    await window.page.getByRole("button", { name: "Go on" }).click();
+    await window.page.getByText("10,000 entities imported into stopped.").waitFor();
+    expect((await tables.look("stopped", { partition: "p", row: "9999" }, signal))!.values).toEqual({
+        number: { type: "Int64", text: "9999" },
+    });
+}, 90_000);
