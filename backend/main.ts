@@ -104,7 +104,7 @@ async function main(): Promise<void> {
     registerStorageAccountIpcHandlers(ipc, storageAccounts);
     const azure = createAzureSettingsStore(userData, secrets);
     registerAzureEnvironmentIpcHandlers(ipc, azure);
-    passToStorageProcess(ipc, processes, { accounts: storageAccounts, azure, proxy: networkSettings.proxy }, userData);
+    const storage = passToStorageProcess(ipc, processes, { accounts: storageAccounts, azure, proxy: networkSettings.proxy }, userData);
     const sampleIsThere = registerSampleShopIpcHandlers(ipc, connections, processes, userData);
     const targetOf = async (id: string): Promise<Target> => {
         await sampleIsThere;
@@ -191,6 +191,7 @@ async function main(): Promise<void> {
     }
     await endWhenTold(finished, () =>
         end(async () => {
+            storage.end();
             await Promise.all([imports.end(), clones.end(), sessions.end(), mcpServer.end(), assistantQueries.end()]);
             await Promise.all([dropped.remove(), structures.end()]);
             await processes.end();

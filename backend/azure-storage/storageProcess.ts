@@ -61,9 +61,10 @@ const passed: PassedChannels[] = [
  * Has the requests about storage answered in processes of their own. Each starts with the first of its requests, or at once where
  * leases are to be renewed or transfers go on, and lives as long as the program.
  */
-export function passToStorageProcess(ipc: Ipc, processes: Processes, stores: StorageStores, userData: string): void {
-    passed.forEach((channels) => passOn(ipc, processes, stores, userData, channels));
+export function passToStorageProcess(ipc: Ipc, processes: Processes, stores: StorageStores, userData: string): { end: () => void } {
+    const ends = passed.map((channels) => passOn(ipc, processes, stores, userData, channels));
     ipc.handle<KeptTransferRequests>(KEPT_TRANSFER_CHANNELS, { any: () => hasTransfers(join(userData, "storage")) });
+    return { end: () => ends.forEach((end) => end()) };
 }
 
 function passOn(
@@ -72,8 +73,9 @@ function passOn(
     { accounts, azure, proxy }: StorageStores,
     userData: string,
     { prefix, task, hasWork }: PassedChannels,
-): void {
+): () => void {
     let current: Running | undefined;
+    let isEnding = false;
     let lastId = 0;
     const folder = join(userData, "storage");
 
@@ -115,7 +117,9 @@ function passOn(
         const how = await running.process.ended;
         current = undefined;
         running.asked.forEach(({ reject }) => reject(new Error(`The process for storage ended unexpectedly: ${how}.`)));
-        setTimeout(() => void startForWork(), restartPause).unref();
+        if (!isEnding) {
+            setTimeout(() => void startForWork(), restartPause).unref();
+        }
     }
 
     function start(): Running {
@@ -127,7 +131,8 @@ function passOn(
     }
 
     async function startForWork(): Promise<void> {
-        if (await hasWork(folder)) {
+        // Two of them at one work would spoil it.
+        if ((await hasWork(folder)) && !isEnding) {
             current ??= start();
         }
     }
@@ -148,4 +153,7 @@ function passOn(
             call.signal.removeEventListener("abort", cancel);
         }
     });
+    return () => {
+        isEnding = true;
+    };
 }

@@ -12,14 +12,7 @@ import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts
 async function start(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
     await inTransfers(async () => {
         const id = await transferRequests.start(order, title, target);
-        const stop = onTransferEnd((transfer) => {
-            if (transfer.id === id) {
-                ended();
-                if (transfer.state === "done") {
-                    stop();
-                }
-            }
-        });
+        onTransferEnd(id, ended);
     });
 }
 

@@ -14,25 +14,25 @@ export const transferRequests = backend.client<TransferRequests>(TRANSFER_CHANNE
 /** All transfers, from the newest to the oldest. */
 export const useTransfers = create<{ transfers: readonly Transfer[] }>(() => ({ transfers: [] }));
 
-const listeners = new Set<(transfer: Transfer) => void>();
-
-/** Calls back when a transfer has come to its end, whatever that is, until the returned function is called. */
-export function onTransferEnd(listener: (transfer: Transfer) => void): () => void {
-    listeners.add(listener);
-    return () => listeners.delete(listener);
-}
+const take = (transfers: readonly Transfer[]): void => useTransfers.setState({ transfers: transfers.toReversed() });
 
 const hasEnded = ({ state }: Transfer): boolean => state === "done" || state === "failed" || state === "asks";
 
-function take(transfers: readonly Transfer[]): void {
-    const before = new Map(useTransfers.getState().transfers.map((transfer) => [transfer.id, transfer]));
-    useTransfers.setState({ transfers: transfers.toReversed() });
-    for (const transfer of transfers) {
-        const known = before.get(transfer.id);
-        if (hasEnded(transfer) && known && !hasEnded(known)) {
-            listeners.forEach((listener) => listener(transfer));
+/** Calls back whenever the transfer has come to an end, until it is done or out of the list. */
+export function onTransferEnd(id: string, ended: () => void): void {
+    let known: Transfer | undefined;
+    const look = (): void => {
+        const now = useTransfers.getState().transfers.find((transfer) => transfer.id === id);
+        if (now && hasEnded(now) && !(known && hasEnded(known))) {
+            ended();
         }
-    }
+        if (now ? now.state === "done" : known) {
+            stop();
+        }
+        known = now;
+    };
+    const stop = useTransfers.subscribe(look);
+    look();
 }
 
 let isFollowed = false;

@@ -116,15 +116,17 @@ async function openProcess(): Promise<{ transfers: Client<TransferRequests>; kil
     const processes = createProcesses(processProgram);
     const window = createConnection();
     const userData = join(own, "user");
+    let storage: ReturnType<typeof passToStorageProcess>;
     const end = await openBackend(window, (ipc) => {
         const stores = { accounts: { access: shopfiles }, azure: {}, proxy: async () => undefined } as unknown as Parameters<
             typeof passToStorageProcess
         >[2];
-        passToStorageProcess(ipc, processes, stores, userData);
+        storage = passToStorageProcess(ipc, processes, stores, userData);
     });
     return {
         transfers: window.client<TransferRequests>(TRANSFER_CHANNELS),
         async kill() {
+            storage.end();
             await processes.end();
             await end();
         },
