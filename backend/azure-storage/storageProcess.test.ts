@@ -73,7 +73,7 @@ test("leases of an earlier run are looked after before anybody asks for them", a
     writeFileSync(file, JSON.stringify([{ id: "a", holder, path: "price list.csv", isEndless: false, since: 1 }]));
     const secrets = createSecretStore(async () => []);
     const store = createStorageAccountStore(later, secrets, proxy);
-    const ipc = { pass() {} } as unknown as Ipc;
+    const ipc = { pass() {}, handle() {} } as unknown as Ipc;
     passToStorageProcess(ipc, processes, { accounts: store, azure: createAzureSettingsStore(later, secrets), proxy }, later);
     // It finds that their account is gone.
     await expect.poll(() => readFileSync(file, "utf8"), { timeout: 20_000 }).toBe("[]");

@@ -43,8 +43,9 @@ export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
                 }
             } catch (error) {
                 const isLost = isRefusal(error);
-                // Either the user has removed the account, or the program ended before the service had agreed.
-                if ((error as Partial<StorageError>).category === "missing" || (isLost && lease.since === undefined)) {
+                const { category, statusCode } = error as { category?: StorageError["category"]; statusCode?: number };
+                // The account or the item has been removed, or the program ended before the service had agreed.
+                if (category === "missing" || statusCode === 404 || (isLost && lease.since === undefined)) {
                     await store.remove(id);
                     return;
                 }

@@ -2,8 +2,8 @@ import type { PipelineLike } from "@azure/storage-blob";
 import type { StorageHolder } from "../storageItems.ts";
 import type { LeaseStore } from "./leaseStore.ts";
 
-/** What the clients need of the leases that Pelquin holds. */
-export type NamedLeases = Pick<LeaseStore, "leaseIdOf" | "remove">;
+/** What the clients need of the leases that Pelquin holds. Only the process that renews them writes them. */
+export type NamedLeases = Pick<LeaseStore, "leaseIdOf">;
 
 /** Questions that no lease stands against. */
 const free = /[?&](?:comp=(?:lease|undelete|list|batch)|snapshot=|versionid=)/i;
@@ -29,16 +29,10 @@ export function nameLeases(
                 const [name = "", ...path] = new URL(url).pathname.slice(new URL(`${endpoint}/`).pathname.length).split("/");
                 const holder = { account, kind, name: decodeURIComponent(name) };
                 const id = await leases.leaseIdOf(holder, path.map(decodeURIComponent).join("/"));
-                if (id === undefined) {
-                    return next.sendRequest(request);
+                if (id !== undefined) {
+                    headers.set("x-ms-lease-id", id);
                 }
-                headers.set("x-ms-lease-id", id);
-                const response = await next.sendRequest(request);
-                if (method === "DELETE" && response.status < 300 && headers.get("x-ms-delete-snapshots") !== "only") {
-                    // The lease went with what it was on, and nobody has lost it.
-                    await leases.remove(id);
-                }
-                return response;
+                return next.sendRequest(request);
             },
         }),
     });

@@ -47,7 +47,8 @@ test("a container with a lease is deleted by its holder only", async () => {
     await expect(others.delete()).rejects.toMatchObject({ code: "LeaseIdMissing" });
     await own.getBlockBlobClient("inside.txt").upload("one", 3);
     await own.delete();
-    // It went with the container.
+    // It went with the container, and nobody has lost it.
+    await keeper.renew({ holder, path: "" });
     expect(await store.list()).toEqual([]);
 });
 
