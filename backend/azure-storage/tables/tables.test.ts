@@ -1,7 +1,7 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
 import type { EntityValue } from "./entityValues.ts";
@@ -15,6 +15,9 @@ import { executeTableWrites, type WrittenEntities } from "./tableWrites.ts";
 
 const tables = createSdkTablePort(emulatorClients((await databaseServer("storage"))!), "shopfiles");
 const { signal } = new AbortController();
+const folder = mkdtempSync(join(tmpdir(), "pelquin-entities-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
 const call = { signal, send: async () => {} };
 type Write = EntityWrite & { without?: string[] };
 const write = (table: string, ...writes: Write[]): Promise<WrittenEntities> => {
@@ -65,7 +68,7 @@ test("a file gives back the very entities that it was written of", async () => {
         more: values["yes"]!,
     };
     await write("exported", add("a", "1", values), add("a", " 2", others), add("b", '"3", ', {}));
-    const file = join(mkdtempSync(join(tmpdir(), "pelquin-entities-")), "all.csv");
+    const file = join(folder, "all.csv");
     expect(await exportEntities(tables, "exported", "", file, call)).toBe(3);
     const { stamp, of, broken } = await checkFile(call, file);
     expect({ of, broken }).toEqual({ of: 3, broken: [] });
@@ -77,7 +80,6 @@ test("a file gives back the very entities that it was written of", async () => {
 
 test("an import goes on where it stood unless its file has changed, and tells what it can't take", async () => {
     await tables.create("goesOn");
-    const folder = mkdtempSync(join(tmpdir(), "pelquin-entities-"));
     const file = join(folder, "parcels.csv");
     const lines = Array.from({ length: 5000 }, (_, at) => `p${at % 3},${at},${at}.5`);
     writeFileSync(file, ["PartitionKey,RowKey,weight (Double)", ...lines, "p0,0,7"].join("\n"));
