@@ -39,6 +39,8 @@ export const startMariadb = async (folder: string, ...options: string[]): Return
             `--ssl-cert=${certificate}`,
             `--ssl-key=${key}`,
             "--local-infile=1",
+            // As everywhere, whoever runs the tests.
+            "--default-time-zone=+00:00",
             ...small,
             ...options,
         ],

@@ -36,6 +36,8 @@ export const startPostgresql: StartServer = async (folder) => {
         ssl_cert_file: certificate,
         ssl_key_file: key,
         fsync: "off",
+        // As everywhere, whoever runs the tests.
+        timezone: "UTC",
         shared_preload_libraries: "pg_stat_statements",
     };
     const given = Object.entries(own).flatMap(([name, value]) => ["-c", `${name}=${value}`]);

@@ -55,8 +55,11 @@ test("keys reach every cell of ten million rows and a thousand columns, and the 
     await expect.poll(activeText).toBe("São Paulo");
     expect(await cell(9_999_999, 999).isVisible()).toBe(true);
     await press("Home", "PageUp", "ArrowUp");
-    await expect.poll(async () => Number(await activeText())).toBeGreaterThan(9_999_900);
-    const place = await activeText();
+    // Its number, which the first column holds, too. The window draws it a moment later.
+    const place = await page.evaluate(() => String(window.trial.model.selection.active.row + 1));
+    expect(Number(place)).toBeGreaterThan(9_999_900);
+    expect(Number(place)).toBeLessThan(9_999_990);
+    await expect.poll(activeText).toBe(place);
 
     // In the middle of all rows the wheel moves as far as anywhere.
     await page.evaluate(() => {
@@ -89,7 +92,7 @@ test("rows that arrive move nothing, and a chosen column takes them in", async (
     await press("Control+End", "Control+ArrowLeft", "Control+Space");
     await page.evaluate(() => window.trial.grow(5000, true));
     await expect.poll(() => page.locator(".grid").getAttribute("aria-rowcount")).toBe("5001");
-    expect(await activeText()).toBe("120");
+    await expect.poll(activeText).toBe("120");
     await press("Control+C");
     await expect.poll(async () => (await clipboard()).split("\n").length).toBe(5000);
 
@@ -222,7 +225,7 @@ test("changes wait under their row's key, whatever the order", async () => {
     ]);
     await page.getByRole("columnheader", { name: "id", exact: true }).dblclick();
     await page.getByRole("columnheader", { name: "id", exact: true }).dblclick();
-    await expect.poll(() => cell(299, 1).count()).toBe(0);
+    await expect.poll(() => page.getByRole("columnheader", { name: "id", exact: true }).getAttribute("aria-sort")).toBe("descending");
     await page.locator(".grid").focus();
     await press("Control+End");
     await expect.poll(() => cell(299, 1).textContent()).toBe("Customer 0Bonn");
@@ -268,5 +271,5 @@ test("whole values are shown in the form that suits them", async () => {
     await expect.poll(() => viewer.locator(".grid-cell").nth(1).textContent()).toBe("89 50 4e 47 00 00 00 02");
     await page.locator(".grid").first().focus();
     await press("Alt+Enter");
-    expect(await viewer.count()).toBe(0);
+    await viewer.waitFor({ state: "detached" });
 });

@@ -25,7 +25,7 @@ test("an error is counted, marked and told", async () => {
     await window.page.getByText(/^Line 2, column/).waitFor();
     const message = window.page.locator(".monaco-hover:visible .monaco-hover-content");
     await message.getByText("expected").waitFor();
-    expect(await message.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
+    await expect.poll(() => message.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0);
 
     await keyboard.press("Control+A");
     await keyboard.type("SELECT 1;");
