@@ -211,15 +211,17 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         const names = pathname.split("/").slice(1).map(decodeURIComponent);
         // The client forgets the account when it moves something on an address with an IP.
         const [name = "", ...path] = names[0] === account ? names.slice(1) : names;
-        const container = service.getContainerClient(name);
-        const own = await answerSelf(container, path.join("/"), query, request);
-        if (own) {
-            await readText(request);
-            response.writeHead(own.status, { "content-type": "application/json", ...own.headers }).end(own.body);
-            return;
-        }
-        if (request.method === "PUT" && [null, "blocklist"].includes(query.get("comp"))) {
-            await makeFoldersTo(container, path.join("/"));
+        if (name !== "") {
+            const container = service.getContainerClient(name);
+            const own = await answerSelf(container, path.join("/"), query, request);
+            if (own) {
+                await readText(request);
+                response.writeHead(own.status, { "content-type": "application/json", ...own.headers }).end(own.body);
+                return;
+            }
+            if (request.method === "PUT" && [null, "blocklist"].includes(query.get("comp"))) {
+                await makeFoldersTo(container, path.join("/"));
+            }
         }
         passOn(emulator.blob, request, response, (passed) => {
             response.writeHead(passed.statusCode!, passed.headers);

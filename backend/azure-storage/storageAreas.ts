@@ -20,6 +20,10 @@ import { createLeasesHandlers } from "./leases/ipcHandlers.ts";
 import type { LeaseStore } from "./leases/leaseStore.ts";
 import { createS5Handlers } from "./queues/ipcHandlers.ts";
 import { S5_CHANNELS, type QueueRequests } from "./queues/requests.ts";
+import { createFileShareHandlers } from "./files/ipcHandlers.ts";
+import { FILE_SHARE_CHANNELS, type FileShareRequests } from "./files/requests.ts";
+import { createS8Handlers, S8_CHANNELS } from "./hns/ipcHandlers.ts";
+import type { LakeRequests } from "./hns/requests.ts";
 import { createSearchHandlers } from "./search/ipcHandlers.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "./search/requests.ts";
 import { LEASE_CHANNELS, type LeaseRequests } from "./leases/requests.ts";
@@ -53,6 +57,8 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<LeaseRequests>(LEASE_CHANNELS, createLeasesHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));
+    handle<FileShareRequests>(FILE_SHARE_CHANNELS, createFileShareHandlers(tools));
+    handle<LakeRequests>(S8_CHANNELS, createS8Handlers(tools));
     handle<TableRequests>(S4_CHANNELS, createS4Handlers(tools));
     handle<QueueRequests>(S5_CHANNELS, createS5Handlers(tools));
 }

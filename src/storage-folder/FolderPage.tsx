@@ -6,6 +6,7 @@ import { Split } from "../pieces/Split.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { SignedInAs } from "../storage/AccountLabel.tsx";
+import { learnLake } from "../storage-acl/dataLakes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { commandNow } from "../workspace/commands.ts";
@@ -78,6 +79,7 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
         }
         // The state's other parts don't change what is read.
     }, [id, key]);
+    useEffect(() => learnLake(state.holder), [state.holder]);
     if (!list) {
         return null;
     }

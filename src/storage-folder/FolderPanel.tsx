@@ -25,9 +25,7 @@ export function FolderPanel({ tab, holder, items }: { tab: string; holder: Stora
             </div>
             {parts.length > 0 && (
                 <div className="folder-panel-parts">
-                    {parts.map(({ name, Part }) => (
-                        <Part key={name} tab={tab} holder={holder} items={there} />
-                    ))}
+                    {parts.map(({ name, Part }) => Part && <Part key={name} tab={tab} holder={holder} items={there} />)}
                 </div>
             )}
         </section>

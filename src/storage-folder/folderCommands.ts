@@ -1,6 +1,7 @@
 import { folderOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import type { IconName } from "../pieces/Icon.tsx";
-import { openSignedAddress } from "../storage-properties/storageDialogs.ts";
+import { isInLake } from "../storage-acl/dataLakes.ts";
+import { openAcl, openSignedAddress } from "../storage-properties/storageDialogs.ts";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabCommand } from "../tabs/tabKind.ts";
 import { chooseAll } from "./choosing.ts";
@@ -164,6 +165,12 @@ export const folderCommands: Record<string, FolderCommand> = {
         group: "facts",
         applies: (items) => items.length === 1,
         run: ([item], { holder }) => openSignedAddress({ account: holder.account, holder, path: item!.path }),
+    },
+    showAccessList: {
+        label: "Access list…",
+        group: "facts",
+        applies: (items, { holder }) => items.length <= 1 && isInLake(holder),
+        run: ([item], { holder, folder }) => openAcl({ holder, path: item?.path ?? folder }),
     },
     itemDetails: {
         label: "Show or hide what the chosen ones have",

@@ -1,10 +1,12 @@
 import type { ReactNode } from "react";
 import type { StorageHolder, StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { AclHead } from "../storage-acl/AclHead.tsx";
 import { HolderLease } from "../storage-file/HolderLease.tsx";
 import { ContainerHead, ContainerPart } from "../storage-properties/ContainerPart.tsx";
 import { PropertiesHead, PropertiesPart } from "../storage-properties/PropertiesPart.tsx";
 import { FilePreview, hasPreview } from "./FilePreview.tsx";
 import { ItemFacts } from "./ItemFacts.tsx";
+import { ShareHead, SharePart } from "./SharePart.tsx";
 
 export interface PanelPartProps {
     tab: string;
@@ -16,7 +18,7 @@ export interface PanelPartProps {
 export interface PanelPart {
     name: string;
     applies: (items: readonly StorageItem[], holder: StorageHolder) => boolean;
-    Part: (props: PanelPartProps) => ReactNode;
+    Part?: (props: PanelPartProps) => ReactNode;
     /** What the panel's head has of it: what is about to happen, with its button. */
     Head?: (props: PanelPartProps) => ReactNode;
 }
@@ -36,6 +38,8 @@ export const panelParts: readonly PanelPart[] = [
         Part: ContainerPart,
         Head: ContainerHead,
     },
+    { name: "accessList", applies: ({ length }) => length <= 1, Head: AclHead },
+    { name: "share", applies: ({ length }, { kind }) => length === 0 && kind === "share", Part: SharePart, Head: ShareHead },
     { name: "preview", applies: hasPreview, Part: FilePreview },
     { name: "lease", applies: ({ length }) => length === 0, Part: HolderLease },
 ];

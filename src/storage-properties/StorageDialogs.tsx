@@ -2,6 +2,7 @@ import { lazy, Suspense, type ReactNode } from "react";
 import { useStorageDialog } from "./storageDialogs.ts";
 
 const SignDialog = lazy(() => import("./SignDialog.tsx"));
+const AclDialog = lazy(() => import("../storage-acl/AclDialog.tsx"));
 const AccessDialog = lazy(() => import("./AccessDialog.tsx"));
 
 /** Stands once in the window. */
@@ -10,7 +11,9 @@ export function StorageDialogs(): ReactNode {
     return (
         open && (
             <Suspense>
-                {open.is === "sign" ? <SignDialog key={JSON.stringify(open.target)} target={open.target} /> : <AccessDialog {...open} />}
+                {open.is === "sign" && <SignDialog key={JSON.stringify(open.target)} target={open.target} />}
+                {open.is === "access" && <AccessDialog {...open} />}
+                {open.is === "acl" && <AclDialog {...open.place} />}
             </Suspense>
         )
     );

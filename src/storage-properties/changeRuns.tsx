@@ -7,6 +7,7 @@ import { folderListOf, readFolder } from "../storage-folder/folderLists.ts";
 import { restoreFolderState } from "../storage-folder/folderState.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { refreshProperties } from "./chosenProperties.ts";
+import { FailureList } from "./FailureList.tsx";
 import { propertyRequests } from "./propertyRequests.ts";
 
 const shown = new Map<string, ShownWork>();
@@ -34,16 +35,7 @@ async function showFailures(run: ChangeRun): Promise<void> {
     const { id, failures, failed } = run;
     const choice = await ask({
         title: leftAsTheyWere(run),
-        text: (
-            <ul className="change-failures selectable">
-                {failures.map(({ path, message }) => (
-                    <li key={path}>
-                        <b>{path}</b> <small>{message}</small>
-                    </li>
-                ))}
-                {failed > failures.length && <li>And {(failed - failures.length).toLocaleString("en")} more.</li>}
-            </ul>
-        ),
+        text: <FailureList failures={failures} failed={failed} />,
         stay: "Leave them",
         choices: [{ id: "retry", label: `Try ${failed === 1 ? "it" : `the ${failed.toLocaleString("en")}`} again`, kind: "next" }],
     });

@@ -1,12 +1,19 @@
 import { create } from "zustand";
 import type { SasTarget } from "../../backend/azure-storage/sas/sasPort.ts";
+import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 
 interface ContainerPlace {
     account: string;
     container: string;
 }
 
-type StorageDialog = { is: "sign"; target: SasTarget } | ({ is: "access" } & ContainerPlace);
+interface ItemPlace {
+    holder: StorageHolder;
+    /** "" for the top. */
+    path: string;
+}
+
+type StorageDialog = { is: "acl"; place: ItemPlace } | { is: "sign"; target: SasTarget } | ({ is: "access" } & ContainerPlace);
 
 export const useStorageDialog = create<{ open?: StorageDialog }>(() => ({}));
 
@@ -14,4 +21,6 @@ export const useStorageDialog = create<{ open?: StorageDialog }>(() => ({}));
 export const openSignedAddress = (target: SasTarget): void => useStorageDialog.setState({ open: { is: "sign", target } });
 /** Shows a container's stored access policies, and whether it is public. */
 export const openAccess = (place: ContainerPlace): void => useStorageDialog.setState({ open: { is: "access", ...place } });
+/** Shows who may use a folder or file of a Data Lake. */
+export const openAcl = (place: ItemPlace): void => useStorageDialog.setState({ open: { is: "acl", place } });
 export const closeStorageDialog = (): void => useStorageDialog.setState({ open: undefined });

@@ -2,7 +2,7 @@ import type { StorageContent } from "../../backend/azure-storage/accounts/reques
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
-import { deleteContainer, newContainer } from "../storage-folder/containers.ts";
+import { deleteHolder, newHolder } from "../storage-folder/containers.ts";
 import { accessMenu, accountAccessMenu } from "../storage-properties/accessMenu.ts";
 import { openEntitiesTab } from "../storage-entities/openEntities.ts";
 import { tableMenu, tablesMenu } from "../storage-entities/tableMenus.ts";
@@ -32,10 +32,10 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         open: (account, name) => openFolder({ account, kind: "container", name }),
         menu: (account, name) => [
             ...accessMenu(account, "container", name),
-            { label: "Delete…", icon: "delete", run: () => void deleteContainer(account, name) },
+            { label: "Delete…", icon: "delete", run: () => void deleteHolder(account, "container", name) },
         ],
         accountMenu: (account) => [
-            { label: "New container…", icon: "add", run: () => void newContainer(account) },
+            { label: "New container…", icon: "add", run: () => void newHolder(account, "container") },
             ...accountAccessMenu(account),
         ],
     },
@@ -44,7 +44,11 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         icon: "folder",
         note: "share",
         open: (account, name) => openFolder({ account, kind: "share", name }),
-        menu: (account, name) => accessMenu(account, "share", name),
+        menu: (account, name) => [
+            ...accessMenu(account, "share", name),
+            { label: "Delete…", icon: "delete", run: () => void deleteHolder(account, "share", name) },
+        ],
+        accountMenu: (account) => [{ label: "New file share…", icon: "add", run: () => void newHolder(account, "share") }],
     },
     tables: { name: "Tables", icon: "table", note: "table", open: openEntitiesTab, menu: tableMenu, accountMenu: tablesMenu },
     queues: {

@@ -15,7 +15,7 @@ export interface ShareFacts {
 
 /** The operations on file shares that we need. There is no list of all below a folder. */
 export interface FileSharePort extends Omit<FolderPort, "all"> {
-    createShare(share: string, quota: number | undefined): Promise<void>;
+    createShare(share: string): Promise<void>;
     /** With all that is in it, and its snapshots. */
     removeShare(share: string): Promise<void>;
     shareFacts(share: string): Promise<ShareFacts>;

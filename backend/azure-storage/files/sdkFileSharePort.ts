@@ -136,8 +136,8 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
             }
             await fileAt(share, path).delete();
         },
-        async createShare(share, quota) {
-            await shareOf(share).create({ quota });
+        async createShare(share) {
+            await shareOf(share).create();
         },
         async removeShare(share) {
             await shareOf(share).delete({ deleteSnapshots: "include" });

@@ -24,8 +24,8 @@ export const mostEntries = 32;
 /** Equal for entries that can't stand in one list. */
 export const entryKey = ({ isDefault, subject, id }: Omit<AclEntry, "rights">): string => `${isDefault} ${subject} ${id}`;
 
-/** Why a list can't be written. */
-export function accessListProblem(entries: readonly AclEntry[]): string | undefined {
+/** What is wrong with single entries, or with their being in one list. */
+export function entriesProblem(entries: readonly AclEntry[]): string | undefined {
     const keys = new Set<string>();
     for (const entry of entries) {
         if (keys.has(entryKey(entry))) {
@@ -37,6 +37,12 @@ export function accessListProblem(entries: readonly AclEntry[]): string | undefi
             return `"${entry.id}" is no object id: it has a comma, a colon or a blank.`;
         }
     }
+    return undefined;
+}
+
+/** Why a list can't be written. */
+export function accessListProblem(entries: readonly AclEntry[]): string | undefined {
+    const keys = new Set(entries.map(entryKey));
     for (const isDefault of [false, true]) {
         const own = entries.filter((entry) => entry.isDefault === isDefault);
         if (own.length > mostEntries) {
@@ -47,5 +53,5 @@ export function accessListProblem(entries: readonly AclEntry[]): string | undefi
             return "The list needs the owner, the owning group and all others.";
         }
     }
-    return undefined;
+    return entriesProblem(entries);
 }

@@ -4,16 +4,22 @@ import type { FolderPort } from "./folderPort.ts";
 /** A change of many lists: the first is done before the second, and `set` replaces whole lists. */
 export type AclStep = { mode: "set" | "update" | "remove"; entries: AclEntry[] };
 
+export interface AclFailure {
+    path: string;
+    message: string;
+}
+
 /** What a step has done since it was last told. */
 export interface AclStepProgress {
     changed: number;
-    failures: { path: string; message: string }[];
+    failures: AclFailure[];
 }
 
 /** The operations on a Data Lake that we need. */
 export interface DataLakePort extends FolderPort {
     readAccess(fileSystem: string, path: string): Promise<ItemAccess>;
-    writeAccess(fileSystem: string, path: string, access: ItemAccess): Promise<void>;
+    /** Owners that aren't given stay: few may change them. */
+    writeAccess(fileSystem: string, path: string, access: Pick<ItemAccess, "entries"> & Partial<ItemAccess>): Promise<void>;
     /** Changes the lists of an item and of all below it. What fails doesn't stop it. */
     changeAccessBelow(
         fileSystem: string,

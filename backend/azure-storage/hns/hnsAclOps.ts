@@ -34,6 +34,10 @@ export const createHnsAclOps = (port: Pick<DataLakePort, "readAccess" | "writeAc
                 }),
             );
         }
-        await port.writeAccess(fileSystem, path, wanted);
+        await port.writeAccess(fileSystem, path, {
+            entries: wanted.entries,
+            ...(wanted.owner !== read.owner && { owner: wanted.owner }),
+            ...(wanted.group !== read.group && { group: wanted.group }),
+        });
     },
 });

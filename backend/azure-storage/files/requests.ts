@@ -1,0 +1,18 @@
+import type { Channels } from "../../../desktop/requests.ts";
+import type { ShareFacts } from "./fileSharePort.ts";
+
+export interface FileShareRequests {
+    create: (account: string, share: string) => void;
+    /** With all that is in it, and its snapshots. */
+    remove: (account: string, share: string) => void;
+    facts: (account: string, share: string) => ShareFacts;
+    /** In GiB. */
+    setQuota: (account: string, share: string, quota: number) => void;
+}
+
+export const FILE_SHARE_CHANNELS = {
+    create: "storage:shares:create",
+    remove: "storage:shares:remove",
+    facts: "storage:shares:facts",
+    setQuota: "storage:shares:set-quota",
+} as const satisfies Channels<FileShareRequests>;

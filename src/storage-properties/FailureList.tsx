@@ -1,0 +1,15 @@
+import type { ReactNode } from "react";
+
+/** What of a work on many files failed, as far as that is known, and why. */
+export function FailureList({ failures, failed }: { failures: readonly { path: string; message: string }[]; failed: number }): ReactNode {
+    return (
+        <ul className="change-failures selectable">
+            {failures.map(({ path, message }) => (
+                <li key={path}>
+                    <b>{path}</b> <small>{message}</small>
+                </li>
+            ))}
+            {failed > failures.length && <li>And {(failed - failures.length).toLocaleString("en")} more.</li>}
+        </ul>
+    );
+}
