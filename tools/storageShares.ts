@@ -8,8 +8,12 @@ interface Item {
     etag: string;
     changed: Date;
     content?: Buffer;
+    contentType?: string;
     items?: Map<string, Item>;
 }
+
+/** In bytes. */
+const rangePage = 1024 * 1024;
 
 interface Share extends Item {
     items: Map<string, Item>;
@@ -25,10 +29,10 @@ interface Place {
 
 const stamp = (): Pick<Item, "etag" | "changed"> => ({ etag: `"${crypto.randomUUID()}"`, changed: new Date() });
 
-const headersOf = ({ etag, changed, content }: Item): OutgoingHttpHeaders => ({
+const headersOf = ({ etag, changed, content, contentType = "application/octet-stream" }: Item): OutgoingHttpHeaders => ({
     etag,
     "last-modified": changed.toUTCString(),
-    ...(content && { "content-length": content.length, "content-type": "application/octet-stream", "x-ms-type": "File" }),
+    ...(content && { "content-length": content.length, "content-type": contentType, "x-ms-type": "File" }),
 });
 
 const find = (from: Item | undefined, names: readonly string[]): Item | undefined =>
@@ -140,7 +144,7 @@ export async function startStorageShares(
         if (!source.item) {
             throw new Refusal(404, "ResourceNotFound");
         }
-        if (item) {
+        if (item && headers["x-ms-file-rename-replace-if-exists"] !== "true") {
             throw new Refusal(409, "ResourceAlreadyExists");
         }
         source.folder.items!.delete(source.name);
@@ -176,6 +180,21 @@ export async function startStorageShares(
             body.copy(item.content!, rangeIn(headers, item.content!.length)![0]);
             Object.assign(item, stamp());
             return { status: 201, headers: headersOf({ ...item, content: undefined }) };
+        }
+        if (comp === "rangelist") {
+            // Only pages with something in them are told, as the service does.
+            const { content = Buffer.alloc(0) } = item;
+            const starts = Array.from({ length: Math.ceil(content.length / rangePage) }, (_, at) => at * rangePage);
+            const filled = starts.filter((start) => content.subarray(start, start + rangePage).some((byte) => byte !== 0));
+            const ranges = filled.map(
+                (start) => `<Range><Start>${start}</Start><End>${Math.min(start + rangePage, content.length) - 1}</End></Range>`,
+            );
+            const body = `<?xml version="1.0"?><Ranges>${ranges.join("")}</Ranges>`;
+            return { status: 200, headers: { ...headersOf({ ...item, content: undefined }), "content-type": "application/xml" }, body };
+        }
+        if (method === "PUT") {
+            item.contentType = String(headers["x-ms-content-type"] ?? item.contentType);
+            return { status: 200, headers: headersOf({ ...item, content: undefined }) };
         }
         return method === "GET" && !isFolder ? read(item, headers) : { status: 200, headers: headersOf(item) };
     }

@@ -1,10 +1,9 @@
 import type { Blob, BlobPort } from "./blobPort.ts";
+import { each } from "./each.ts";
 import { serviceError } from "./serviceErrors.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { isFolder } from "./storageItems.ts";
 
-/** Works on the service at the same time. */
-const atOnce = 8;
 /** Named in a message. */
 const mostNamed = 3;
 
@@ -14,25 +13,6 @@ const refuse = (message: string): never => {
 
 const named = (names: readonly string[]): string =>
     names.slice(0, mostNamed).join(", ") + (names.length > mostNamed ? ` and ${(names.length - mostNamed).toLocaleString("en")} more` : "");
-
-/** Does a work for each, several at once. After the first failure none is begun any more; it is thrown when those under way have ended. */
-async function each<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
-    let next = 0;
-    let failure: { error: unknown } | undefined;
-    const worker = async (): Promise<void> => {
-        while (next < items.length && !failure) {
-            try {
-                await work(items[next++]!);
-            } catch (error) {
-                failure ??= { error };
-            }
-        }
-    };
-    await Promise.all(Array.from({ length: atOnce }, worker));
-    if (failure) {
-        throw failure.error;
-    }
-}
 
 /** All that moves. Refuses what would be lost or stuck on the way, before anything has changed. */
 async function blobsToMove(port: BlobPort, container: string, from: string, signal: AbortSignal): Promise<Blob[]> {

@@ -8,6 +8,8 @@ import { KEY_ACCESS_CHANNELS, type KeyAccessRequests } from "./data-access/reque
 import { createStorageContentHandlers } from "./accounts/accountContents.ts";
 import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./accounts/requests.ts";
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
+import { createApCopyHandlers } from "./copy/ipcHandlers.ts";
+import { COPY_CHANNELS, type CopyRequests } from "./copy/requests.ts";
 import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
 import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
 import { createSasHandlers } from "./sas/ipcHandlers.ts";
@@ -54,6 +56,7 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<PropertyRequests>(PROPERTY_CHANNELS, createPropertiesHandlers(tools));
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
+    handle<CopyRequests>(COPY_CHANNELS, createApCopyHandlers(tools));
     handle<LeaseRequests>(LEASE_CHANNELS, createLeasesHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));

@@ -3,6 +3,7 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { readContents } from "../storage/accountContents.ts";
+import { copyTable, pasteTable } from "../transfers/copying.ts";
 import { closeTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { entityRequests } from "./entityRequests.ts";
 import type { EntityState } from "./entityState.ts";
@@ -58,8 +59,10 @@ async function deleteTable(account: StorageAccount, name: string): Promise<void>
 
 export const tablesMenu = (account: StorageAccount): MenuEntries => [
     { label: "New table…", icon: "add", run: () => void newTable(account) },
+    { label: "Paste a table…", run: () => void pasteTable(account) },
 ];
 
 export const tableMenu = (account: StorageAccount, name: string): MenuEntries => [
+    { label: "Copy the table", icon: "copy", run: () => void copyTable(account, name) },
     { label: "Delete…", icon: "delete", run: () => void deleteTable(account, name) },
 ];

@@ -9,6 +9,7 @@ import { bringBackItems, makeFolder, moveItems, renameItem } from "./folderChang
 import { chosenItems, folderListOf, readFolder, stopReading } from "./folderLists.ts";
 import { folderIn, goInto, shownIn, stepFolder, type FolderState } from "./folderState.ts";
 import { openItem, showFolder } from "./openFolder.ts";
+import { copyItems, pasteInto } from "../transfers/copying.ts";
 import { deleteItems, downloadItems, uploadInto } from "../transfers/startTransfer.ts";
 
 /** Where a command does its work. After it has changed something, `readFolder(tab, state)` shows it. */
@@ -95,6 +96,23 @@ export const folderCommands: Record<string, FolderCommand> = {
         isEverywhere: true,
         group: "transfer",
         run: (items, { holder }) => void downloadItems(holder, items),
+    },
+    copyItems: {
+        label: "Copy",
+        keys: ["Ctrl+C"],
+        group: "transfer",
+        run: (items, { holder }) =>
+            void copyItems(
+                holder,
+                items.map(({ path }) => path),
+            ),
+    },
+    pasteItems: {
+        label: "Paste into this folder",
+        keys: ["Ctrl+V"],
+        group: "transfer",
+        applies: (_, { state }) => shownIn(state).search === undefined,
+        run: (_, { tab, state, holder, folder }) => void pasteInto(holder, folder, () => void readFolder(tab, state)),
     },
     deleteItems: {
         label: "Delete…",

@@ -1,4 +1,5 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
+import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
@@ -8,7 +9,13 @@ import { openEntitiesTab } from "../storage-entities/openEntities.ts";
 import { tableMenu, tablesMenu } from "../storage-entities/tableMenus.ts";
 import { deleteQueue, newQueue } from "../storage-queue/queueChanges.tsx";
 import { openQueue } from "../storage-queue/queueTab.tsx";
+import { copyItems, pasteInto } from "../transfers/copying.ts";
 import { openFolder } from "../storage-folder/openFolder.ts";
+
+const copyMenu = (holder: StorageHolder): MenuEntries => [
+    { label: "Copy its files", icon: "copy", run: () => void copyItems(holder, [""]) },
+    { label: "Paste into it", run: () => void pasteInto(holder, "") },
+];
 
 interface ContentKind {
     /** All of them in an account. */
@@ -31,6 +38,7 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         icon: "folder",
         open: (account, name) => openFolder({ account, kind: "container", name }),
         menu: (account, name) => [
+            ...copyMenu({ account: account.id, kind: "container", name }),
             ...accessMenu(account, "container", name),
             { label: "Delete…", icon: "delete", run: () => void deleteHolder(account, "container", name) },
         ],
@@ -45,6 +53,7 @@ export const contentKinds: Record<StorageContent, ContentKind> = {
         note: "share",
         open: (account, name) => openFolder({ account, kind: "share", name }),
         menu: (account, name) => [
+            ...copyMenu({ account: account.id, kind: "share", name }),
             ...accessMenu(account, "share", name),
             { label: "Delete…", icon: "delete", run: () => void deleteHolder(account, "share", name) },
         ],

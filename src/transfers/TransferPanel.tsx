@@ -9,13 +9,19 @@ import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts"
 import { progressText, shareOf, summaryText } from "./transferWords.ts";
 import "./transfers.css";
 
-const icons: Record<Transfer["kind"], IconName> = { upload: "upload", download: "export", delete: "delete" };
+const icons: Record<Transfer["kind"], IconName> = {
+    upload: "upload",
+    download: "export",
+    delete: "delete",
+    copy: "copy",
+    copyTable: "copy",
+};
 
 const act = (name: "pause" | "goOn" | "retry", { id }: Transfer): void => void inTransfers(() => transferRequests[name](id));
 
 async function cancel({ id, title, kind, state, files }: Transfer): Promise<void> {
     const isOver = state === "done" || (state === "failed" && files.done === 0) || state === "stuck";
-    const verb = { upload: "sent", download: "fetched", delete: "deleted" }[kind];
+    const verb = { upload: "sent", download: "fetched", delete: "deleted", copy: "copied", copyTable: "copied" }[kind];
     const choice =
         isOver
         || (await ask({

@@ -9,7 +9,7 @@ import { countItems } from "../storage-folder/folderChanges.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 
 /** Starts a transfer and calls back when it has come to its end. */
-async function start(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
+export async function startTransfer(order: TransferOrder, title: string, target: string, ended: () => void = () => {}): Promise<void> {
     await inTransfers(async () => {
         const id = await transferRequests.start(order, title, target);
         onTransferEnd(id, ended);
@@ -26,7 +26,7 @@ export async function uploadInto(to: StorageHolder, folder: string, ended: () =>
         takesFolder: true,
     });
     if (chosen) {
-        await start(
+        await startTransfer(
             { kind: "upload", from: [chosen.path], to, folder, options: { ifThere: "ask", blobType: "block", metadata: {} } },
             nameOfPath(chosen.path),
             `${to.name}/${folder}`,
@@ -49,7 +49,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
     const chosen = await chooseFile({ title: `Download ${titleOf(items)}`, verb: "Download", takesFolder: "only" });
     if (chosen) {
         const wanted = items.map(({ kind, path }) => ({ kind, path }));
-        await start({ kind: "download", from, items: wanted, to: chosen.path, ifThere: "ask" }, titleOf(items), chosen.path);
+        await startTransfer({ kind: "download", from, items: wanted, to: chosen.path, ifThere: "ask" }, titleOf(items), chosen.path);
     }
 }
 
@@ -72,7 +72,7 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
         });
         if (choice) {
             const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));
-            await start({ kind: "delete", from, items: wanted }, titleOf(items), from.name, ended);
+            await startTransfer({ kind: "delete", from, items: wanted }, titleOf(items), from.name, ended);
         }
     });
 }

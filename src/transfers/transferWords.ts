@@ -8,9 +8,27 @@ export function shareOf({ files, bytes }: Transfer): number {
     return all === 0 ? 0 : Math.min(1, done / all);
 }
 
+/** Nobody knows how many entities a table has before they have all been read. */
+function tableText({ state, bytes, speed }: Transfer): string {
+    const amount = bytes.done === 1 ? "1 entity" : `${bytes.done.toLocaleString("en")} entities`;
+    switch (state) {
+        case "running":
+            return `${amount} so far${speed > 0 ? `, ${Math.round(speed).toLocaleString("en")} a second` : ""}`;
+        case "paused":
+            return `Paused at ${amount}`;
+        case "done":
+            return `Done, ${amount}`;
+        default:
+            return amount;
+    }
+}
+
 /** "746 files, 18 MB/s, 2 min left" */
 export function progressText(transfer: Transfer): string {
     const { state, files, bytes, speed, kind } = transfer;
+    if (kind === "copyTable") {
+        return tableText(transfer);
+    }
     const amount = bytes.all > 0 ? `${sizeText(bytes.done)} of ${sizeText(bytes.all)}` : `${files.done} of ${counted(files.all, "file")}`;
     switch (state) {
         case "counting":

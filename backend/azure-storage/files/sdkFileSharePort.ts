@@ -10,7 +10,7 @@ const maxPageSize = 1000;
 const impossible = /["\\:|<>*?\u0000-\u001f]/;
 
 /** The client would take a "?" for the end of the name, and the service knows none of these. */
-function checkName(path: string): void {
+export function checkName(path: string): void {
     checkPath(path);
     const [sign] = impossible.exec(path) ?? [];
     if (sign !== undefined) {

@@ -1,16 +1,22 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Handlers } from "../../../desktop/requests.ts";
 import { watchState } from "../../watchState.ts";
+import { createCopyBackend } from "../copy/copyBackend.ts";
+import { createSdkCopySource, createSdkCopyTarget } from "../copy/sdkCopyPort.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { StorageHolder } from "../storageItems.ts";
+import { createTableCopyBackend } from "../tables/copy/tableCopyBackend.ts";
+import { createSdkTablePort } from "../tables/sdkTablePort.ts";
 import type { BlobType, FileWriter } from "../upload-options/blobTypesPort.ts";
 import { createBlockWriter } from "../upload-options/sdkBlobWriter.ts";
+import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { createTypedWriter } from "../upload-options/typedBlobWriter.ts";
 import type { TransferRequests } from "./requests.ts";
 import { createSdkBackend } from "./sdkBackend.ts";
+import { createSendFile } from "./sendFile.ts";
+import { createSlots } from "./slots.ts";
 import type { TransferBackend } from "./transferItemSeams.ts";
 import { createTransferManager, type TransferManager } from "./transferManager.ts";
 import type { Transfer, TransferOrder } from "./transferManagerTypes.ts";
@@ -19,26 +25,42 @@ import { transfersFolder } from "./unfinished.ts";
 /** Between two reports to the window (ms). */
 const pace = 250;
 
-const accountOf = (order: TransferOrder): string => (order.kind === "upload" ? order.to : order.from).account;
+const accountsOf = (order: TransferOrder): string[] =>
+    [
+        ...("from" in order && "account" in order.from ? [order.from] : []),
+        ...("to" in order && typeof order.to !== "string" ? [order.to] : []),
+    ].map(({ account }) => account);
 
 /** The manager with all that it can transfer. */
 export function openTransfers(tools: Pick<StorageTools, "clients" | "folder">): Promise<TransferManager> {
     const { clients, folder } = tools;
     async function writerOf({ account, kind, name }: StorageHolder, type: BlobType): Promise<FileWriter> {
         if (kind === "share") {
-            throw new StorageRefusal(storageError("unsupported", "Nothing can be uploaded to file shares yet."));
+            return createShareWriter(await clients.share(account), name);
         }
         const client = await clients.blob(account);
         return type === "block" ? createBlockWriter(client, name) : createTypedWriter(client, name, type);
     }
     const portOf = (holder: StorageHolder) => providerOf(tools, holder);
-    const { upload, download } = createSdkBackend({ providerOf: portOf, writerOf });
+    const deps = { providerOf: portOf, writerOf };
+    /** Parts of all files share them, so that the memory stays flat. */
+    const slots = createSlots(8);
+    const sendFile = createSendFile(deps, slots);
+    const copy = createCopyBackend({
+        ...deps,
+        sendFile,
+        sourceOf: (holder) => createSdkCopySource(clients, holder),
+        targetOf: async ({ account, kind, name }) =>
+            kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
+    });
+    const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
+    const backends = { ...createSdkBackend(deps, sendFile, slots), copy, copyTable, delete: createDeleteBackend(portOf) };
     return createTransferManager({
         folder: transfersFolder(folder),
-        backends: { upload, download, delete: createDeleteBackend(portOf) } as unknown as Record<TransferOrder["kind"], TransferBackend>,
+        backends: backends as unknown as Record<TransferOrder["kind"], TransferBackend>,
         async problemOf({ order }) {
             try {
-                await clients.access(accountOf(order));
+                await Promise.all(accountsOf(order).map(clients.access));
                 return undefined;
             } catch (error) {
                 return (error as Error).message;

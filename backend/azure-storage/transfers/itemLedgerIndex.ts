@@ -22,7 +22,8 @@ export interface LedgerDiskIndex<Item> {
     readonly counts: Record<ItemState, { items: number; bytes: number }>;
     append(items: readonly Item[]): void;
     read(at: number): Item;
-    setState(at: number, state: ItemState): void;
+    /** With the size where only the work has shown it. */
+    setState(at: number, state: ItemState, size?: number): void;
     /** The place of the next item in this state, from `from` on; -1 when there is none. */
     next(state: ItemState, from: number): number;
     close(): void;
@@ -90,12 +91,15 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
             readSync(items, line, 0, line.length, records.readUIntBE(0, 6));
             return JSON.parse(line.toString("utf8")) as Item;
         },
-        setState(at, state) {
+        setState(at, state, size) {
             readRecords(at, 1);
-            const size = sizeIn(0);
-            count(stateIn(0), -1, size);
-            count(state, 1, size);
-            writeSync(index, Buffer.from([itemStates.indexOf(state)]), 0, 1, at * recordLength + stateAt);
+            const known = sizeIn(0);
+            count(stateIn(0), -1, known);
+            count(state, 1, size ?? known);
+            const changed = Buffer.alloc(recordLength - stateAt);
+            changed[0] = itemStates.indexOf(state);
+            changed.writeUIntBE(size ?? known, 1, 6);
+            writeSync(index, changed, 0, changed.length, at * recordLength + stateAt);
         },
         next(state, from) {
             for (let start = from; start < length; start += window) {

@@ -1,5 +1,6 @@
 import { mkdir, open, rename, rm, stat, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
+import { each } from "../each.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageProvider } from "../storageItems.ts";
@@ -66,38 +67,33 @@ export async function downloadSdkItem(
     kept.forEach((part) => run.progress(lengthOf(part)));
 
     const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
+    let noting = Promise.resolve();
+    const note = async (before: Promise<void>, parts: number[]): Promise<void> => {
+        await before;
+        await file.datasync();
+        run.keep({ etag, parts }, true);
+    };
+    const fetch = (part: number): Promise<void> =>
+        slots.within(async () => {
+            run.signal.throwIfAborted();
+            const from = part * partSize;
+            const bytes = await provider.read(holder, path, from, from + lengthOf(part), etag, run.signal);
+            if (bytes.length !== lengthOf(part)) {
+                throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
+            }
+            const { bytesWritten } = await file.write(bytes, 0, bytes.length, from);
+            if (bytesWritten < bytes.length) {
+                throw new Error(`The disk of ${dirname(to)} is full. Make room, then try again.`);
+            }
+            done.add(part);
+            run.progress(lengthOf(part));
+            if (done.size % notedTogether === 0) {
+                noting = note(noting, [...done]);
+            }
+        });
     try {
         await file.truncate(size);
-        let noting = Promise.resolve();
-        const note = async (parts: number[]): Promise<void> => {
-            await file.datasync();
-            run.keep({ etag, parts }, true);
-        };
-        const work = async (): Promise<void> => {
-            for (let part = waiting.shift(); part !== undefined; part = waiting.shift()) {
-                run.signal.throwIfAborted();
-                const own = part;
-                await slots.within(async () => {
-                    const from = own * partSize;
-                    const bytes = await provider.read(holder, path, from, from + lengthOf(own), etag, run.signal);
-                    if (bytes.length !== lengthOf(own)) {
-                        throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
-                    }
-                    await file.write(bytes, 0, bytes.length, from);
-                });
-                done.add(own);
-                run.progress(lengthOf(own));
-                if (done.size % notedTogether === 0) {
-                    const parts = [...done];
-                    const before = noting;
-                    noting = (async () => {
-                        await before;
-                        await note(parts);
-                    })();
-                }
-            }
-        };
-        await Promise.all(Array.from({ length: partsAtOnce }, work));
+        await each(waiting, fetch, partsAtOnce);
         await noting;
         await file.sync();
     } catch (error) {
@@ -107,6 +103,7 @@ export async function downloadSdkItem(
         }
         throw error;
     } finally {
+        await noting.catch(() => {});
         await file.close();
     }
     run.keep({ etag, parts: [], isWhole: true });

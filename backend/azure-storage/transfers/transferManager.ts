@@ -95,6 +95,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         const { order } = manifest;
         const item = index!.read(at);
         let state: ItemState = "waiting";
+        let size = item.size;
         under.set(at, 0);
         try {
             state = await backends[order.kind].run(order, item, {
@@ -108,7 +109,8 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                     tell();
                 },
             });
-            if (item.size === 0) {
+            size ||= under.get(at)!;
+            if (size === 0) {
                 speed.add(1);
             }
         } catch (error) {
@@ -123,7 +125,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
             under.delete(at);
         }
         if (state !== "waiting") {
-            index!.setState(at, state);
+            index!.setState(at, state, size);
             rmSync(factsOf(folder, id, at), { force: true });
         }
         tell();
@@ -354,13 +356,13 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
 }
 
 function ifThereOf(order: TransferOrder): IfThere {
-    return order.kind === "upload" ? order.options.ifThere : order.kind === "download" ? order.ifThere : "replace";
+    return order.kind === "upload" ? order.options.ifThere : "ifThere" in order ? order.ifThere : "replace";
 }
 
-function withIfThere(order: TransferOrder, ifThere: IfThere): TransferOrder {
+function withIfThere(order: TransferOrder, ifThere: Exclude<IfThere, "ask">): TransferOrder {
     return order.kind === "upload"
         ? { ...order, options: { ...order.options, ifThere } }
-        : order.kind === "download"
+        : "ifThere" in order
           ? { ...order, ifThere }
           : order;
 }

@@ -2,7 +2,7 @@ import type { UploadOptions } from "../upload-options/blobTypesPort.ts";
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
 
 /** What is wanted: all that a transfer needs to go on after a restart. It holds no secret. */
-export type TransferOrder = UploadOrder | DownloadOrder | DeleteOrder;
+export type TransferOrder = UploadOrder | DownloadOrder | DeleteOrder | CopyOrder | TableCopyOrder;
 
 export interface UploadOrder {
     kind: "upload";
@@ -29,6 +29,34 @@ export interface DeleteOrder {
     items: Pick<StorageItem, "kind" | "path" | "etag">[];
 }
 
+export interface CopyOrder {
+    kind: "copy";
+    from: StorageHolder;
+    to: StorageHolder;
+    items: CopiedItem[];
+    ifThere: IfThere;
+}
+
+/** Whole paths. Those of folders end with a slash. */
+export interface CopiedItem {
+    path: string;
+    to: string;
+}
+
+export interface TableCopyOrder {
+    kind: "copyTable";
+    from: TablePlace;
+    to: TablePlace;
+    /** What happens to entities whose keys are taken. */
+    ifThere: Exclude<IfThere, "ask">;
+}
+
+export interface TablePlace {
+    /** The id of the saved account. */
+    account: string;
+    table: string;
+}
+
 /** What happens where a file of the name is already. "ask" leaves it for the end, when the user is asked about all of them at once. */
 export type IfThere = "ask" | "replace" | "skip";
 
@@ -48,6 +76,7 @@ export interface Transfer {
     target: string;
     state: TransferState;
     files: Record<"all" | "done" | "failed" | "skipped" | "there", number>;
+    /** Of a table its entities. */
     bytes: Record<"all" | "done", number>;
     /** Bytes in a second, or files where bytes don't count. */
     speed: number;

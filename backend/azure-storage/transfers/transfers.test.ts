@@ -158,6 +158,8 @@ test.each(["upload", "download"] as const)(
         }
         let seen: Transfer[] = [];
         const watching = process.transfers.watch().onPart((transfers) => (seen = transfers));
+        // It ends with the process.
+        watching.catch(() => {});
         await expect.poll(() => seen[0]?.state, { timeout: 30_000 }).toBe("done");
         watching.cancel();
         const arrived =

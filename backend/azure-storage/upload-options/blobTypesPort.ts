@@ -30,7 +30,7 @@ export interface FileWriter {
     /** The bytes of a part, but for the last one. */
     partSize: number;
     /** A small file at once. */
-    write(path: string, bytes: Uint8Array, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
+    write(path: string, job: string, bytes: Uint8Array, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
     /** Whether each part has to wait for the one before. */
     isInOrder?: boolean;
     /** Those parts that have arrived, by their numbers. */

@@ -43,7 +43,7 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
 
     return {
         partSize,
-        async write(path, bytes, properties, known, abortSignal) {
+        async write(path, _, bytes, properties, known, abortSignal) {
             await blobOf(path).upload(bytes, bytes.length, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
         },
         arrived: (path, job, signal) => partsOf(path, job, "uncommitted", signal),

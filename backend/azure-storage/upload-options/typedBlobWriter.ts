@@ -35,8 +35,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
     const writer: FileWriter = {
         partSize,
         isInOrder: type === "append",
-        async write(path, bytes, properties, known, signal) {
-            const job = "at-once";
+        async write(path, job, bytes, properties, known, signal) {
             await writer.begin!(path, job, bytes.length, signal);
             if (bytes.length > 0) {
                 await writer.writePart(path, job, 0, bytes, signal);

@@ -1,20 +1,25 @@
 import { setMaxListeners } from "node:events";
-import type { EntityWrite, TablePort } from "../tablePort.ts";
+import type { Entity, EntityKey, EntityWrite, TablePort } from "../tablePort.ts";
 import { batchesOf } from "../tableWrites.ts";
 import { WriteRefusal } from "../writeRefusal.ts";
-import type { FileEntity } from "./entityFile.ts";
 
 /** Partitions are written beside each other. */
 const partitionsAtOnce = 8;
 
+interface NewEntity extends EntityKey {
+    values: Entity["values"];
+    /** Where it comes from, if that is a file. */
+    line?: number;
+}
+
 export interface EntityBatchWriter {
     /** Writes entities, in their order within each partition. Answers how many were there already and have been left as they were. */
-    write(entities: readonly FileEntity[]): Promise<number>;
+    write(entities: readonly NewEntity[]): Promise<number>;
 }
 
 /** Within a batch each entity may stand but once, so one that comes again begins another round. */
-function roundsOf(entities: readonly FileEntity[]): FileEntity[][] {
-    const rounds: { entities: FileEntity[]; keys: Set<string> }[] = [];
+function roundsOf(entities: readonly NewEntity[]): NewEntity[][] {
+    const rounds: { entities: NewEntity[]; keys: Set<string> }[] = [];
     for (const entity of entities) {
         if (!rounds.at(-1) || rounds.at(-1)!.keys.has(entity.row)) {
             rounds.push({ entities: [], keys: new Set() });
@@ -33,7 +38,7 @@ export function createEntityBatchWriter(
 ): EntityBatchWriter {
     // Each request under way listens to it.
     setMaxListeners(0, signal);
-    type Write = EntityWrite & Pick<FileEntity, "line">;
+    type Write = EntityWrite & Pick<NewEntity, "line">;
 
     async function missingOf(batch: readonly Write[]): Promise<Write[]> {
         const there = await Promise.all(batch.map((write) => tables.look(table, write, signal)));
@@ -56,12 +61,13 @@ export function createEntityBatchWriter(
             if (missing.length < batch.length) {
                 return batch.length - missing.length + (await writeBatch(missing));
             }
-            const line = batch[error.at ?? 0]!.line;
-            throw new Error(`${error.at === undefined ? "From line" : "Line"} ${line}: ${error.message}`, { cause: error });
+            const { line, partition, row } = batch[error.at ?? 0]!;
+            const place = line === undefined ? `${partition}, ${row}` : `${error.at === undefined ? "From line" : "Line"} ${line}`;
+            throw new Error(`${place}: ${error.message}`, { cause: error });
         }
     }
 
-    async function writePartition(entities: readonly FileEntity[]): Promise<number> {
+    async function writePartition(entities: readonly NewEntity[]): Promise<number> {
         let kept = 0;
         for (const round of roundsOf(entities)) {
             const writes = round.map((entity): Write => ({ ...entity, does: existing === "keep" ? "add" : "put" }));
@@ -74,7 +80,7 @@ export function createEntityBatchWriter(
 
     return {
         async write(entities) {
-            const partitions = new Map<string, FileEntity[]>();
+            const partitions = new Map<string, NewEntity[]>();
             for (const entity of entities) {
                 const others = partitions.get(entity.partition);
                 if (others) {

@@ -1,0 +1,106 @@
+import { each } from "../each.ts";
+import { folderOf, isFolder, type StorageHolder } from "../storageItems.ts";
+import type { SendFacts, SendFile } from "../transfers/sendFile.ts";
+import type { TransferBackend, TransferItem } from "../transfers/transferItemSeams.ts";
+import type { CopiedItem, CopyOrder } from "../transfers/transferManagerTypes.ts";
+import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
+import { runCopyItem, type CopyFacts } from "./copyItemRun.ts";
+import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
+import { growingName } from "./copyStartPhase.ts";
+
+interface CopyItem extends TransferItem, CopiedItem {
+    etag?: string;
+}
+
+export interface CopyDeps extends TypedRunDeps {
+    sourceOf: (holder: StorageHolder) => Promise<CopySourcePort>;
+    /** Nothing where the service can't copy by itself. */
+    targetOf: (holder: StorageHolder) => Promise<CopyTargetPort | undefined>;
+    sendFile: SendFile;
+}
+
+const isSent = (facts: CopyFacts | SendFacts | undefined): facts is SendFacts => facts !== undefined && "stamp" in facts;
+
+/** Copies files and folders to anywhere, also to another account or service. */
+export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, CopyItem, CopyFacts | SendFacts> {
+    const { providerOf, writerOf, sendFile } = deps;
+    /** A port signs its source once for all of its files. */
+    const sources = new WeakMap<CopyOrder, Promise<CopySourcePort>>();
+    function sourceOf(order: CopyOrder): Promise<CopySourcePort> {
+        const source = sources.get(order) ?? deps.sourceOf(order.from);
+        source.catch(() => sources.delete(order));
+        sources.set(order, source);
+        return source;
+    }
+
+    return {
+        atOnce: 16,
+        async *plan({ from, items }, signal) {
+            const provider = await providerOf(from);
+            for (const { path: top, to } of items) {
+                if (!isFolder(top)) {
+                    const file = await provider.look(from.name, top, signal);
+                    yield [{ path: top, to, size: file?.size ?? 0, etag: file?.etag }];
+                    continue;
+                }
+                /** Folders that something lies in: they come by themselves. */
+                const filled = new Set<string>();
+                for await (const found of provider.walk(from.name, top, signal)) {
+                    found.forEach(({ path }) => filled.add(folderOf(path)));
+                    yield found
+                        .filter(({ path }) => !isFolder(path) || !filled.delete(path))
+                        .map(({ path, size = 0, etag }) => ({ path, to: to + path.slice(top.length), size, etag }));
+                }
+                if (top !== "" && !filled.has(top)) {
+                    yield [{ path: top, to, size: 0 }];
+                }
+            }
+        },
+        async run(order, item, run) {
+            const { from, to, ifThere } = order;
+            if (isFolder(item.path)) {
+                const provider = await providerOf(to);
+                if (!(await provider.look(to.name, item.to, run.signal))) {
+                    await provider.makeFolder(to.name, item.to);
+                }
+                return "done";
+            }
+            const throughHere = async (_: CopiedItem, source: CopySource) => {
+                const provider = await providerOf(from);
+                const { size, etag, blobType, contentType, metadata, tier } = source;
+                const file = {
+                    size,
+                    stamp: etag,
+                    read: (at: number, length: number, signal: AbortSignal) =>
+                        provider.read(from.name, item.path, at, at + length, etag, signal),
+                    // Each part has been read of this etag only.
+                    check: async () => {},
+                    close: async () => {},
+                };
+                const facts = isSent(run.facts) ? run.facts : undefined;
+                return sendFile(file, to, item.to, { blobType, contentType, metadata, tier }, { ...run, ifThere, facts });
+            };
+            const source = await sourceOf(order);
+            const target = isSent(run.facts) ? undefined : await deps.targetOf(to);
+            const facts = isSent(run.facts) ? undefined : run.facts;
+            return runCopyItem(item, { ...run, facts }, { source, target, throughHere });
+        },
+        async cleanUp({ to }, { to: path }, facts) {
+            if (isSent(facts)) {
+                // Only block blobs leave something unseen, and that goes by itself.
+                const types = to.kind === "share" ? (["block"] as const) : (["append", "page"] as const);
+                await each(types, async (type) => (await writerOf(to, type)).discard(path, facts.job));
+                return;
+            }
+            const target = await deps.targetOf(to);
+            const growing = growingName(path, facts.job);
+            const there = await target?.look(growing, new AbortController().signal);
+            if (there?.copy?.state === "pending") {
+                await target!.stop(growing, there.copy.id);
+            }
+            if (there) {
+                await target!.remove(growing);
+            }
+        },
+    };
+}

@@ -1,0 +1,108 @@
+import { checkName } from "../files/sdkFileSharePort.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { checkPath, isFolder, isSameHolder, nameOf, type StorageHolder, type StorageProvider } from "../storageItems.ts";
+import type { CopyPlan } from "./requests.ts";
+
+const mostNamed = 5;
+
+/** "report copy.pdf", "report copy 2.pdf" */
+function nameBeside(path: string, number: number): string {
+    const [, start = path, ending = ""] = /^(.*[^/])((?:\.[^./]{1,10})|\/)$/s.exec(path) ?? [];
+    return `${start} copy${number > 1 ? ` ${number}` : ""}${ending}`;
+}
+
+function isFit(kind: StorageHolder["kind"], path: string): boolean {
+    try {
+        (kind === "share" ? checkName : checkPath)(path);
+        return true;
+    } catch {
+        return false;
+    }
+}
+
+/** Finds out what a copy will be, before anything is written. */
+export async function planCopy(
+    wanted: { from: StorageHolder; paths: readonly string[]; to: StorageHolder; folder: string },
+    providerOf: (holder: StorageHolder) => Promise<StorageProvider>,
+    signal: AbortSignal,
+    onProgress: (files: number) => Promise<void>,
+): Promise<CopyPlan> {
+    const { from, paths, to, folder } = wanted;
+    const [source, target] = await Promise.all([providerOf(from), providerOf(to)]);
+    const isWithin = isSameHolder(from, to);
+    const isThroughHere = from.kind === "share" || to.kind === "share";
+    const plan: CopyPlan = {
+        from,
+        items: [],
+        files: 0,
+        bytes: 0,
+        there: 0,
+        firstThere: [],
+        archived: 0,
+        unfit: 0,
+        firstUnfit: [],
+        isThroughHere,
+    };
+
+    const given = new Set<string>();
+    async function targetOf(path: string): Promise<string> {
+        // All of a container goes into a folder of its name.
+        const wanted = folder + (path === "" ? from.name : nameOf(path)) + (isFolder(path) ? "/" : "");
+        // Beside its original, or beside another one of its name that comes along, it needs a name of its own.
+        const isTaken = async (name: string): Promise<boolean> =>
+            given.has(name) || (isWithin && name === path) || (name !== wanted && (await target.look(to.name, name, signal)) !== undefined);
+        let free = wanted;
+        for (let number = 1; await isTaken(free); number++) {
+            free = nameBeside(wanted, number);
+        }
+        given.add(free);
+        return free;
+    }
+
+    /** All files below a folder of the target. */
+    async function pathsIn(path: string): Promise<Set<string>> {
+        const there = new Set<string>();
+        if (await target.look(to.name, path, signal)) {
+            for await (const found of target.walk(to.name, path, signal)) {
+                found.filter((item) => item.kind === "file").forEach((item) => there.add(item.path));
+            }
+        }
+        return there;
+    }
+
+    for (const path of paths) {
+        if (isWithin && isFolder(path) && folder.startsWith(path)) {
+            throw new StorageRefusal(
+                storageError("conflict", `${nameOf(path) || from.name} can't be copied into itself. Choose another folder.`),
+            );
+        }
+        const goal = await targetOf(path);
+        plan.items.push({ path, to: goal });
+        const there = isFolder(path) ? await pathsIn(goal) : new Set((await target.look(to.name, goal, signal)) ? [goal] : []);
+        const pages = isFolder(path) ? source.walk(from.name, path, signal) : [[await source.look(from.name, path, signal)]];
+        for await (const page of pages) {
+            for (const item of page) {
+                if (item?.kind !== "file") {
+                    continue;
+                }
+                const own = goal + item.path.slice(path.length);
+                plan.files++;
+                plan.bytes += item.size ?? 0;
+                plan.archived += Number(item.tier === "Archive");
+                for (const [isSo, count, first] of [
+                    [there.has(own), "there", "firstThere"],
+                    [!isFit(to.kind, own), "unfit", "firstUnfit"],
+                ] as const) {
+                    if (isSo && plan[count]++ < mostNamed) {
+                        plan[first].push(own.slice(folder.length));
+                    }
+                }
+            }
+            await onProgress(plan.files);
+        }
+    }
+    if (plan.files === 0 && paths.every((path) => !isFolder(path))) {
+        throw new StorageRefusal(storageError("missing", "What was copied is no longer there. Copy it again."));
+    }
+    return plan;
+}

@@ -1,0 +1,91 @@
+import type { ShareFileClient, ShareServiceClient } from "@azure/storage-file-share";
+import { checkName } from "../files/sdkFileSharePort.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { folderOf, foldersTo } from "../storageItems.ts";
+import type { FileWriter } from "./blobTypesPort.ts";
+import { sumOf } from "./sdkBlobWriter.ts";
+
+/** The most that the service takes at once. */
+const partSize = 4 * 1024 * 1024;
+
+const codeOf = (error: unknown): string | undefined => (error as { details?: { errorCode?: string } }).details?.errorCode;
+const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
+
+/** Files of shares are seen while they grow. So they grow under a name that says that they aren't whole, and get their own at the end. */
+export function createShareWriter(client: ShareServiceClient, share: string): FileWriter {
+    const root = client.getShareClient(share).rootDirectoryClient;
+    function fileAt(path: string): ShareFileClient {
+        checkName(path);
+        return root.getFileClient(path);
+    }
+    const growing = (path: string, job: string): ShareFileClient => fileAt(`${path}.unfinished-${job}`);
+
+    const writer: FileWriter = {
+        partSize,
+        async write(path, job, bytes, properties, known, signal) {
+            await writer.begin!(path, job, bytes.length, signal);
+            if (bytes.length > 0) {
+                await writer.writePart(path, job, 0, bytes, signal);
+            }
+            await writer.finish(path, job, bytes.length, properties, known, signal);
+        },
+        async begin(path, job, size, abortSignal) {
+            try {
+                await growing(path, job).create(size, { abortSignal });
+            } catch (error) {
+                if (codeOf(error) !== "ParentNotFound") {
+                    throw error;
+                }
+                for (const folder of foldersTo(folderOf(path)).slice(1)) {
+                    await root.getDirectoryClient(folder.replace(/\/$/, "")).createIfNotExists({ abortSignal });
+                }
+                await growing(path, job).create(size, { abortSignal });
+            }
+        },
+        async arrived(path, job, abortSignal) {
+            // Ranges of zeros aren't told apart from those that never came, which are sent again.
+            try {
+                const { rangeList = [] } = await growing(path, job).getRangeList({ abortSignal });
+                const parts = new Set<number>();
+                for (const { start, end } of rangeList) {
+                    for (let part = Math.ceil(start / partSize); (part + 1) * partSize <= end + 1; part++) {
+                        parts.add(part);
+                    }
+                }
+                return parts;
+            } catch (error) {
+                if (isMissing(error)) {
+                    return new Set();
+                }
+                throw error;
+            }
+        },
+        async writePart(path, job, part, bytes, abortSignal) {
+            await growing(path, job).uploadRange(bytes, part * partSize, bytes.length, { contentMD5: sumOf(bytes), abortSignal });
+        },
+        async finish(path, job, _, { contentType, metadata }, known, abortSignal) {
+            const file = growing(path, job);
+            await file.setHttpHeaders({ fileContentType: contentType }, { abortSignal });
+            // The service has no condition for a rename but that nothing is there.
+            if (known !== null) {
+                const { etag } = await fileAt(path).getProperties({ abortSignal });
+                if (etag?.replaceAll('"', "") !== known.replaceAll('"', "")) {
+                    throw new StorageRefusal(
+                        storageError("conflict", "The file has changed on the service since it was read. Read it anew, then decide again."),
+                    );
+                }
+            }
+            await file.rename(path, { replaceIfExists: known !== null, metadata, abortSignal });
+        },
+        // The rename is the last thing, and the growing one goes with it.
+        async isFinished(path, job, abortSignal) {
+            const isThere = (file: ShareFileClient): Promise<boolean> => file.exists({ abortSignal });
+            const [own, unfinished] = await Promise.all([isThere(fileAt(path)), isThere(growing(path, job))]);
+            return own && !unfinished;
+        },
+        async discard(path, job) {
+            await growing(path, job).deleteIfExists();
+        },
+    };
+    return writer;
+}

@@ -1,0 +1,143 @@
+import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
+import { COPY_CHANNELS, type CopyPlan, type CopyRequests } from "../../backend/azure-storage/copy/requests.ts";
+import { nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import type { IfThere, TablePlace } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import { backend } from "../backend/index.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { ask, askValues, type Choice } from "../pieces/questions.tsx";
+import { tell, tellWork } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+import { readContents } from "../storage/accountContents.ts";
+import { tellFailure } from "../storage-folder/folderChanges.ts";
+import { startTransfer } from "./startTransfer.ts";
+
+const copyRequests = backend.client<CopyRequests>(COPY_CHANNELS);
+
+/** More than these are never copied unasked. */
+const manyFiles = 1000;
+const manyBytes = 1024 ** 3;
+
+const titleOf = (paths: readonly string[], holder: StorageHolder): string =>
+    paths.length === 1 ? nameOf(paths[0]!) || holder.name : counted(paths.length, "item");
+
+/** Remembers what is to be copied. Nothing happens before it is pasted. */
+export const copyItems = (from: StorageHolder, paths: string[]): Promise<void> =>
+    tellFailure(async () => {
+        await copyRequests.copy({ kind: "items", from, paths });
+        tell(`${titleOf(paths, from)} can be pasted into any folder, also of another account.`);
+    });
+
+async function planned(to: StorageHolder, folder: string): Promise<CopyPlan | undefined> {
+    const planning = copyRequests.plan(to, folder);
+    const shown = tellWork("Looking at what is to be copied", () => planning.cancel());
+    try {
+        return await planning.onPart((files) => shown.update(`Looking at what is to be copied: ${counted(files, "file")} so far`, 0));
+    } finally {
+        shown.end();
+    }
+}
+
+const some = (first: readonly string[], count: number): string =>
+    first.join(", ") + (count > first.length ? ` and ${(count - first.length).toLocaleString("en")} more` : "");
+
+/** What people should know before it begins; nothing for a copy without surprises. */
+function notesOn({ files, bytes, there, firstThere, archived, unfit, firstUnfit, isThroughHere }: CopyPlan): string[] {
+    const isMuch = files >= manyFiles || bytes >= manyBytes;
+    return [
+        ...(there > 0 ? [`Already there: ${some(firstThere, there)}.`] : []),
+        ...(archived > 0 ? [`${counted(archived, "file")} in the archive can't be read and will fail.`] : []),
+        ...(unfit > 0 ? [`These names can't be used there, and will fail: ${some(firstUnfit, unfit)}.`] : []),
+        ...(isMuch && isThroughHere ? ["Everything goes through this computer, since the services can't copy it between them."] : []),
+        ...(isMuch && !isThroughHere ? ["The service copies it by itself; nothing goes through this computer."] : []),
+    ];
+}
+
+/** Copies into a folder what was copied last. It is looked through first, and asks where something would be lost or fail. */
+export const pasteInto = (to: StorageHolder, folder: string, ended: () => void = () => {}): Promise<void> =>
+    tellFailure(async () => {
+        const plan = await planned(to, folder);
+        if (!plan) {
+            tell("No files have been copied yet. Choose some in a container or a share, then copy them.");
+            return;
+        }
+        const { from, items, files, bytes, there } = plan;
+        const title = titleOf(
+            items.map(({ path }) => path),
+            from,
+        );
+        const notes = notesOn(plan);
+        const place = `${to.name}/${folder}`;
+        let ifThere: IfThere | undefined = "ask";
+        if (notes.length > 0) {
+            const choices: Choice<IfThere>[] =
+                there === 0
+                    ? [{ id: "ask", label: `Copy ${counted(files, "file")}`, kind: "next" }]
+                    : [
+                          {
+                              id: "replace",
+                              label: `Copy all, replace ${there === 1 ? "the one" : there.toLocaleString("en")} there`,
+                              kind: "danger",
+                          },
+                          ...(files > there
+                              ? [{ id: "skip" as const, label: `Copy the other ${counted(files - there, "file")}`, kind: "next" as const }]
+                              : []),
+                      ];
+            ifThere = await ask({
+                title: `Copy ${title} into ${nameOf(folder) || to.name}?`,
+                text: [`${counted(files, "file")}, ${sizeText(bytes)}.`, ...notes].join(" "),
+                stay: "Copy nothing",
+                choices,
+            });
+        }
+        if (ifThere) {
+            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, place, ended);
+        }
+    });
+
+export const copyTable = (account: StorageAccount, table: string): Promise<void> =>
+    tellFailure(async () => {
+        await copyRequests.copy({ kind: "table", account: account.id, table });
+        tell(`${table} can be pasted into any account, by its menu.`);
+    });
+
+/** Copies the table that was copied last, under any name. */
+export const pasteTable = (account: StorageAccount): Promise<void> =>
+    tellFailure(async () => {
+        const clip = await copyRequests.copied();
+        if (clip?.kind !== "table") {
+            tell("No table has been copied yet. Its menu has that.");
+            return;
+        }
+        const from: TablePlace = { account: clip.account, table: clip.table };
+        const given = await askValues({
+            title: `What shall the copy of ${from.table} be called?`,
+            text: `It goes into ${account.name}. 3 to 63 letters and digits, with a letter in front.`,
+            fields: [{ name: "name", label: "Name", value: from.account === account.id ? `${from.table}Copy` : from.table }],
+            stay: "Copy nothing",
+            next: "Copy the table",
+        });
+        const table = given?.get("name")?.trim();
+        if (!table) {
+            return;
+        }
+        const to: TablePlace = { account: account.id, table };
+        if (from.account === to.account && from.table.toLowerCase() === table.toLowerCase()) {
+            throw new Error(`${table} can't be copied into itself. Give the copy another name.`);
+        }
+        const ifThere = (await copyRequests.isTableThere(to))
+            ? await ask({
+                  title: `Copy ${from.table} into the table ${table}?`,
+                  text: `${table} is there already. Its entities stay, but for those whose keys ${from.table} has, too.`,
+                  stay: "Copy nothing",
+                  choices: [
+                      { id: "replace", label: "Copy, replace those", kind: "danger" },
+                      { id: "skip", label: "Copy, keep those", kind: "next" },
+                  ],
+              })
+            : "skip";
+        if (ifThere) {
+            await startTransfer({ kind: "copyTable", from, to, ifThere }, from.table, `${account.name}/${table}`, () =>
+                readContents(account, "tables"),
+            );
+        }
+    });
