@@ -6,6 +6,9 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { createAiWorkspace } from "./ai-workspace/aiWorkspace.ts";
+import { registerAiWorkspaceIpcHandlers, setMainWindow, untilWindowGone } from "./ai-workspace/ipcHandlers.ts";
+import { registerSchemaTools } from "./ai-workspace/schemaTools.ts";
 import { registerAzureEnvironmentIpcHandlers } from "./azure-environments/environmentIpc.ts";
 import { createAzureSettingsStore } from "./azure-environments/settingsStore.ts";
 import { createStorageAccountStore } from "./azure-storage/accounts/accountStore.ts";
@@ -170,6 +173,9 @@ async function main(): Promise<void> {
     });
     registerConnectionTools(tools, connections);
     registerQueryTools(tools, assistantQueries);
+    const workspace = createAiWorkspace({ userData, connections, metaInfo, open: sessions.open, gone: untilWindowGone });
+    registerAiWorkspaceIpcHandlers(ipc, workspace);
+    registerSchemaTools(tools, { connections, gate, workspace, queries: assistantQueries });
     const mcpServer = registerMcpServerIpcHandlers(ipc, { userData, secrets, tools, approvals, record });
 
     const openWindow = !process.argv.includes("--no-window");
@@ -185,6 +191,7 @@ async function main(): Promise<void> {
     followUpdates(newerStarts, dock);
     if (window) {
         setDataCompareMainWindow(window);
+        setMainWindow(window);
         console.log("Pelquin is open. Close its window or press Ctrl+C to end it.");
     } else {
         console.log(`${whyNoWindow ? `No window could be opened: ${whyNoWindow}\n` : ""}Pelquin is at ${address}\nPress Ctrl+C to end it.`);

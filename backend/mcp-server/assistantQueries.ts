@@ -53,7 +53,7 @@ const longestValue = 2000;
 /** There the server itself refuses every change in a session that only reads. Elsewhere only a login can have it so. */
 const refusesChanges = { pgsql: true, mysql: true, sqlite: true, mssql: false, oracle: false } satisfies Record<EngineId, boolean>;
 
-export const placeOf = ({ connection: { id, name, assistant, engine, readOnly } }: Target): AssistantPlace => ({
+export const placeOf = ({ connection: { id, name, assistant, engine, readOnly } }: Pick<Target, "connection">): AssistantPlace => ({
     id,
     name,
     assistant,

@@ -41,6 +41,8 @@ interface Known {
     objects: Map<string, SchemaObject>;
     failure?: Failure;
     reading?: AbortController;
+    /** Whether that reading asks the server. */
+    isAsking?: boolean;
     listeners: Set<(state: MetaInfoState) => void>;
 }
 
@@ -77,6 +79,7 @@ export function createMetaInfoStore(
         known.reading?.abort();
         const reading = new AbortController();
         known.reading = reading;
+        known.isAsking = mayConnect;
         tell(known, false);
         let arrived = new Map<string, SchemaObject>();
         const takeAll = (provenance: Provenance): void => {
@@ -129,7 +132,7 @@ export function createMetaInfoStore(
             known.listeners.add(listener);
             const isKnown = known.provenance && (known.provenance.source === "catalog" || !mayConnect);
             listener({ provenance: known.provenance, isReading: known.reading !== undefined, failure: known.failure, names: known.names });
-            if (!isKnown && !known.reading) {
+            if (!isKnown && !(known.reading && (known.isAsking || !mayConnect))) {
                 void read(known, mayConnect);
             }
             return () => known.listeners.delete(listener);

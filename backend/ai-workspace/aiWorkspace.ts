@@ -1,0 +1,257 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { replaceFile } from "../../desktop/safeFiles.ts";
+import { createTurns } from "../../desktop/turns.ts";
+import { engines } from "../../language/engines.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { SavedConnection } from "../connections/savedConnection.ts";
+import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import type { MetaInfoState } from "../metaInfo/requests.ts";
+import { createSavedItems } from "../savedItems.ts";
+import type { Sessions } from "../sessions/sessions.ts";
+import type { RowsObject } from "./objectText.ts";
+import type { SeenSchema, SeenTableName } from "./requests.ts";
+import { schemaExportProviders } from "./schema-export-providers/index.ts";
+import { rowsKey, type ExportedFile, type RowCounts } from "./schema-export-providers/schemaExportProvider.ts";
+
+/** What is kept of a choice. */
+interface ChosenSchema extends Pick<SeenSchema, "connection" | "database" | "tables"> {
+    id: string;
+}
+
+interface Followed {
+    stop: () => void;
+    /** Of the reading whose files are written. */
+    stamp?: number;
+    writtenAt?: number;
+    failure?: string;
+}
+
+export interface AiWorkspace {
+    state(): Promise<SeenSchema[]>;
+    /** Calls back after each change, until the returned function is called. */
+    onChange(listener: () => void): () => void;
+    choose(connection: string, database: string | undefined, tables: SeenTableName[] | null): Promise<void>;
+    /** All tables and views that the assistant may be told of. A database that nobody knows yet is read. */
+    objects(connection: SavedConnection, database: string | undefined, signal: AbortSignal): Promise<RowsObject[]>;
+    /** The files' folder, where the user has chosen some. */
+    folderOf(connection: SavedConnection, database: string | undefined): Promise<string | undefined>;
+}
+
+interface Surroundings {
+    userData: string;
+    connections: Pick<ConnectionStore, "state" | "onChange">;
+    metaInfo: Pick<MetaInfoStore, "watch" | "objects">;
+    open: Sessions["open"];
+    /** Nothing is written any more once it aborts. */
+    gone: AbortSignal;
+}
+
+/** Numbers of rows are left out when the server takes longer (ms). */
+const countPatience = 30_000;
+
+/** The database that a connection begins in goes by its name, too. */
+const keyOf = ({ id, database: usual }: SavedConnection, database: string | undefined): string =>
+    createHash("sha256")
+        .update(JSON.stringify([id, database ?? usual ?? ""]))
+        .digest("hex")
+        .slice(0, 16);
+
+const hasRows = (object: { kind: string }): object is RowsObject => ["table", "view", "materialized view"].includes(object.kind);
+
+const among = (tables: readonly SeenTableName[], objects: readonly RowsObject[]): RowsObject[] => {
+    const keys = new Set(tables.map(({ schema, name }) => rowsKey(schema, name)));
+    return objects.filter(({ schema, name }) => keys.has(rowsKey(schema, name)));
+};
+
+/** Writes what has changed, and removes what no longer belongs there. */
+async function writeFiles(folder: string, files: readonly ExportedFile[]): Promise<void> {
+    await mkdir(join(folder, "tables"), { recursive: true });
+    for (const { path, text } of files) {
+        const file = join(folder, path);
+        if ((await readFile(file, "utf8").catch(() => undefined)) !== text) {
+            await replaceFile(file, text);
+        }
+    }
+    const kept = new Set(files.map(({ path }) => path));
+    const left = (await readdir(join(folder, "tables"))).filter((name) => !kept.has(`tables/${name}`));
+    await Promise.all(left.map((name) => rm(join(folder, "tables", name), { force: true })));
+}
+
+/** What the user lets the assistant know of databases' schemas, and the files that it can read that in. */
+export function createAiWorkspace({ userData, connections, metaInfo, open, gone }: Surroundings): AiWorkspace {
+    const chosen = createSavedItems<ChosenSchema>(join(userData, "assistantSchemas.json"), "schemas for the assistant");
+    const home = join(userData, "assistantSchemas");
+    const turns = createTurns();
+    const followed = new Map<string, Followed>();
+    const listeners = new Set<() => void>();
+    const tell = (): void => listeners.forEach((listener) => listener());
+
+    const knownObjects = ({ id }: SavedConnection, database: string | undefined, names: MetaInfoState["names"]): RowsObject[] =>
+        metaInfo.objects(id, database, (names ?? []).filter(hasRows)).filter(hasRows);
+
+    async function countRows({ id, engine }: SavedConnection, database: string | undefined, objects: RowsObject[]): Promise<RowCounts> {
+        const signal = AbortSignal.any([gone, AbortSignal.timeout(countPatience)]);
+        try {
+            const session = await open(id, database, signal);
+            try {
+                return await schemaExportProviders[engine].rowCounts((statement) => session.rows(statement, { signal }), objects);
+            } finally {
+                await session.close();
+            }
+        } catch {
+            // The files are of use without them.
+            return new Map();
+        }
+    }
+
+    async function write(
+        entry: Followed,
+        connection: SavedConnection,
+        { id, database, tables }: ChosenSchema,
+        names: MetaInfoState["names"],
+    ): Promise<void> {
+        // Another choice may have taken its place meanwhile.
+        const isOver = (): boolean => followed.get(id) !== entry || gone.aborted;
+        if (isOver()) {
+            return;
+        }
+        const objects = among(tables, knownObjects(connection, database, names));
+        const counts = await countRows(connection, database, objects);
+        const place = [database ?? connection.database, engines[connection.engine].name].filter(Boolean).join(", ");
+        if (isOver()) {
+            return;
+        }
+        try {
+            await writeFiles(
+                join(home, id),
+                schemaExportProviders[connection.engine].files(`${connection.name} (${place})`, objects, counts),
+            );
+            Object.assign(entry, { writtenAt: Date.now(), failure: undefined });
+        } catch (error) {
+            entry.failure = (error as Error).message;
+        }
+        tell();
+    }
+
+    function follow(connection: SavedConnection, schema: ChosenSchema, mayConnect: boolean): void {
+        const { id, database } = schema;
+        const entry: Followed = { stop: () => {} };
+        followed.set(id, entry);
+        let known: MetaInfoState["names"];
+        entry.stop = metaInfo.watch(connection.id, database, mayConnect, ({ provenance, names = known }) => {
+            known = names;
+            // Until the server has been asked, the files stand as the last start has left them.
+            if (provenance?.source === "catalog" && provenance.stamp !== entry.stamp) {
+                entry.stamp = provenance.stamp;
+                void turns.take(id, () => write(entry, connection, schema, known));
+            }
+        });
+    }
+
+    function unfollow(id: string): void {
+        followed.get(id)?.stop();
+        followed.delete(id);
+    }
+
+    const removeFiles = (id: string): Promise<void> => turns.take(id, () => rm(join(home, id), { recursive: true, force: true }));
+
+    /** Keeps files only where the assistant is let in. */
+    const reconcile = (): Promise<void> =>
+        turns.take("", async () => {
+            const { connections: saved } = await connections.state();
+            for (const schema of await chosen.list()) {
+                const connection = saved.find(({ id }) => id === schema.connection);
+                if (connection?.assistant && !followed.has(schema.id)) {
+                    follow(connection, schema, false);
+                } else if (!connection?.assistant) {
+                    unfollow(schema.id);
+                    await removeFiles(schema.id);
+                }
+                if (!connection) {
+                    await chosen.remove(schema.id);
+                }
+            }
+            tell();
+        });
+
+    connections.onChange(() => void reconcile().catch(console.error));
+    void reconcile().catch(console.error);
+
+    async function readNames(
+        { id, name }: SavedConnection,
+        database: string | undefined,
+        signal: AbortSignal,
+    ): Promise<MetaInfoState["names"]> {
+        let stop: (() => void) | undefined;
+        try {
+            return await new Promise((resolve, reject) => {
+                signal.throwIfAborted();
+                signal.addEventListener("abort", () => reject(signal.reason as Error), { once: true });
+                let known: MetaInfoState["names"];
+                let isFirst = true;
+                stop = metaInfo.watch(id, database, true, ({ provenance, isReading, failure, names = known }) => {
+                    known = names;
+                    if (provenance?.source === "catalog" && !isReading) {
+                        resolve(known);
+                    } else if (!isFirst && !isReading && failure) {
+                        reject(new Error(`${name} can't be read: ${failure.message}`));
+                    }
+                    // What failed before is tried again now.
+                    isFirst = false;
+                });
+            });
+        } finally {
+            stop?.();
+        }
+    }
+
+    async function choiceOf(connection: SavedConnection, database: string | undefined): Promise<ChosenSchema | undefined> {
+        const key = keyOf(connection, database);
+        return (await chosen.list()).find(({ id }) => id === key);
+    }
+
+    return {
+        async state() {
+            return (await chosen.list()).map(({ id, connection, database, tables }) => {
+                const { writtenAt, failure } = followed.get(id) ?? {};
+                return { connection, database, tables, folder: join(home, id), writtenAt, failure };
+            });
+        },
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+        choose: (id, database, tables) =>
+            turns.take("", async () => {
+                const connection = (await connections.state()).connections.find((one) => one.id === id);
+                if (!connection) {
+                    throw new Error("This connection is no longer saved. Choose another one.");
+                }
+                const key = keyOf(connection, database);
+                unfollow(key);
+                if (tables === null) {
+                    await chosen.remove(key);
+                    await removeFiles(key);
+                } else {
+                    const schema = { id: key, connection: id, database, tables };
+                    await chosen.save(schema);
+                    if (connection.assistant) {
+                        follow(connection, schema, true);
+                    }
+                }
+                tell();
+            }),
+        async objects(connection, database, signal) {
+            const names = await readNames(connection, database, signal);
+            const objects = knownObjects(connection, database, names);
+            const choice = await choiceOf(connection, database);
+            return choice ? among(choice.tables, objects) : objects;
+        },
+        async folderOf(connection, database) {
+            const choice = await choiceOf(connection, database);
+            return choice && join(home, choice.id);
+        },
+    };
+}
