@@ -71,6 +71,7 @@ import { registerTableExplorerIpcHandlers } from "./table-explorer/ipcHandlers.t
 import { createTableExplorer } from "./table-explorer/tableExplorer.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
 import type { DockAdapter, UpdaterAdapter } from "./updaterAdapter.ts";
+import { registerTerminalIpcHandlers } from "./terminal/ipcHandlers.ts";
 import { registerWorkspaceIpcHandlers } from "./workspace/ipcHandlers.ts";
 
 /** Each build has a folder of its own, named after its sources. */
@@ -177,6 +178,7 @@ async function main(): Promise<void> {
     registerAiWorkspaceIpcHandlers(ipc, workspace);
     registerSchemaTools(tools, { connections, gate, workspace, queries: assistantQueries });
     const mcpServer = registerMcpServerIpcHandlers(ipc, { userData, secrets, tools, approvals, record });
+    registerTerminalIpcHandlers(ipc, { processes, mcpServer, connections });
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");

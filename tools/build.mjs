@@ -7,7 +7,7 @@ import { root } from "./setup.mjs";
 const buildsKept = 3;
 
 /** Packages with native parts can't be bundled. They go along with the build, so that no installation takes them from under what runs. */
-const nativePackages = ["@photostructure/sqlite", "node-gyp-build", ...installed("@napi-rs/keyring")];
+const nativePackages = ["@photostructure/sqlite", "node-gyp-build", ...installed("@napi-rs/keyring"), ...installed("@lydell/node-pty")];
 
 /** The package and those that hold its native part for each system, as far as they are installed. */
 function installed(name) {

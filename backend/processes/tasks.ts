@@ -29,6 +29,7 @@ export const tasks = {
     valueFile: () => import("../binary-value/valueFileTask.ts"),
     statementIntent: () => import("../mcp-server/intentTask.ts"),
     session: () => import("../sessions/sessionTask.ts"),
+    terminal: () => import("../terminal/terminalTask.ts"),
     storage: () => import("../azure-storage/storageTask.ts"),
     transfers: () => import("../azure-storage/transfers/transfersTask.ts"),
 } as const satisfies Record<string, () => Promise<{ default: Task<never, unknown> }>>;

@@ -17,6 +17,7 @@ import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import { fileTab } from "../storage-file/fileTab.tsx";
 import { queueTab } from "../storage-queue/queueTab.tsx";
+import { terminalTab } from "../terminal/terminalTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
 import { entitiesTab } from "../storage-entities/entitiesTab.tsx";
 import { folderTab } from "../storage-folder/folderTab.tsx";
@@ -41,6 +42,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     sessions: sessionsTab,
     job: jobTab,
     queue: queueTab,
+    terminal: terminalTab,
     debugger: debuggerTab,
     clone: cloneTab,
     blueprint: blueprintTab,

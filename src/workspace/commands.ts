@@ -216,7 +216,9 @@ function runCommandOf(event: KeyboardEvent): void {
     }
     const pressed = keysOf(event);
     const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
-    const command = commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
+    // A shell has a use for every letter.
+    const isForShell = /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
+    const command = isForShell ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();
         event.stopPropagation();

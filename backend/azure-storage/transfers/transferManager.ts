@@ -178,8 +178,8 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                     transfer.state = "running";
                 }
                 await runItems(transfer);
-                const { waiting, failed, there } = transfer.index!.counts;
-                if (waiting.items === 0 && !stop.signal.aborted) {
+                const { failed, there } = transfer.index!.counts;
+                if (transfer.index!.next("waiting", 0) < 0 && !stop.signal.aborted) {
                     if (failed.items === 0 && there.items === 0) {
                         await backends[manifest.order.kind].finish?.(manifest.order, stop.signal);
                     }

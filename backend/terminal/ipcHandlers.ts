@@ -1,0 +1,77 @@
+import type { Ipc } from "../../desktop/ipc.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { McpServerControl } from "../mcpServerIpc.ts";
+import type { Processes, TaskProcess } from "../processes/processes.ts";
+import { TERMINAL_CHANNELS, type TerminalRequests } from "./requests.ts";
+import type { TerminalOrder } from "./terminalTask.ts";
+import { buildAiWelcomeBanner } from "./welcomeBanner.ts";
+
+interface OpenTerminal {
+    process: TaskProcess<TerminalOrder>;
+    questions: Map<number, (isBusy: boolean) => void>;
+}
+
+interface Surroundings {
+    processes: Processes;
+    mcpServer: Pick<McpServerControl, "admit">;
+    connections: Pick<ConnectionStore, "state">;
+}
+
+export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, connections }: Surroundings): void {
+    const terminals = new Map<string, OpenTerminal>();
+    let lastQuestion = 0;
+
+    ipc.handle<TerminalRequests>(TERMINAL_CHANNELS, {
+        open: {
+            async lasting({ signal, send }, id, size, folder) {
+                // Whatever runs in there can read the token, so it ends with the terminal.
+                const admitted = mcpServer.admit({ client: "Terminal", session: id });
+                const { connections: saved } = await connections.state();
+                const open = saved.flatMap(({ name, assistant, readOnly }) => (assistant ? [{ name, assistant, readOnly }] : []));
+                let exitCode = 0;
+                const questions: OpenTerminal["questions"] = new Map();
+                const child = processes.start("terminal", (report) => {
+                    if ("written" in report) {
+                        void send(report.written);
+                    } else if ("ended" in report) {
+                        exitCode = report.ended;
+                    } else {
+                        questions.get(report.question)?.(report.isBusy);
+                        questions.delete(report.question);
+                    }
+                });
+                terminals.set(id, { process: child, questions });
+                const close = (): void => child.order({ do: "close" });
+                signal.addEventListener("abort", close);
+                try {
+                    await send(Buffer.from(buildAiWelcomeBanner({ address: admitted?.address, connections: open })));
+                    const environment: Record<string, string> = admitted
+                        ? { PELQUIN_MCP_URL: admitted.address, PELQUIN_MCP_TOKEN: admitted.token }
+                        : {};
+                    child.order({ do: "open", size, folder, environment });
+                    await child.ended;
+                    return { exitCode };
+                } finally {
+                    signal.removeEventListener("abort", close);
+                    admitted?.end();
+                    terminals.delete(id);
+                    questions.forEach((answer) => answer(false));
+                }
+            },
+        },
+        type: (id, text) => terminals.get(id)?.process.order({ do: "type", text }),
+        resize: (id, size) => terminals.get(id)?.process.order({ do: "resize", size }),
+        taken: (id, bytes) => terminals.get(id)?.process.order({ do: "taken", bytes }),
+        isBusy(id) {
+            const terminal = terminals.get(id);
+            if (!terminal) {
+                return false;
+            }
+            const question = ++lastQuestion;
+            return new Promise((answer) => {
+                terminal.questions.set(question, answer);
+                terminal.process.order({ do: "isBusy", question });
+            });
+        },
+    });
+}

@@ -1,0 +1,117 @@
+// A shell with its terminal, in a process of its own: it ends with it.
+import { readFileSync, readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { platform } from "node:process";
+import { spawn, type IPty } from "@lydell/node-pty";
+import type { Task } from "../processes/tasks.ts";
+import type { TerminalSize } from "./requests.ts";
+
+export type TerminalOrder =
+    | { do: "open"; size: TerminalSize; folder: string; environment: Record<string, string> }
+    | { do: "type"; text: string }
+    | { do: "resize"; size: TerminalSize }
+    | { do: "taken"; bytes: number }
+    | { do: "isBusy"; question: number }
+    | { do: "close" };
+
+export type TerminalReport = { written: Uint8Array } | { ended: number } | { question: number; isBusy: boolean };
+
+/** How far the shell may be ahead of the screen (bytes) before it waits, and when it goes on. */
+const most = 512 * 1024;
+const least = 256 * 1024;
+/** Pieces are sent together, so many at most, or after this time (ms). */
+const together = 32;
+const gathering = 4;
+/** Until a shell has to have ended by itself (ms). */
+const patience = 2000;
+
+const shellOf = (): string =>
+    platform === "win32" ? (process.env.COMSPEC ?? "cmd.exe") : (process.env.SHELL ?? (platform === "darwin" ? "/bin/zsh" : "/bin/bash"));
+
+/** Whether the shell has started something that still runs. Only Linux tells it so simply. */
+function hasChildren(pid: number): boolean {
+    try {
+        return readdirSync(`/proc/${pid}/task`).some((task) => readFileSync(`/proc/${pid}/task/${task}/children`, "utf8").trim() !== "");
+    } catch {
+        return false;
+    }
+}
+
+const isFolder = (path: string): boolean => path !== "" && (statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false);
+
+const task: Task<TerminalOrder, TerminalReport> = (report) => {
+    let shell: IPty | undefined;
+    let open = 0;
+    /** What is still to be sent: the system gives much output in small pieces, and each message costs as much as a large one. */
+    let gathered: Uint8Array[] = [];
+    let sending: NodeJS.Timeout | undefined;
+
+    function send(): void {
+        clearTimeout(sending);
+        sending = undefined;
+        if (gathered.length > 0) {
+            void report({ written: Buffer.concat(gathered) });
+            gathered = [];
+        }
+    }
+
+    function start({ size, folder, environment }: Extract<TerminalOrder, { do: "open" }>): void {
+        shell = spawn(shellOf(), platform === "win32" ? [] : ["-l"], {
+            name: "xterm-256color",
+            cols: size.columns,
+            rows: size.rows,
+            cwd: isFolder(folder) ? folder : homedir(),
+            // Bytes: as texts, characters would be torn or decoded twice.
+            encoding: null,
+            env: { ...process.env, COLORTERM: "truecolor", ...environment },
+        });
+        shell.onData((data) => {
+            const written = data as unknown as Uint8Array;
+            gathered.push(written);
+            open += written.length;
+            if (open > most) {
+                shell!.pause();
+            }
+            if (gathered.length >= together) {
+                send();
+            } else {
+                sending ??= setTimeout(send, gathering);
+            }
+        });
+        shell.onExit(async ({ exitCode }) => {
+            send();
+            await report({ ended: exitCode });
+            process.exit();
+        });
+    }
+
+    return (order) => {
+        switch (order.do) {
+            case "open":
+                start(order);
+                break;
+            case "type":
+                shell?.write(order.text);
+                break;
+            case "resize":
+                shell?.resize(order.size.columns, order.size.rows);
+                break;
+            case "taken":
+                open -= order.bytes;
+                if (open < least) {
+                    shell?.resume();
+                }
+                break;
+            case "isBusy":
+                void report({ question: order.question, isBusy: shell !== undefined && hasChildren(shell.pid) });
+                break;
+            case "close":
+                // Its jobs hear that the terminal has gone. One that won't go is ended with this process.
+                shell?.kill();
+                setTimeout(() => process.exit(), patience);
+                break;
+        }
+    };
+};
+
+export default task;

@@ -1,0 +1,49 @@
+import { execFileSync } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+const window = windowForEachTest((userData) => {
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([{ id: "a", engine: "sqlite", name: "Shop", file: "x", assistant: "read" }]),
+    );
+    writeFileSync(join(userData, "assistant.json"), JSON.stringify({ isOn: true, port: 0 }));
+});
+
+/** The processes that run this and aren't merely waiting to be forgotten. */
+const running = (command: string): string[] => {
+    try {
+        return execFileSync("pgrep", ["-f", command], { encoding: "utf8" }).trim().split("\n");
+    } catch {
+        return [];
+    }
+};
+
+test("a shell keeps up with much output, reaches our tools, and ends with its tab", async () => {
+    const { page } = window;
+    await page.getByRole("button", { name: "New tab" }).click();
+    await page.getByRole("menuitem", { name: "Terminal" }).click();
+    const lines = page.locator(".xterm-rows");
+    const until = (text: string) =>
+        expect.poll(async () => (await lines.textContent())!.replaceAll("\u00a0", " "), { timeout: 40_000 }).toContain(text);
+    await until("Connections: Shop (reads)");
+    // The letters of other tabs' commands are the shell's here.
+    await page.keyboard.type("echo wrong");
+    await page.keyboard.press("Control+U");
+    const ask = `curl -s -o /dev/null -w "%{http_code}" -X POST -H "Authorization: Bearer $PELQUIN_MCP_TOKEN" $PELQUIN_MCP_URL`;
+    await page.keyboard.type(`clear; echo "ä 😀 $((6 * 7))"; echo said $(${ask})\n`);
+    await until("ä 😀 42");
+    // Let in, though an empty question makes no sense to the server.
+    await until("said 400");
+
+    await page.keyboard.type("head -c 20000000 /dev/zero | base64 -w 100; clear; echo all $((1 + 1)) there\n");
+    await until("all 2 there");
+
+    await page.keyboard.type("sleep 4321\n");
+    await expect.poll(() => running("sleep 432[1]").length).toBeGreaterThan(0);
+    await page.getByRole("button", { name: /^Close Terminal/ }).click();
+    await page.getByRole("button", { name: "End it and close" }).click();
+    await expect.poll(() => running("sleep 432[1]"), { timeout: 10_000 }).toEqual([]);
+}, 90_000);
