@@ -42,7 +42,9 @@ export async function startFront(
 ): Promise<{ port: number; end: () => Promise<void> }> {
     const server = createServer((request, response) => {
         answer(request, response).catch((error: Error) => {
-            const { status, code } = error instanceof Refusal ? error : { status: 500, code: "InternalError" };
+            // What the emulator refused is refused here, too.
+            const { statusCode = 500, code: own = "InternalError" } = error as { statusCode?: number; code?: string };
+            const { status, code } = error instanceof Refusal ? error : { status: statusCode, code: own };
             response.writeHead(status, { "content-type": `application/${form}`, "x-ms-error-code": code });
             const body =
                 form === "json"

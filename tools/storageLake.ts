@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text as readText } from "node:stream/consumers";
 import type { BlobItem, ContainerClient } from "@azure/storage-blob";
-import { passOn, Refusal, startFront, type FrontAnswer } from "./storageFront.ts";
+import { asXml, passOn, Refusal, startFront, type FrontAnswer } from "./storageFront.ts";
 import { emulatorClients, type EmulatorAccount, type StorageEmulator } from "./storageEmulator.ts";
 
 export interface StorageLake extends StorageEmulator {
@@ -19,6 +19,14 @@ interface Access {
 
 const folderMark = { hdi_isfolder: "true" };
 const usualAccess: Access = { owner: "$superuser", group: "$superuser", list: "user::rwx,group::r-x,other::---" };
+
+interface Deleted {
+    container: string;
+    path: string;
+    at: Date;
+    content: Buffer;
+    metadata?: Record<string, string>;
+}
 
 /** The rights in a list by whom they are for. */
 const rightsIn = (list: string): Map<string, string> =>
@@ -81,9 +89,12 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     const service = await emulatorClients(emulator).blob(account);
     const accesses = new Map<string, Access>();
     const locked = new Set<string>();
+    /** By their deletion ids. */
+    const deleted = new Map<string, Deleted>();
+    let lastDeletion = 0;
     const accessOf = (container: ContainerClient, path: string): Access => accesses.get(keyOf(container, path)) ?? usualAccess;
 
-    async function move(from: ContainerClient, source: string, to: ContainerClient, target: string): Promise<void> {
+    async function move(from: ContainerClient, source: string, to: ContainerClient, target: string, leaseId?: string): Promise<void> {
         const there = await find(from, source);
         if (!there) {
             throw new Refusal(404, "SourcePathNotFound");
@@ -96,7 +107,7 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
             const moved = target + name.slice(source.length);
             const copying = await to.getBlobClient(moved).beginCopyFromURL(from.getBlobClient(name).url, { intervalInMs: 10 });
             await copying.pollUntilDone();
-            await from.getBlobClient(name).delete();
+            await from.getBlobClient(name).delete({ conditions: { leaseId } });
             accesses.set(keyOf(to, moved), accessOf(from, name));
             accesses.delete(keyOf(from, name));
         }
@@ -109,7 +120,13 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         const source = headers["x-ms-rename-source"];
         if (source !== undefined) {
             const [, , from, ...names] = new URL(String(source), "http://lake").pathname.split("/").map(decodeURIComponent);
-            await move(service.getContainerClient(from!), names.join("/"), container, path);
+            await move(
+                service.getContainerClient(from!),
+                names.join("/"),
+                container,
+                path,
+                headers["x-ms-source-lease-id"] as string | undefined,
+            );
         } else {
             await makeFoldersTo(container, path);
             await container.getBlockBlobClient(path).upload("", 0, { metadata: folderMark });
@@ -121,15 +138,36 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         if ((await below(container, path)).length > 0) {
             throw new Refusal(409, "DirectoryNotEmpty");
         }
-        const answer = await container
-            .getBlobClient(path)
-            .delete({ conditions: { ifMatch } })
-            .catch((error: { statusCode: number }) => error);
-        if ("statusCode" in answer) {
-            throw new Refusal(answer.statusCode, "ConditionNotMet");
-        }
+        const blob = container.getBlobClient(path);
+        const { metadata, contentLength = 0 } = await blob.getProperties();
+        const content = contentLength > 0 ? await blob.downloadToBuffer() : Buffer.alloc(0);
+        await blob.delete({ conditions: { ifMatch } });
+        deleted.set(String(++lastDeletion), { container: container.containerName, path, at: new Date(), content, metadata });
         accesses.delete(keyOf(container, path));
         return { status: 200 };
+    }
+
+    function listDeleted({ containerName }: ContainerClient, prefix: string): FrontAnswer {
+        const entries = [...deleted].filter(([, { container, path }]) => container === containerName && path.startsWith(prefix));
+        const blobs = entries.map(
+            ([id, { path, at }]) =>
+                `<Blob><Name>${asXml(path)}</Name><Deleted>true</Deleted><DeletionId>${id}</DeletionId><Properties>`
+                + `<Last-Modified>${at.toUTCString()}</Last-Modified><Etag>kept</Etag><DeletedTime>${at.toUTCString()}</DeletedTime>`
+                + "<RemainingRetentionDays>7</RemainingRetentionDays></Properties></Blob>",
+        );
+        const body = `<?xml version="1.0"?><EnumerationResults><Blobs>${blobs.join("")}</Blobs><NextMarker/></EnumerationResults>`;
+        return { status: 200, headers: { "content-type": "application/xml" }, body };
+    }
+
+    async function undelete(container: ContainerClient, path: string, source: string): Promise<FrontAnswer> {
+        const id = new URLSearchParams(source).get("deletionid") ?? "";
+        const kept = deleted.get(id);
+        if (kept?.path !== path) {
+            throw new Refusal(404, "BlobNotFound");
+        }
+        await container.getBlockBlobClient(path).uploadData(kept.content, { metadata: kept.metadata });
+        deleted.delete(id);
+        return { status: 200, headers: { "x-ms-resource-type": isFolder(kept) ? "directory" : "file" } };
     }
 
     async function changeLists(container: ContainerClient, path: string, query: URLSearchParams, given: string): Promise<FrontAnswer> {
@@ -170,6 +208,12 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
         const action = query.get("action");
         if (query.get("resource") === "directory" || headers["x-ms-rename-source"] !== undefined) {
             return create(container, path, headers["if-none-match"] === "*", request);
+        }
+        if (query.get("showonly") === "deleted") {
+            return listDeleted(container, query.get("prefix") ?? "");
+        }
+        if (query.get("comp") === "undelete") {
+            return undelete(container, path, String(headers["x-ms-undelete-source"]));
         }
         const isOwn = action !== null || (method === "DELETE" && query.has("recursive"));
         if (!isOwn) {

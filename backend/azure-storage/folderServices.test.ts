@@ -3,6 +3,7 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorClients } from "../../tools/storageEmulator.ts";
 import { startStorageLake } from "../../tools/storageLake.ts";
 import { startStorageShares } from "../../tools/storageShares.ts";
+import { createApHistoryHandlers } from "./history/ipcHandlers.ts";
 import { providerOf } from "./providerOf.ts";
 import type { StorageHolder, StorageItem, StorageProvider } from "./storageItems.ts";
 
@@ -112,4 +113,39 @@ describe.each(Object.entries(services))("%s", (_, service) => {
         await expect(provider.remove(name, "there/one.txt", etag)).rejects.toThrow();
         expect(await provider.look(name, "there/one.txt", signal)).toMatchObject({ kind: "file", size: 256 });
     });
+});
+
+test("what was deleted in a Data Lake is listed and comes back, the last one of its name", async () => {
+    const { clients, holder } = services["a Data Lake"];
+    const provider = await providerOf({ clients }, holder);
+    const history = createApHistoryHandlers({ clients });
+    const container = (await clients.blob("shopbackup")).getContainerClient(holder.name);
+    for (const content of ["older", "newer"]) {
+        await container.getBlockBlobClient("gone/a ?.txt").upload(content, 5);
+        await provider.remove(holder.name, "gone/a ?.txt");
+    }
+    expect(await pathsOf(provider.list(holder.name, "gone/", signal))).toEqual([]);
+    const pages: StorageItem[] = [];
+    for await (const page of provider.list(holder.name, "gone/", signal, true)) {
+        pages.push(...page);
+    }
+    expect(pages).toMatchObject([{ path: "gone/a ?.txt", isDeleted: true }]);
+    await history.bringBack.lasting({ signal, send: async () => {} }, holder, "gone/a ?.txt");
+    expect(String(await container.getBlobClient("gone/a ?.txt").downloadToBuffer())).toBe("newer");
+    expect(await pathsOf(provider.list(holder.name, "gone/", signal, true))).toEqual(["gone/a ?.txt"]);
+});
+
+test("a file whose lease Pelquin holds moves, and one that somebody else holds stays", async () => {
+    const { holder } = services["a Data Lake"];
+    const held = new Map<string, string>();
+    const clients = emulatorClients(lake, { leaseIdOf: async (_, path) => held.get(path) });
+    const provider = await providerOf({ clients }, holder);
+    const file = (await clients.blob("shopbackup")).getContainerClient(holder.name).getBlockBlobClient("leased.txt");
+    await file.upload("leased", 6);
+    const { leaseId } = await file.getBlobLeaseClient().acquireLease(60);
+    const move = (to: string): Promise<void> => provider.rename.run(holder.name, "leased.txt", to, signal, () => {});
+    await expect(move("one.txt")).rejects.toMatchObject({ code: "LeaseIdMissing" });
+    held.set("leased.txt", leaseId!);
+    await move("other.txt");
+    expect(await provider.look(holder.name, "leased.txt", signal)).toBeUndefined();
 });

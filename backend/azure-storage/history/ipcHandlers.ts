@@ -1,5 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import type { Handlers } from "../../../desktop/requests.ts";
+import { dataLakeOf, isDataLake } from "../hns/dataLakes.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import type { StorageHolder } from "../storageItems.ts";
@@ -31,7 +32,15 @@ export function createApHistoryHandlers(tools: Pick<StorageTools, "clients">): H
         },
         promote: { lasting: promote },
         undelete: async (holder, path) => (await portOf(holder)).undelete(holder, path),
-        bringBack: { lasting: async (call, holder, path) => bringBack(await portOf(holder), promote, call, holder, path) },
+        bringBack: {
+            async lasting(call, holder, path) {
+                if (holder.kind === "container" && (await isDataLake(tools.clients, holder))) {
+                    await (await dataLakeOf(tools.clients, holder.account)).bringBack(holder.name, path);
+                } else {
+                    await bringBack(await portOf(holder), promote, call, holder, path);
+                }
+            },
+        },
         async makeSnapshot(holder, path) {
             await (await portOf(holder)).makeSnapshot(holder, path);
         },

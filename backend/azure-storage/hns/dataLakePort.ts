@@ -17,6 +17,8 @@ export interface AclStepProgress {
 
 /** The operations on a Data Lake that we need. */
 export interface DataLakePort extends FolderPort {
+    /** What was deleted last under this path, a folder with all that was in it. */
+    bringBack(fileSystem: string, path: string): Promise<void>;
     readAccess(fileSystem: string, path: string): Promise<ItemAccess>;
     /** Owners that aren't given stay: few may change them. */
     writeAccess(fileSystem: string, path: string, access: Pick<ItemAccess, "entries"> & Partial<ItemAccess>): Promise<void>;

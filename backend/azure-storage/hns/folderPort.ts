@@ -4,6 +4,8 @@ import type { StorageItem } from "../storageItems.ts";
 export interface FolderPort {
     /** What lies directly in a folder. A folder may come twice. */
     level(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
+    /** Deleted items that lay directly in a folder and can come back, where the service tells them. */
+    deletedIn?(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
     /** All below a folder, in any order. */
     all(holder: string, folder: string, signal: AbortSignal): AsyncGenerator<StorageItem[]>;
     /** What has this name, whether a folder or a file was asked for. */

@@ -5,11 +5,19 @@ import type { FolderPort } from "./folderPort.ts";
 export const foldersFirst = (items: readonly StorageItem[]): StorageItem[] =>
     (["folder", "file"] as const).flatMap((kind) => items.filter((item) => item.kind === kind));
 
-export const createHnsListing = (port: Pick<FolderPort, "level" | "all" | "look">): Pick<StorageProvider, "list" | "walk" | "look"> => ({
-    async *list(fileSystem, folder, signal) {
+export const createHnsListing = (
+    port: Pick<FolderPort, "level" | "deletedIn" | "all" | "look">,
+): Pick<StorageProvider, "list" | "walk" | "look"> => ({
+    async *list(fileSystem, folder, signal, withDeleted) {
         const seen = new Set([folder]);
         for await (const page of port.level(fileSystem, folder, signal)) {
-            yield foldersFirst(page.filter(({ kind, path }) => kind === "file" || (!seen.has(path) && seen.add(path))));
+            yield foldersFirst(page.filter(({ path }) => !seen.has(path) && seen.add(path)));
+        }
+        if (withDeleted && port.deletedIn) {
+            for await (const page of port.deletedIn(fileSystem, folder, signal)) {
+                // Of several deletions under one name the last one counts, and none where something is there again.
+                yield page.filter(({ path }) => !seen.has(path) && !seen.has(`${path}/`) && seen.add(path));
+            }
         }
     },
 

@@ -8,6 +8,7 @@ import type {
 } from "@azure/storage-file-datalake";
 import { isFolderMark } from "../properties/sdkPropertiesPort.ts";
 import { createSdkBlobPort, plainProperties } from "../sdkBlobPort.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath, type StorageItem } from "../storageItems.ts";
 import type { AclEntry } from "./accessList.ts";
 import type { DataLakePort } from "./dataLakePort.ts";
@@ -65,6 +66,22 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
                 yield [...segment.blobItems.map(itemOf), ...folders];
             }
         },
+        async *deletedIn(fileSystem, prefix, abortSignal) {
+            const list = client.getFileSystemClient(fileSystem).listDeletedPaths({ prefix, abortSignal });
+            for await (const { pathItems = [] } of list.byPage({ maxPageSize })) {
+                yield (
+                    pathItems
+                        .filter(({ name }) => !name.slice(prefix.length).replace(/\/$/, "").includes("/"))
+                        // The list doesn't tell folders from files.
+                        .map(({ name, deletedOn }) => ({
+                            kind: "file",
+                            path: withoutSlash(name),
+                            changed: deletedOn?.getTime(),
+                            isDeleted: true,
+                        }))
+                );
+            }
+        },
         async *all(fileSystem, prefix, abortSignal) {
             const list = blobs.getContainerClient(fileSystem).listBlobsFlat({ prefix, includeMetadata: true, abortSignal });
             for await (const { segment } of list.byPage({ maxPageSize })) {
@@ -96,6 +113,21 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
         read: createSdkBlobPort(blobs).read,
         async remove(fileSystem, path, ifMatch) {
             await at(fileSystem, path).delete(false, { conditions: { ifMatch } });
+        },
+        async bringBack(fileSystem, path) {
+            const files = client.getFileSystemClient(fileSystem);
+            let last = { id: "", at: 0 };
+            for await (const { name, deletionId = "", deletedOn } of files.listDeletedPaths({ prefix: path })) {
+                const at = deletedOn?.getTime() ?? 0;
+                // Times are told in whole seconds.
+                if (withoutSlash(name) === path && at >= last.at) {
+                    last = { id: deletionId, at };
+                }
+            }
+            if (last.id === "") {
+                throw new StorageRefusal(storageError("missing", "Nothing is left of it that could come back."));
+            }
+            await files.undeletePath(path, last.id);
         },
         async readAccess(fileSystem, path) {
             const { owner = "", group = "", acl } = await at(fileSystem, path).getAccessControl();

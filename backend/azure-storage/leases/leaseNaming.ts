@@ -19,6 +19,10 @@ export function nameLeases(
     account: string,
     leases: NamedLeases,
 ): void {
+    const leaseAt = (address: string): Promise<string | undefined> => {
+        const [name = "", ...path] = new URL(address).pathname.slice(new URL(`${endpoint}/`).pathname.length).split("/");
+        return leases.leaseIdOf({ account, kind, name: decodeURIComponent(name) }, path.map(decodeURIComponent).join("/"));
+    };
     factories.unshift({
         create: (next) => ({
             async sendRequest(request) {
@@ -26,11 +30,14 @@ export function nameLeases(
                 if (!["PUT", "DELETE", "PATCH"].includes(method) || headers.contains("x-ms-lease-id") || free.test(url)) {
                     return next.sendRequest(request);
                 }
-                const [name = "", ...path] = new URL(url).pathname.slice(new URL(`${endpoint}/`).pathname.length).split("/");
-                const holder = { account, kind, name: decodeURIComponent(name) };
-                const id = await leases.leaseIdOf(holder, path.map(decodeURIComponent).join("/"));
+                const id = await leaseAt(url);
                 if (id !== undefined) {
                     headers.set("x-ms-lease-id", id);
+                }
+                const source = headers.get("x-ms-rename-source") ?? headers.get("x-ms-file-rename-source");
+                const sourceId = source === undefined ? undefined : await leaseAt(new URL(source, url).href);
+                if (sourceId !== undefined) {
+                    headers.set("x-ms-source-lease-id", sourceId);
                 }
                 return next.sendRequest(request);
             },
