@@ -9,6 +9,8 @@ import { StartProblem, userDataFolder } from "../desktop/userData.ts";
 import { createAiWorkspace } from "./ai-workspace/aiWorkspace.ts";
 import { registerAiWorkspaceIpcHandlers, setMainWindow, untilWindowGone } from "./ai-workspace/ipcHandlers.ts";
 import { registerSchemaTools } from "./ai-workspace/schemaTools.ts";
+import { createClaudeCodeAdapter } from "./ai-chat/agent/claudeCodeAdapter.ts";
+import { registerAiChatIpcHandlers } from "./ai-chat/ipcHandlers.ts";
 import { registerAzureEnvironmentIpcHandlers } from "./azure-environments/environmentIpc.ts";
 import { createAzureSettingsStore } from "./azure-environments/settingsStore.ts";
 import { createStorageAccountStore } from "./azure-storage/accounts/accountStore.ts";
@@ -39,6 +41,7 @@ import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
 import { registerJobSchedulerIpcHandlers } from "./job-scheduler/ipcHandlers.ts";
+import { resultPages } from "./mcp-apps/resultPages.ts";
 import { createAuditFileStore } from "./mcp-audit/auditFileStore.ts";
 import { createApprovals } from "./mcp-server/approvals.ts";
 import { createAssistantGate } from "./mcp-server/assistantGate.ts";
@@ -179,6 +182,7 @@ async function main(): Promise<void> {
     registerSchemaTools(tools, { connections, gate, workspace, queries: assistantQueries });
     const mcpServer = registerMcpServerIpcHandlers(ipc, { userData, secrets, tools, approvals, record });
     registerTerminalIpcHandlers(ipc, { processes, mcpServer, connections });
+    registerAiChatIpcHandlers(ipc, { userData, agent: createClaudeCodeAdapter(), connections, mcpServer, tools });
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");
@@ -188,6 +192,7 @@ async function main(): Promise<void> {
         userData,
         ownership,
         page,
+        framed: resultPages(),
         openWindow,
     });
     followUpdates(newerStarts, dock);

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { readFileSync, readdirSync } from "node:fs";
+import { createReadStream, readFileSync, readdirSync } from "node:fs";
 import { extname, join, sep } from "node:path";
+import { Readable } from "node:stream";
 
 const contentTypes: Record<string, string> = {
     ".css": "text/css; charset=utf-8",
@@ -15,7 +16,7 @@ const contentTypes: Record<string, string> = {
 };
 
 export interface PageFile {
-    path: string;
+    open: () => Readable;
     headers: Record<string, string>;
 }
 
@@ -38,8 +39,15 @@ function contentSecurityPolicy(html: string): string {
     ].join("; ");
 }
 
-/** The files of a built page by the address that each is asked for, `/` being its `index.html`. */
-export function pageFiles(folder: string): Map<string, PageFile> {
+/** A framed page runs its own scripts, as a stranger to the window: it reads nothing of it and reaches nobody. */
+const framedPolicy =
+    "sandbox allow-scripts; default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'self'";
+
+/**
+ * The files of a built page by the address that each is asked for, `/` being its `index.html`. `framed` are whole pages that
+ * the window shows in frames, by their addresses.
+ */
+export function pageFiles(folder: string, framed: Record<string, string> = {}): Map<string, PageFile> {
     const files = new Map<string, PageFile>();
     for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
         if (entry.isFile()) {
@@ -49,7 +57,7 @@ export function pageFiles(folder: string): Map<string, PageFile> {
                 .split(sep)
                 .join("/")}`;
             files.set(address, {
-                path,
+                open: () => createReadStream(path),
                 headers: {
                     "Content-Type": contentTypes[extname(path)] ?? "application/octet-stream",
                     // The build puts a hash of the content into the names below /assets/.
@@ -62,11 +70,17 @@ export function pageFiles(folder: string): Map<string, PageFile> {
     if (!start) {
         throw new Error(`There is no page in ${folder}; build it first.`);
     }
-    const policy = contentSecurityPolicy(readFileSync(start.path, "utf8"));
+    const policy = contentSecurityPolicy(readFileSync(join(folder, "index.html"), "utf8"));
     // Workers heed their own file's policy, not the page's.
     files.forEach(({ headers }) => {
         headers["Content-Security-Policy"] = policy;
     });
     files.set("/", start);
+    for (const [address, text] of Object.entries(framed)) {
+        files.set(address, {
+            open: () => Readable.from([text]),
+            headers: { "Content-Type": contentTypes[".html"]!, "Cache-Control": "no-cache", "Content-Security-Policy": framedPolicy },
+        });
+    }
     return files;
 }

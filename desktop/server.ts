@@ -1,6 +1,5 @@
 import { createHmac, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
-import { createReadStream } from "node:fs";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream";
@@ -139,7 +138,7 @@ export async function startServer({ port, key, lastKey, place, page, onWindow, o
             }
             response.writeHead(200, { ...commonHeaders, ...file.headers });
             // Closes the file, too, when the other side hangs up.
-            pipeline(createReadStream(file.path), response, () => {});
+            pipeline(file.open(), response, () => {});
         }
     });
 

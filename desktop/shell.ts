@@ -19,6 +19,8 @@ export interface ShellOptions {
     ipc: IpcServer;
     /** The built page. */
     page: string;
+    /** Whole pages that it shows in frames, by their addresses. */
+    framed?: Record<string, string>;
     userData: string;
     ownership: Ownership;
     /** False leaves it to the user to open the address in a browser. */
@@ -63,7 +65,7 @@ const patience = 3500;
 
 const noticeOfKilled = "Pelquin was ended abruptly last time. Your tabs and texts are as they were last saved.";
 
-export async function startShell({ build, ipc, page, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
+export async function startShell({ build, ipc, page, framed, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
     const { last } = ownership;
     const { usualPort, place, background } = last ?? { usualPort: firstPort(userData), place: newSecret(), background: "Canvas" };
     const key = newSecret();
@@ -83,7 +85,15 @@ export async function startShell({ build, ipc, page, userData, ownership, openWi
         }
         return { shown: window !== undefined, mayMakeWay };
     }
-    const server = await serve({ port: usualPort, key, lastKey: last?.key, place, page: pageFiles(page), onWindow: ipc.connect, onShow });
+    const server = await serve({
+        port: usualPort,
+        key,
+        lastKey: last?.key,
+        place,
+        page: pageFiles(page, framed),
+        onWindow: ipc.connect,
+        onShow,
+    });
     const start: LastStart = { port: server.port, usualPort, place, key, background, process: process.pid };
     const files = createTextFiles();
     const keepStart = (): Promise<void> => files.write(lastStartFile(userData), JSON.stringify(start));

@@ -1,5 +1,6 @@
 import { APP_PURE_HELPERS_SCRIPT } from "./appPureHelpersScript.ts";
 import { APP_RUNTIME_SCRIPT } from "./appRuntimeScript.ts";
+import { APP_SDK_SCRIPT } from "./appSdkBundle.ts";
 import { APP_BASE_STYLES } from "./appStyles.ts";
 
 /** One self-contained page: it may run what it holds and fetch nothing. */
@@ -14,9 +15,8 @@ export function buildAppPage(title: string, script: string): string {
 <style>${APP_BASE_STYLES}</style>
 </head>
 <body>
-<h1>${heading}</h1>
 <div id="content">Waiting for the result.</div>
-<script>${APP_PURE_HELPERS_SCRIPT}${APP_RUNTIME_SCRIPT}${script}</script>
+<script>${APP_PURE_HELPERS_SCRIPT}${APP_SDK_SCRIPT}${APP_RUNTIME_SCRIPT}${script}</script>
 </body>
 </html>
 `;

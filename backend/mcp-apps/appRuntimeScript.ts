@@ -1,35 +1,38 @@
 /**
- * Joins a page to its host, which frames it and speaks JSON-RPC by window messages: `startApp(render)` calls
- * `render` with the structured content of the tool's result. What comes from a database is only ever set as text.
+ * Shows the result of a tool: `startApp(render, next)` calls `render` with the structured content. `next` names the call that
+ * brings more of it and says how the two are joined. What comes from a database is only ever set as text.
  */
 export const APP_RUNTIME_SCRIPT = `
 const content = document.getElementById("content");
-const send = (message) => parent.postMessage({ jsonrpc: "2.0", ...message }, "*");
 
 function showNote(text) {
-    content.append(Object.assign(document.createElement("p"), { textContent: text }));
+    const note = Object.assign(document.createElement("p"), { textContent: text });
+    content.append(note);
+    return note;
 }
 
-function showTable(headings, rows, noun) {
-    const shown = rows.slice(0, 500);
+function showTable(headings, rows) {
     const table = document.createElement("table");
+    const numbers = headings.map((_, at) => isNumbers(rows.map((row) => row[at])));
     const head = table.createTHead().insertRow();
-    for (const heading of headings) {
-        head.append(Object.assign(document.createElement("th"), { textContent: heading }));
-    }
+    headings.forEach((heading, at) => {
+        const cell = Object.assign(document.createElement("th"), { textContent: heading });
+        cell.classList.toggle("number", numbers[at]);
+        head.append(cell);
+    });
     const body = table.createTBody();
-    for (const row of shown) {
+    for (const row of rows) {
         const line = body.insertRow();
-        for (const value of row) {
+        row.forEach((value, at) => {
             const cell = line.insertCell();
             cell.textContent = cell.title = cellText(value);
             cell.classList.toggle("null", value === null || value === undefined);
-        }
+            cell.classList.toggle("number", numbers[at]);
+        });
     }
-    const scroll = Object.assign(document.createElement("div"), { className: "scroll" });
+    const scroll = Object.assign(document.createElement("div"), { className: "scroll", tabIndex: 0 });
     scroll.append(table);
     content.append(scroll);
-    showNote(countNote(shown.length, rows.length, noun));
 }
 
 function applyContext(context) {
@@ -40,40 +43,44 @@ function applyContext(context) {
     }
 }
 
-function reportSize() {
-    const { width, height } = document.documentElement.getBoundingClientRect();
-    send({ method: "ui/notifications/size-changed", params: { width: Math.ceil(width), height: Math.ceil(height) } });
-}
+function startApp(render, next) {
+    let given = {};
 
-function startApp(render) {
-    const handlers = {
+    function show(data) {
+        const place = document.querySelector(".scroll")?.scrollTop ?? 0;
+        content.replaceChildren();
+        const note = render(data);
+        const more = next?.(given, data);
+        if (more && host.knows.serverTools) {
+            const button = Object.assign(document.createElement("button"), { textContent: "Show more rows" });
+            button.onclick = async () => {
+                button.disabled = true;
+                try {
+                    const result = await host.ask("tools/call", more.call);
+                    if (result.isError || !result.structuredContent) throw new Error(textOf(result));
+                    show(more.join(result.structuredContent));
+                } catch (error) {
+                    button.disabled = false;
+                    note.textContent = "No more rows came: " + error.message;
+                }
+            };
+            note.append(" ", button);
+        }
+        document.querySelector(".scroll")?.scrollTo(0, place);
+    }
+
+    const host = openHost({
         "ui/notifications/host-context-changed": applyContext,
         "ui/notifications/tool-cancelled": () => content.replaceChildren("The call was cancelled."),
+        "ui/notifications/tool-input": (input) => { given = input.arguments ?? {}; },
         "ui/notifications/tool-result": (result) => {
-            content.replaceChildren();
             if (result.isError || !result.structuredContent) {
-                showNote((result.content ?? []).map((block) => block.text ?? "").join("\\n") || "The tool gave no result.");
+                content.replaceChildren();
+                showNote(textOf(result) || "The tool gave no result.");
             } else {
-                render(result.structuredContent);
+                show(result.structuredContent);
             }
         },
-    };
-    addEventListener("message", ({ source, data }) => {
-        if (source !== parent || data?.jsonrpc !== "2.0") return;
-        if (data.id === "initialize" && !data.method) {
-            applyContext(data.result?.hostContext ?? {});
-            send({ method: "ui/notifications/initialized" });
-            new ResizeObserver(reportSize).observe(document.documentElement);
-        } else if (Object.hasOwn(handlers, data.method ?? "")) {
-            handlers[data.method](data.params ?? {});
-        } else if (data.method === "ping" || data.method === "ui/resource-teardown") {
-            send({ id: data.id, result: {} });
-        }
-    });
-    send({
-        id: "initialize",
-        method: "ui/initialize",
-        params: { protocolVersion: "2026-01-26", appInfo: { name: document.title, version: "1" }, appCapabilities: {} },
     });
 }
 `;

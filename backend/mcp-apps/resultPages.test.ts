@@ -15,7 +15,7 @@ test("each page has its title and one script that runs", () => {
 
 test("what a cell and a count say", () => {
     const said = runInNewContext(
-        `${APP_PURE_HELPERS_SCRIPT}; [null, 0, "", { a: 1 }].map(cellText).concat(countNote(1, 1, "row"), countNote(500, 1200, "row"))`,
+        `${APP_PURE_HELPERS_SCRIPT}; [null, 0, "", { a: 1 }].map(cellText).concat(countNote(1, "row"), countNote(1200, "row", true))`,
     ) as string[];
-    expect([...said]).toEqual(["NULL", "0", "", '{"a":1}', "1 row.", "The first 500 of 1,200 rows."]);
+    expect([...said]).toEqual(["NULL", "0", "", '{"a":1}', "1 row.", "The first 1,200 rows; there are more."]);
 });

@@ -117,7 +117,17 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             let allowed: boolean;
             try {
                 allowed = await approvals.ask(
-                    { client: call.client, title, where, button, destroys, text: shown, connection: place.engine && place.id, database },
+                    {
+                        client: call.client,
+                        session: call.session,
+                        title,
+                        where,
+                        button,
+                        destroys,
+                        text: shown,
+                        connection: place.engine && place.id,
+                        database,
+                    },
                     call.signal,
                 );
             } catch {

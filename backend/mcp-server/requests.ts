@@ -5,6 +5,8 @@ import type { Activity } from "../mcp-audit/activity.ts";
 export interface Approval {
     id: string;
     client: string;
+    /** The conversation that it comes from. */
+    session: string;
     /** A whole question: "Let the assistant change 412 rows of Webshop?" */
     title: string;
     /** Where it happens, as a sentence. */

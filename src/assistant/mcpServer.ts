@@ -5,6 +5,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { openScript } from "../objectTree/openObject.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 
 export const mcpServerRequests = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
 
@@ -40,6 +41,30 @@ async function put(
     }
 }
 
+/** Asks the user, who may be asked already. */
+export function showApproval(approval: Approval): void {
+    if (!asked.has(approval.id)) {
+        const question = new AbortController();
+        asked.set(approval.id, question);
+        put(approval, question.signal).catch((error: Error) => tell(error.message, { failed: true }));
+    }
+}
+
+const told = new Set<string>();
+
+/** A chat's question stands in its conversation, so that no dialog takes the keys of somebody who works elsewhere. */
+function leaveInChat({ id, session, title }: Approval): boolean {
+    const { getTab, activeId } = useWorkspaceStore.getState();
+    if (getTab(session)?.kind !== "chat") {
+        return false;
+    }
+    if (!told.has(id) && activeId !== session) {
+        tell(title, { action: { label: "Show the chat", run: () => activateTab(session) } });
+    }
+    told.add(id);
+    return true;
+}
+
 function follow(server: McpServerState): void {
     useMcpServer.setState({ server });
     for (const [id, question] of asked) {
@@ -48,11 +73,7 @@ function follow(server: McpServerState): void {
             asked.delete(id);
         }
     }
-    for (const approval of server.approvals.filter(({ id }) => !asked.has(id))) {
-        const question = new AbortController();
-        asked.set(approval.id, question);
-        put(approval, question.signal).catch((error: Error) => tell(error.message, { failed: true }));
-    }
+    server.approvals.filter((approval) => !leaveInChat(approval)).forEach(showApproval);
 }
 
 /** Follows the server, and asks the user whatever the assistant may not do by itself. */

@@ -46,6 +46,7 @@ import {
     Lock,
     LockOpen,
     Map,
+    MessageSquare,
     Minus,
     Network,
     Package,
@@ -92,6 +93,7 @@ import type { ReactNode } from "react";
 const icons = {
     // Things
     blueprint: DraftingCompass,
+    chat: MessageSquare,
     clone: CopyPlus,
     column: Columns3,
     comparison: Diff,

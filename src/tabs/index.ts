@@ -1,3 +1,4 @@
+import { chatTab } from "../chat/chatTab.tsx";
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { compareTab } from "../data-compare/compareTab.tsx";
 import { blueprintTab, buildTab } from "../database-blueprint/blueprintTabs.tsx";
@@ -29,6 +30,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     deadlock: deadlockTab,
     plan: planTab,
     connection: connectionTab,
+    chat: chatTab,
     storageAccount: accountTab,
     table: tableTab,
     dependencies: dependencyTab,

@@ -23,7 +23,7 @@ export interface TabSigns {
     place: string;
     /** Missing for a tab that needs no connection. */
     isConnected?: boolean;
-    mark?: "running" | "changed" | "stopped" | "failed";
+    mark?: "running" | "changed" | "stopped" | "waiting" | "failed";
 }
 
 /** A command that a tab brings. It applies to the tab in front; the keys, menus and the list behind F1 are the window's business. */

@@ -1,0 +1,136 @@
+import { spawn } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+import { env, platform } from "node:process";
+import type { AgentEvent, StreamParser } from "./types.ts";
+
+export interface AgentProgram {
+    /** What people call it. */
+    name: string;
+    path: string;
+    given: string[];
+    /** Beside the user's own environment. */
+    variables: Record<string, string>;
+    folder: string;
+    prompt: string;
+    parser: StreamParser;
+    /** How long it may say nothing (ms), unless one of its calls is under way: those have their own limits, and the user may be asked. */
+    longestSilence?: number;
+}
+
+/** How long its processes have to end by themselves (ms), and how much of its complaints is kept (characters). */
+const lastMoment = 2000;
+const keptComplaints = 4000;
+
+/** Where installers put programs. A program that was started from the desktop often doesn't have the user's own list of folders. */
+const usualFolders = [join(homedir(), ".local/bin"), join(homedir(), ".claude/local"), "/opt/homebrew/bin", "/usr/local/bin"];
+
+export const findProgram = (name: string): string | undefined =>
+    [...(env.PATH ?? "").split(delimiter), ...usualFolders]
+        .filter((folder) => folder !== "")
+        .map((folder) => join(folder, platform === "win32" ? `${name}.exe` : name))
+        .find((path) => {
+            try {
+                accessSync(path, constants.X_OK);
+                return true;
+            } catch {
+                return false;
+            }
+        });
+
+/** Runs an agent for one turn. Whatever it has started ends with it. */
+export async function* runAgentProgram(
+    { name, path, given, variables, folder, prompt, parser, longestSilence = 10 * 60_000 }: AgentProgram,
+    signal: AbortSignal,
+): AsyncGenerator<AgentEvent> {
+    // A group of its own, which can be ended as a whole.
+    const child = spawn(path, given, { cwd: folder, env: { ...env, ...variables }, detached: platform !== "win32", windowsHide: true });
+    let isClosed = false;
+    let failure: string | undefined;
+    let complaints = "";
+    const closed = new Promise<number | null>((resolve) => {
+        child.on("close", (code) => {
+            isClosed = true;
+            resolve(code);
+        });
+    });
+    child.on("error", (error) => (failure ??= `${name} can't be started: ${error.message}`));
+    child.stderr.setEncoding("utf8").on("data", (said: string) => {
+        complaints = (complaints + said).slice(-keptComplaints);
+    });
+    child.stdin.on("error", () => {});
+    // Arguments can be read by other users, and may look like options.
+    child.stdin.end(prompt);
+
+    function endGroup(how: NodeJS.Signals): void {
+        // Afterwards its number may be somebody else's.
+        if (isClosed || child.pid === undefined) {
+            return;
+        }
+        if (platform === "win32") {
+            spawn("taskkill", ["/pid", String(child.pid), "/t", "/f"], { stdio: "ignore", windowsHide: true }).on("error", () => {});
+            return;
+        }
+        try {
+            process.kill(-child.pid, how);
+        } catch {
+            // It has just ended.
+        }
+    }
+    function stop(): void {
+        endGroup("SIGTERM");
+        setTimeout(() => endGroup("SIGKILL"), lastMoment).unref();
+    }
+
+    const openCalls = new Set<string>();
+    let silence: NodeJS.Timeout | undefined;
+    function heard(): void {
+        clearTimeout(silence);
+        silence = setTimeout(() => {
+            if (openCalls.size > 0) {
+                heard();
+            } else {
+                failure ??= `${name} has said nothing for ${Math.round(longestSilence / 60_000)} minutes and was stopped. Send your message again.`;
+                stop();
+            }
+        }, longestSilence);
+    }
+
+    let hasEnded = false;
+    function* follow(events: AgentEvent[]): Generator<AgentEvent> {
+        for (const event of events) {
+            if (event.kind === "toolCall") {
+                openCalls.add(event.id);
+            } else if (event.kind === "toolResult") {
+                openCalls.delete(event.id);
+            }
+            hasEnded ||= event.kind === "ended";
+            yield event;
+        }
+    }
+
+    signal.addEventListener("abort", stop);
+    if (signal.aborted) {
+        stop();
+    }
+    heard();
+    try {
+        for await (const bytes of child.stdout as AsyncIterable<Buffer>) {
+            heard();
+            yield* follow(parser.take(bytes));
+        }
+        yield* follow(parser.end());
+        const code = await closed;
+        if (!hasEnded && !signal.aborted) {
+            const reason = complaints.trim() || (code === null ? "it gave no reason" : `its code is ${code}`);
+            failure ??= `${name} ended in the middle of its answer. Send your message again. What it said: ${reason}`;
+            yield { kind: "ended", failure };
+        }
+    } finally {
+        clearTimeout(silence);
+        signal.removeEventListener("abort", stop);
+        stop();
+        await closed;
+    }
+}

@@ -1,0 +1,68 @@
+import { useState, type ReactNode } from "react";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { Ring } from "../pieces/Signs.tsx";
+import { counted } from "../results/shownTimes.ts";
+import type { ToolCall } from "./conversation.ts";
+import { isResultPage, ResultPage } from "./ResultPage.tsx";
+import { putIntoScript, SqlBox } from "./SqlBox.tsx";
+
+/** "Read a table" of "read_table". */
+const plainName = (tool: string): string => tool.charAt(0).toUpperCase() + tool.slice(1).replaceAll("_", " ");
+
+function titleOf({ tool, input, result }: ToolCall): string {
+    const connection = typeof input.connection === "string" ? connectionOf(input.connection) : undefined;
+    const place = connection?.name ?? "";
+    if (tool === "run_query") {
+        const verb =
+            result === undefined ? "Asks" : Number(result.data?.changed ?? 0) > 0 ? "Changed" : result.failed ? "Asked" : "Read from";
+        return `${verb} ${place || "a connection"}`;
+    }
+    const table = typeof input.table === "string" ? `: ${input.table}` : "";
+    return `${plainName(tool)}${table}${place && `, ${place}`}`;
+}
+
+function noteOf({ result }: ToolCall): string {
+    if (result?.failed) {
+        return "Not done";
+    }
+    const { rows, isCutOff, changed } = (result?.data ?? {}) as { rows?: unknown[]; isCutOff?: boolean; changed?: number };
+    if (changed) {
+        return counted(changed, "row");
+    }
+    return Array.isArray(rows) ? `${isCutOff ? "the first " : ""}${counted(rows.length, "row")}` : "";
+}
+
+/** One call of a tool: a line that unfolds. */
+export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: string; isLatest: boolean }): ReactNode {
+    const [isOpen, setOpen] = useState(isLatest);
+    const { tool, input, result } = call;
+    const sql = typeof input.sql === "string" ? input.sql : undefined;
+    const hasPage = result?.data !== undefined && !result.failed && isResultPage(tool);
+    return (
+        <section className="call" data-open={isOpen || undefined}>
+            <div className="call-head">
+                <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+                    <Icon name="unfold" />
+                    <span>{titleOf(call)}</span>
+                    {result ? <small className={result.failed ? "failed" : undefined}>{noteOf(call)}</small> : <Ring label="Under way" />}
+                </button>
+                {sql !== undefined && (
+                    <button type="button" className="quiet-button" onClick={() => putIntoScript(chat, sql, input)}>
+                        Put into a script
+                    </button>
+                )}
+            </div>
+            {isOpen && (
+                <div className="call-content">
+                    {sql !== undefined && <SqlBox text={sql} />}
+                    {hasPage ? (
+                        <ResultPage call={call} chat={chat} />
+                    ) : (
+                        result && <pre className="call-text">{result.text || JSON.stringify(result.data, undefined, 2)}</pre>
+                    )}
+                </div>
+            )}
+        </section>
+    );
+}

@@ -1,0 +1,60 @@
+import type { McpUiHostContext, McpUiStyles } from "@modelcontextprotocol/ext-apps/app-bridge";
+import { useEffect, useRef, useState, type ReactNode } from "react";
+import { useAppStore } from "../stores/appStore.ts";
+import { tell } from "../pieces/toasts.tsx";
+import { callTool } from "./chatStore.ts";
+import type { ToolCall } from "./conversation.ts";
+
+/** The page that shows a tool's result. */
+const pages: Record<string, string> = { run_query: "query-results", read_table: "table-data", describe_table: "table-schema" };
+
+export const isResultPage = (tool: string): boolean => Object.hasOwn(pages, tool);
+
+/** The pages' names of colours, and ours. */
+const colours = {
+    "--color-text-primary": "--text",
+    "--color-text-secondary": "--muted",
+    "--color-text-tertiary": "--muted",
+    "--color-background-primary": "--background",
+    "--color-background-secondary": "--chrome",
+    "--color-border-primary": "--line",
+    "--color-ring-primary": "--accent",
+};
+
+function hostContext(): McpUiHostContext {
+    const style = getComputedStyle(document.documentElement);
+    const variables = Object.fromEntries(Object.entries(colours).map(([theirs, ours]) => [theirs, style.getPropertyValue(ours).trim()]));
+    return {
+        theme: useAppStore.getState().isDarkMode ? "dark" : "light",
+        // The type wants every colour that there is; hosts give those that they have.
+        styles: { variables: { ...variables, "--font-sans": style.fontFamily } as unknown as McpUiStyles },
+    };
+}
+
+/** Shows a result as other programs do that work with our tools: in a page that can reach nothing but us. */
+export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): ReactNode {
+    const frame = useRef<HTMLIFrameElement>(null);
+    const [height, setHeight] = useState(0);
+    const { tool, input, result } = call;
+    useEffect(() => {
+        let end: (() => void) | undefined;
+        let isGone = false;
+        void (async () => {
+            const { openPageHost } = await import("./pageHost.ts");
+            if (!isGone && frame.current) {
+                end = await openPageHost(frame.current, `./apps/${pages[tool]}`, {
+                    input,
+                    data: result!.data!,
+                    context: hostContext,
+                    callTool: (name, given) => callTool(chat, name, given),
+                    resized: setHeight,
+                });
+            }
+        })().catch((error: Error) => tell(`The result can't be shown: ${error.message}`, { failed: true }));
+        return () => {
+            isGone = true;
+            end?.();
+        };
+    }, [tool, input, result, chat]);
+    return <iframe ref={frame} className="result-page" title="Result" sandbox="allow-scripts" style={{ height }} />;
+}

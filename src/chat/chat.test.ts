@@ -1,0 +1,103 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { expect, test } from "vitest";
+import { begun, finished, makePlayedAgent, streamed, type PlayedTurn } from "../../tools/playedAgent.ts";
+import { windowForEachTest } from "../../tools/windowTest.ts";
+
+let play: (turn: PlayedTurn) => void;
+
+const window = windowForEachTest((userData) => {
+    const file = join(userData, "shop.db");
+    const shop = new DatabaseSync(file);
+    shop.exec(`create table orders (id integer primary key, day text, status text);
+        with recursive n(i) as (select 1 union all select i + 1 from n where i < 412)
+        insert into orders (day, status) select '2026-12-' || (28 + i % 4), 'new' from n`);
+    shop.close();
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([{ id: "shop", engine: "sqlite", name: "Webshop", file, assistant: "ask" }]),
+    );
+    writeFileSync(join(userData, "assistant.json"), JSON.stringify({ isOn: true, port: 0 }));
+    const agent = makePlayedAgent(join(userData, "bin"));
+    ({ play } = agent);
+    // Whatever this computer has stays out of it.
+    process.env.PATH = `${join(userData, "bin")}:${process.env.PATH}`;
+});
+
+async function openChat(): Promise<void> {
+    const { page } = window;
+    await page.getByRole("button", { name: /^New tab/ }).click();
+    await page.getByRole("menuitem", { name: "Chat with the assistant" }).click();
+    await page.getByRole("button", { name: "Choose a connection" }).click();
+    await page.getByRole("menuitemradio", { name: /Webshop/ }).click();
+}
+
+async function say(text: string): Promise<void> {
+    const message = window.page.getByRole("textbox", { name: "Message" });
+    await message.fill(text);
+    await message.press("Enter");
+}
+
+const change = "update orders set status = 'open' where status = 'new'";
+
+test("a conversation reads by itself, asks before it changes, and goes on after a restart", async () => {
+    await openChat();
+    const { page } = window;
+    const log = page.getByRole("log");
+    const sql = "select id, day, status from orders";
+    play([
+        begun,
+        ...streamed("m1", "I'll look at the ", "**orders**. <img src=x>"),
+        { $call: "run_query", id: "t1", given: { connection: "shop", sql } },
+        ...streamed("m2", "They stay on `new`:\n\n```sql\nselect 1\n```"),
+        { $call: "run_query", id: "t2", given: { connection: "shop", sql: change } },
+        ...streamed("m3", "Done."),
+        finished,
+    ]);
+    await say("Why do we have so few open orders?");
+    await log.locator("strong", { hasText: "orders" }).waitFor();
+    // Nothing that a model writes becomes a part of the page.
+    await log.getByText("<img src=x>").waitFor();
+
+    const rows = page.frameLocator(".result-page").getByRole("row");
+    await expect.poll(() => rows.count()).toBe(101);
+    await page.frameLocator(".result-page").getByRole("button", { name: "Show more rows" }).click();
+    await expect.poll(() => rows.count()).toBe(413);
+
+    // It waits in the conversation, and no dialog takes the keys.
+    await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();
+    expect(await page.getByRole("alertdialog").count()).toBe(0);
+    await page.getByRole("tab", { name: /Waits for your answer/ }).waitFor();
+    await log.getByRole("button", { name: "Look at it…" }).click();
+    await page.getByRole("alertdialog").getByText(change).waitFor();
+    await page.getByRole("button", { name: "Change 412 rows" }).click();
+    await log.getByText("Done.").waitFor();
+    await log.getByText("Changed Webshop").waitFor();
+
+    await log.locator(".answer").getByRole("button", { name: "Put into a script" }).click();
+    await expect.poll(window.scriptText).toBe("select 1");
+
+    await window.app.end();
+    await page.close();
+    await window.start();
+    await window.open();
+    play([begun, ...streamed("m4", "$given"), finished]);
+    await window.page.getByRole("tab", { name: /Why do we have/ }).click();
+    await window.page.getByRole("log").getByText("Done.").waitFor();
+    await say("And now?");
+    await window.page.getByRole("log").getByText("--resume conversation-1").waitFor();
+}, 60_000);
+
+test("a stopped answer stays, and what fails says what to do", async () => {
+    await openChat();
+    const log = window.page.getByRole("log");
+    play([begun, ...streamed("m1", "Let me think."), { $wait: 60_000 }]);
+    await say("Hello");
+    await log.getByText("Let me think.").waitFor();
+    await window.page.getByRole("button", { name: "Stop" }).click();
+    await log.getByText("Stopped.").waitFor();
+    play([begun, { ...finished, is_error: true, result: "Not logged in · Please run /login" }]);
+    await say("Hello again");
+    await log.getByText("Run “claude” in a terminal, sign in there").waitFor();
+});

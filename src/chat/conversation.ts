@@ -1,0 +1,74 @@
+import type { AgentEvent } from "../../backend/ai-chat/agent/types.ts";
+
+export interface ToolCall {
+    kind: "call";
+    id: string;
+    tool: string;
+    input: Record<string, unknown>;
+    /** Missing while it is under way. `data` is for the tool's page. */
+    result?: { text: string; data?: Record<string, unknown>; failed: boolean };
+}
+
+export type Entry =
+    | { kind: "question"; text: string }
+    | { kind: "answer"; text: string }
+    | ToolCall
+    /** Why an answer isn't whole. */
+    | { kind: "end"; text: string; failed: boolean };
+
+export interface Conversation {
+    entries: Entry[];
+    /** By which the agent goes on with it. */
+    agentId?: string;
+    /** Whether the agent is answering; in a saved one, whether it was. */
+    isAnswering: boolean;
+}
+
+export const emptyConversation: Conversation = { entries: [], isAnswering: false };
+
+/** In characters: more of one result isn't kept. Its query can run again. */
+const longestKept = 500_000;
+
+function keep(text: string, data: Record<string, unknown> | undefined): { text: string; data?: Record<string, unknown> } {
+    return data && JSON.stringify(data).length <= longestKept ? { text: "", data } : { text: text.slice(0, longestKept) };
+}
+
+export function end(conversation: Conversation, text?: string, failed = false): Conversation {
+    return {
+        ...conversation,
+        isAnswering: false,
+        entries: text === undefined ? conversation.entries : [...conversation.entries, { kind: "end", text, failed }],
+    };
+}
+
+/** The conversation with what the agent has just said or done. */
+export function follow(conversation: Conversation, event: AgentEvent): Conversation {
+    const { entries } = conversation;
+    switch (event.kind) {
+        case "started":
+            return { ...conversation, agentId: event.conversation };
+        case "text": {
+            const last = entries.at(-1);
+            return {
+                ...conversation,
+                entries:
+                    event.continues && last?.kind === "answer"
+                        ? entries.with(entries.length - 1, { ...last, text: last.text + event.text })
+                        : [...entries, { kind: "answer", text: event.text }],
+            };
+        }
+        case "toolCall":
+            return { ...conversation, entries: [...entries, { kind: "call", id: event.id, tool: event.tool, input: event.input }] };
+        case "toolResult":
+            return {
+                ...conversation,
+                entries: entries.map((entry) =>
+                    entry.kind === "call" && entry.id === event.id
+                        ? { ...entry, result: { ...keep(event.text, event.data), failed: event.failed } }
+                        : entry,
+                ),
+            };
+        case "ended":
+            return end(event.isForgotten ? { ...conversation, agentId: undefined } : conversation, event.failure, true);
+    }
+}

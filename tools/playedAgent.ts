@@ -1,0 +1,33 @@
+import { chmodSync, copyFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** A line as the agent writes it, or a step that `playedAgent.mjs` explains. */
+export type PlayedTurn = (object | string)[];
+
+/** An agent with this name in the folder. `play` says what its next turn will be. */
+export function makePlayedAgent(folder: string): { path: string; play: (turn: PlayedTurn) => void } {
+    const path = join(folder, "claude");
+    mkdirSync(folder, { recursive: true });
+    copyFileSync(join(import.meta.dirname, "playedAgent.mjs"), path);
+    chmodSync(path, 0o755);
+    // Without an ending in its name it would be taken for a script of the old kind.
+    writeFileSync(join(folder, "package.json"), '{ "type": "module" }');
+    return { path, play: (turn) => writeFileSync(join(folder, "turn.json"), JSON.stringify(turn)) };
+}
+
+export const begun = { type: "system", subtype: "init", session_id: "conversation-1", tools: ["mcp__pelquin__run_query"] };
+
+/** A text as it streams: in pieces, and then once more as a whole. */
+export const streamed = (id: string, ...pieces: string[]): PlayedTurn => [
+    { type: "stream_event", event: { type: "message_start", message: { id, role: "assistant", content: [] } } },
+    { type: "stream_event", event: { type: "content_block_start", index: 0, content_block: { type: "text", text: "" } } },
+    ...pieces.map((text) => ({
+        type: "stream_event",
+        event: { type: "content_block_delta", index: 0, delta: { type: "text_delta", text } },
+    })),
+    { type: "assistant", message: { id, role: "assistant", content: [{ type: "text", text: pieces.join("") }] } },
+    { type: "stream_event", event: { type: "content_block_stop", index: 0 } },
+    { type: "stream_event", event: { type: "message_stop" } },
+];
+
+export const finished = { type: "result", subtype: "success", is_error: false, result: "", num_turns: 1 };
