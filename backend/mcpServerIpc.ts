@@ -5,6 +5,7 @@ import { createTextFiles } from "../desktop/safeFiles.ts";
 import { createTurns } from "../desktop/turns.ts";
 import type { SecretStore } from "./connections/secretStore.ts";
 import type { AuditFileStore } from "./mcp-audit/auditFileStore.ts";
+import type { McpPairing } from "./mcp-pairing/pairingTypes.ts";
 import type { Approvals } from "./mcp-server/approvals.ts";
 import type { McpEndpoint } from "./mcp-server/mcpEndpoint.ts";
 import { MCP_SERVER_CHANNELS, type McpServerRequests, type McpServerState } from "./mcp-server/requests.ts";
@@ -21,7 +22,7 @@ interface Surroundings {
 
 export interface McpServerControl {
     /** Lets a program that Pelquin starts itself use the tools, for as long as it runs. Nothing while the server is off. */
-    admit(caller: Caller): { address: string; token: string; end: () => void } | undefined;
+    admit(caller: Caller): (McpPairing & { end: () => void }) | undefined;
     end(): Promise<void>;
 }
 

@@ -31,8 +31,8 @@ export interface Lasting<Part, Answer = void> {
     readonly [answer]: Answer;
 }
 
-type PartOf<Returned> = Returned extends Lasting<infer Part, unknown> ? Part : never;
-type AnswerOf<Returned> = Returned extends Lasting<unknown, infer Answer> ? Answer : Awaited<Returned>;
+export type PartOf<Returned> = Returned extends Lasting<infer Part, unknown> ? Part : never;
+export type AnswerOf<Returned> = Returned extends Lasting<unknown, infer Answer> ? Answer : Awaited<Returned>;
 
 /** What a lasting request's handler gets in front of the request's own arguments. */
 export interface Call<Part = unknown> {

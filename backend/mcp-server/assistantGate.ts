@@ -17,6 +17,13 @@ export interface AssistantPlace {
     readOnly?: boolean;
 }
 
+/** For what changes something elsewhere, as a file of the user's, and only reads from the place: the user is asked all the same. */
+export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): AssistantPlace => ({
+    ...place,
+    assistant: assistant && "ask",
+    readOnly: false,
+});
+
 interface Reading {
     /** What runs, without values. */
     text?: string;

@@ -23,6 +23,8 @@ export interface Sessions {
     results: ResultStore;
     /** Opens a session that an area has for itself, beside those of the tabs. Whoever opens it closes it. */
     open(connection: string, database?: string, signal?: AbortSignal): Promise<BackendSession>;
+    /** How the sessions of the tabs stand, with what their runs have left. */
+    standing(): Pick<SessionChange, "owner" | "state" | "entries">[];
     /** The plans of a statement, asked for in the session of a tab. */
     explain(owner: string, text: string, signal: AbortSignal): Promise<Explained>;
     /** Ends all sessions and removes their results. */
@@ -148,6 +150,7 @@ export function createSessions({
                 throw error;
             }
         },
+        standing: () => [...sessions].map(([owner, { state, entries }]) => ({ owner, state, entries })),
         explain: (owner, text, signal) => sessionOf(owner).explain(text, signal),
         handlers: {
             watch: {

@@ -1,6 +1,6 @@
 import type { TokenCredential } from "@azure/identity";
 import { azureEnvironments, type AzureEnvironmentId } from "../../azure-environments/azureEnvironments.ts";
-import type { Proxy } from "../../connections/savedConnection.ts";
+import type { AssistantAccess, Proxy } from "../../connections/savedConnection.ts";
 import type { StorageContent } from "./requests.ts";
 
 export const storageServices = ["blob", "dfs", "file", "queue", "table"] as const;
@@ -24,6 +24,8 @@ export interface StorageAccount {
     only?: { kind: StorageContent; name: string };
     /** Of services at other addresses than the environment's usual ones, as the local emulator's. */
     endpoints?: Partial<Record<StorageService, string>>;
+    /** What the assistant may do there; nothing unless given. */
+    assistant?: AssistantAccess;
 }
 
 const services: Record<StorageContent, StorageService> = { containers: "blob", shares: "file", queues: "queue", tables: "table" };

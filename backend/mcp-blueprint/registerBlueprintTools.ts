@@ -1,0 +1,140 @@
+import { basename, dirname } from "node:path";
+import { z } from "zod";
+import { connectionBy, placeInput } from "../ai-workspace/schemaTools.ts";
+import { createAreaClient, type Areas } from "../areaClient.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
+import { manifestName } from "../database-blueprint/databaseBlueprintTypes.ts";
+import { DATABASE_BLUEPRINT_CHANNELS, type DatabaseBlueprintRequests } from "../database-blueprint/requests.ts";
+import { wholePath } from "../files/folders.ts";
+import { readsAndAsks, type AssistantGate, type AssistantPlace } from "../mcp-server/assistantGate.ts";
+import { placeOf } from "../mcp-server/assistantQueries.ts";
+import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
+
+interface Surroundings {
+    connections: Pick<ConnectionStore, "state">;
+    gate: AssistantGate;
+    areas: Areas;
+}
+
+/** Of a script, in characters. */
+const longestPart = 30_000;
+const scriptsAtOnce = 500;
+
+const pathInput = z.string().min(1).describe(`The whole path of an archive (.zip), or of the file ${manifestName} in a folder`);
+
+function blueprintPath(given: string): string {
+    const path = wholePath(given);
+    if (!/\.zip$/i.test(path) && basename(path) !== manifestName) {
+        throw new Error(`${path} is no blueprint: give an archive that ends with .zip, or ${manifestName} in a folder.`);
+    }
+    return path;
+}
+
+const keyOf = ({ client, session }: ToolCall, path: string): string => JSON.stringify([client, session, path]);
+
+/** For databases as files. */
+export function registerBlueprintTools(tools: ToolTable, { connections, gate, areas }: Surroundings): void {
+    const blueprints = createAreaClient<DatabaseBlueprintRequests>(areas, DATABASE_BLUEPRINT_CHANNELS);
+    /** What the user has let a conversation read. */
+    const allowed = new Set<string>();
+
+    /** The user allows each blueprint once in a conversation: it may hold what a connection doesn't tell. */
+    async function read<Answer>(path: string, call: ToolCall, work: () => Promise<Answer>): Promise<Answer> {
+        const name = basename(path) === manifestName ? basename(dirname(path)) : basename(path);
+        const place: AssistantPlace = { id: path, name, assistant: "ask" };
+        const key = keyOf(call, path);
+        const answer = async (): Promise<{ answer: Answer }> => ({ answer: await work() });
+        if (allowed.has(key)) {
+            return gate.read(place, call, {}, answer);
+        }
+        const question = {
+            title: `Let the assistant read the blueprint ${name}?`,
+            where: "It may have rows, too. This is read:",
+            button: "Let it read",
+            shown: path,
+            text: `Read ${path}`,
+        };
+        return gate.change(place, call, question, async () => {
+            allowed.add(key);
+            return answer();
+        });
+    }
+
+    tools.add({
+        name: "write_blueprint",
+        title: "Write a blueprint",
+        description: `Writes a database as files for version control, a script for each object, once the user has allowed it.
+Gives how many files there are, what could not be written, and which files of before are obsolete.`,
+        input: {
+            ...placeInput,
+            path: pathInput,
+            withRows: z
+                .array(z.object({ schema: z.string().default(""), name: z.string().min(1) }))
+                .default([])
+                .describe("Tables whose rows come along"),
+        },
+        reads: false,
+        destroys: true,
+        async run({ connection: id, database, path: given, withRows }, call) {
+            const connection = await connectionBy(connections, id);
+            const path = blueprintPath(given);
+            const rows = withRows.map(({ schema, name }) => (schema === "" ? name : `${schema}.${name}`));
+            const change = {
+                title: `Let the assistant write a blueprint of ${database ?? connection.database ?? connection.name}?`,
+                where: `${connection.name} is only read. This is written:`,
+                button: "Write it",
+                shown: [
+                    path,
+                    rows.length > 0 ? `With the rows of ${rows.join(", ")}` : "Without rows",
+                    "Files of an older one are replaced.",
+                ].join("\n"),
+                text: `Write a blueprint to ${path}`,
+            };
+            return gate.change(readsAndAsks(placeOf({ connection })), call, change, async () => {
+                const send = (share: number): void => call.progress(share, 1, "Writing");
+                const written = await blueprints.write({ signal: call.signal, send }, { connection: id, database }, withRows, path);
+                allowed.add(keyOf(call, path));
+                const { files, missing, obsolete } = written;
+                const text = [
+                    `${files} files are in ${path}.`,
+                    ...missing,
+                    ...(obsolete.length > 0 ? [`Their objects are gone: ${obsolete.join(", ")}. The files are still there.`] : []),
+                ].join("\n");
+                return { answer: { text, data: { ...written } } };
+            });
+        },
+    });
+
+    tools.add({
+        name: "read_blueprint",
+        title: "Read a blueprint",
+        description: `Lists the scripts of a blueprint, or reads one of them. The user allows each blueprint once.
+Gives the scripts' paths, or ${longestPart} characters of a script at most. ${dataNotice}`,
+        input: {
+            path: pathInput,
+            script: z.string().optional().describe("A script's path; nothing for the list"),
+            skip: z.number().int().min(0).default(0).describe("Scripts of the list, or characters of the script, that you have already"),
+        },
+        reads: true,
+        run({ path: given, script, skip }, call) {
+            const path = blueprintPath(given);
+            return read(path, call, async () => {
+                const { engine, scripts } = await blueprints.look(call, path);
+                if (script === undefined) {
+                    const shown = scripts.slice(skip, skip + scriptsAtOnce);
+                    const more = scripts.length - skip - shown.length;
+                    const note = more > 0 ? [`${more} more: ask again with skip ${skip + shown.length}.`] : [];
+                    return { text: [...shown, ...note].join("\n") || "None.", data: { engine, scripts: shown } };
+                }
+                if (!scripts.includes(script)) {
+                    throw new Error(`This blueprint has no script ${script}. Without "script" you get the list.`);
+                }
+                const text = await blueprints.script(call, path, script);
+                const part = text.slice(skip, skip + longestPart);
+                const rest = text.length - skip - part.length;
+                const note = rest > 0 ? `\n\n${rest} more characters: ask again with skip ${skip + part.length}.` : "";
+                return { text: part + note, data: { script, text: part } };
+            });
+        },
+    });
+}

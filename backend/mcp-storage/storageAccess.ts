@@ -1,0 +1,112 @@
+import { z } from "zod";
+import { createAreaClient, type Areas } from "../areaClient.ts";
+import type { StorageAccountStore } from "../azure-storage/accounts/accountStore.ts";
+import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../azure-storage/folders/requests.ts";
+import type { StorageHolder } from "../azure-storage/storageItems.ts";
+import type { AssistantGate, AssistantPlace } from "../mcp-server/assistantGate.ts";
+import type { ToolCall } from "../mcp-server/toolTable.ts";
+
+/** What all tools for storage stand on. */
+export interface StorageToolSurroundings {
+    accounts: Pick<StorageAccountStore, "state">;
+    gate: AssistantGate;
+    areas: Areas;
+}
+
+export const accountInput = { account: z.string().describe("The account's id, from list_storage_accounts") };
+
+export const holderInput = {
+    ...accountInput,
+    kind: z.enum(["container", "share"]).describe("Whether it is a container of blobs or a file share"),
+    name: z.string().min(1).describe("The container's or share's name"),
+};
+
+export const holderOf = ({ account, kind, name }: StorageHolder): StorageHolder => ({ account, kind, name });
+
+export async function accountPlace({ accounts }: Pick<StorageToolSurroundings, "accounts">, id: string): Promise<AssistantPlace> {
+    const account = (await accounts.state()).accounts.find((one) => one.id === id);
+    if (!account) {
+        throw new Error(`There is no storage account "${id}". list_storage_accounts gives the ids.`);
+    }
+    return { id, name: account.name, assistant: account.assistant };
+}
+
+/** Reads from an account. `text` says for the record what is read. */
+export const readStorage = async <Answer>(
+    surroundings: StorageToolSurroundings,
+    account: string,
+    call: ToolCall,
+    text: string,
+    work: () => Promise<Answer>,
+): Promise<Answer> =>
+    surroundings.gate.read(await accountPlace(surroundings, account), call, { text }, async () => ({ answer: await work() }));
+
+export interface StorageChange {
+    /** A whole question. */
+    title: string;
+    button: string;
+    destroys?: boolean;
+    /** What the user sees of it, all of it. */
+    shown: string;
+    /** For the record, without contents. */
+    text?: string;
+}
+
+/** Changes something once the user has allowed it. */
+export async function changeStorage<Answer>(
+    surroundings: StorageToolSurroundings,
+    account: string,
+    call: ToolCall,
+    change: StorageChange,
+    work: () => Promise<Answer>,
+): Promise<Answer> {
+    const place = await accountPlace(surroundings, account);
+    return surroundings.gate.change(
+        place,
+        call,
+        { text: change.shown, ...change, where: `Storage account ${place.name}. This is what happens:` },
+        async () => ({ answer: await work() }),
+    );
+}
+
+export const foldersOf = ({ areas }: StorageToolSurroundings) => createAreaClient<StorageFolderRequests>(areas, STORAGE_FOLDER_CHANNELS);
+
+export interface Page<Item> {
+    items: Item[];
+    hasMore: boolean;
+}
+
+/** Takes a page out of a list that comes in parts, and ends the list then. */
+export async function takePage<Item>(
+    { signal }: ToolCall,
+    skip: number,
+    count: number,
+    list: (call: { signal: AbortSignal; send: (part: Item[]) => void }) => Promise<unknown>,
+): Promise<Page<Item>> {
+    const enough = new AbortController();
+    const items: Item[] = [];
+    try {
+        await list({
+            signal: AbortSignal.any([signal, enough.signal]),
+            send(part) {
+                items.push(...part);
+                if (items.length > skip + count) {
+                    enough.abort();
+                }
+            },
+        });
+    } catch (error) {
+        if (!enough.signal.aborted || signal.aborted) {
+            throw error;
+        }
+    }
+    return { items: items.slice(skip, skip + count), hasMore: items.length > skip + count };
+}
+
+export const skipInput = { skip: z.number().int().min(0).default(0).describe("How many you have already") };
+
+export const moreText = ({ items, hasMore }: Page<unknown>, skip: number): string[] =>
+    hasMore ? [`There are more: ask again with skip ${skip + items.length}.`] : items.length === 0 ? ["None."] : [];
+
+/** "3 files" */
+export const counted = (count: number, noun: string): string => `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;
