@@ -53,10 +53,12 @@ function start(): { process: ChildProcess; ended: Promise<{ code: number | null;
 
 async function windowOf(): Promise<Page> {
     const portFile = join(userData, "window/DevToolsActivePort");
-    await expect.poll(() => existsSync(portFile)).toBe(true);
-    const [port] = readFileSync(portFile, "utf8").split("\n");
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const page = browser.contexts()[0]!.pages()[0]!;
+    const written = (): string => (existsSync(portFile) ? readFileSync(portFile, "utf8") : "");
+    await expect.poll(written).toMatch(/^\d+\n/);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${written().split("\n")[0]}`);
+    const context = browser.contexts()[0]!;
+    // The browser answers before it has its window.
+    const page = context.pages()[0] ?? (await context.waitForEvent("page"));
     await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
     return page;
 }

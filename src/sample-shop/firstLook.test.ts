@@ -5,7 +5,7 @@ const window = windowForEachTest(() => {});
 
 test("the first window answers a first query by one press of keys", async () => {
     const { page } = window;
-    expect(await page.locator(".tab-words").textContent()).toBe("First lookSLSample shop");
+    await expect.poll(() => page.locator(".tab-words").textContent()).toBe("First lookSLSample shop");
     await page.getByText("to run this query on the sample shop").waitFor();
     await page.keyboard.press("Control+Enter");
     await page.getByText("20 rows").waitFor();
