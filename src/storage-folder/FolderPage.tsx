@@ -56,7 +56,7 @@ function FolderStatus({ tab, state, list, chosen }: { tab: string; state: Folder
                 </span>
             )}
             {list.state === "full" && <span>Only {mostItems.toLocaleString("en")} are shown. Find others by a part of their names.</span>}
-            {list.state === "failed" && items.length > 0 && <span className="status-failure">{list.failure}</span>}
+            {list.state === "failed" && items.length > 0 && <span className="status-failure">This may not be all. {list.failure}</span>}
             <SignedInAs account={state.holder.account} />
         </div>
     );

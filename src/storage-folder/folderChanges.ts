@@ -7,8 +7,9 @@ import { tell, tellWork } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { historyRequests } from "../storage-file/fileContents.ts";
 import type { FolderPlace } from "./folderCommands.ts";
-import { changeItems, readFolder, storageFolders } from "./folderLists.ts";
+import { storageFolders } from "./folderLists.ts";
 import { itemsTitle } from "./itemWords.ts";
+import { changeOpenFolders, readOpenFolders } from "./openFolders.ts";
 
 /** Does a work for the user, who hears why it failed. One that the user has ended needs no message. */
 export async function tellFailure(work: () => Promise<void>): Promise<void> {
@@ -53,13 +54,17 @@ async function moveItem(holder: StorageHolder, from: string, to: string, files: 
         await moving.onPart((done) =>
             shown.update(`Moving ${nameOf(from)}: ${done.toLocaleString("en")} of ${counted(files, "file")}`, done / files),
         );
+    } catch (error) {
+        // A part of it may have moved.
+        readOpenFolders(holder);
+        throw error;
     } finally {
         shown.end();
     }
     return storageFolders.look(holder, to);
 }
 
-export const bringBackItems = ({ tab, state, holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
+export const bringBackItems = ({ holder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
         try {
             for (const { path } of items) {
@@ -67,14 +72,15 @@ export const bringBackItems = ({ tab, state, holder }: FolderPlace, items: reado
             }
             tell(`${itemsTitle(items)} ${items.length === 1 ? "is" : "are"} back.`);
         } finally {
-            void readFolder(tab, state);
+            readOpenFolders(holder);
         }
     });
 
 const slashOf = (path: string): string => (isFolder(path) ? "/" : "");
 
-export const makeFolder = ({ tab, holder, folder }: FolderPlace): Promise<void> =>
+export const makeFolder = (place: FolderPlace): Promise<void> =>
     tellFailure(async () => {
+        const { holder, folder } = place;
         const given = await askValues({
             title: "What is the new folder called?",
             fields: [{ name: "name", label: "Name" }],
@@ -85,12 +91,13 @@ export const makeFolder = ({ tab, holder, folder }: FolderPlace): Promise<void> 
         if (name) {
             await storageFolders.makeFolder(holder, `${folder}${name}/`);
             // A name with slashes makes folders within each other.
-            changeItems(tab, [], [{ kind: "folder", path: `${folder}${name.split("/", 1)[0]}/` }]);
+            changeOpenFolders(place, [], [{ kind: "folder", path: `${folder}${name.split("/", 1)[0]}/` }]);
         }
     });
 
-export const renameItem = ({ tab, holder }: FolderPlace, item: StorageItem): Promise<void> =>
+export const renameItem = (place: FolderPlace, item: StorageItem): Promise<void> =>
     tellFailure(async () => {
+        const { holder } = place;
         const { files, text } = await priceOf(holder, [item]);
         const before = nameOf(item.path);
         const given = await askValues({
@@ -105,12 +112,13 @@ export const renameItem = ({ tab, holder }: FolderPlace, item: StorageItem): Pro
             tell(`${name} has a slash, which parts folders. Move it to put it into another one.`, { failed: true });
         } else if (name && name !== before) {
             const renamed = await moveItem(holder, item.path, folderOf(item.path) + name + slashOf(item.path), files);
-            changeItems(tab, [item.path], renamed ? [renamed] : []);
+            changeOpenFolders(place, [item.path], renamed ? [renamed] : []);
         }
     });
 
-export const moveItems = ({ tab, holder, folder }: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
+export const moveItems = (place: FolderPlace, items: readonly StorageItem[]): Promise<void> =>
     tellFailure(async () => {
+        const { holder, folder } = place;
         const { files, text } = await priceOf(holder, items);
         const given = await askValues({
             title: `Where shall ${itemsTitle(items)} go?`,
@@ -126,6 +134,6 @@ export const moveItems = ({ tab, holder, folder }: FolderPlace, items: readonly 
         const to = target === "" ? "" : `${target}/`;
         for (const { path } of items.filter((item) => folderOf(item.path) !== to)) {
             await moveItem(holder, path, to + nameOf(path) + slashOf(path), files);
-            changeItems(tab, [path], []);
+            changeOpenFolders(place, [path], []);
         }
     });

@@ -12,7 +12,7 @@ import { openItem, showFolder } from "./openFolder.ts";
 import { copyItems, pasteInto } from "../transfers/copying.ts";
 import { deleteItems, downloadItems, uploadInto } from "../transfers/startTransfer.ts";
 
-/** Where a command does its work. After it has changed something, `readFolder(tab, state)` shows it. */
+/** Where a command does its work. After it has changed something, `readOpenFolders(holder)` shows it. */
 export interface FolderPlace {
     tab: string;
     state: FolderState;
@@ -88,7 +88,7 @@ export const folderCommands: Record<string, FolderCommand> = {
         isEverywhere: true,
         group: "transfer",
         applies: (_, { state }) => shownIn(state).search === undefined,
-        run: (_, { tab, state, holder, folder }) => void uploadInto(holder, folder, () => void readFolder(tab, state)),
+        run: (_, { holder, folder }) => void uploadInto(holder, folder),
     },
     downloadItems: {
         label: "Download…",
@@ -112,13 +112,13 @@ export const folderCommands: Record<string, FolderCommand> = {
         keys: ["Ctrl+V"],
         group: "transfer",
         applies: (_, { state }) => shownIn(state).search === undefined,
-        run: (_, { tab, state, holder, folder }) => void pasteInto(holder, folder, () => void readFolder(tab, state)),
+        run: (_, { holder, folder }) => void pasteInto(holder, folder),
     },
     deleteItems: {
         label: "Delete…",
         keys: ["Delete"],
         group: "change",
-        run: (items, { tab, state, holder }) => void deleteItems(holder, items, () => void readFolder(tab, state)),
+        run: (items, { holder }) => void deleteItems(holder, items),
     },
     bringBackItems: {
         label: "Bring back what is deleted",

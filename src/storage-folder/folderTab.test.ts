@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { emulatorAccess, emulatorClients } from "../../tools/storageEmulator.ts";
+import { passOn, startFront } from "../../tools/storageFront.ts";
 import { openWithAccount } from "../../tools/storageWindow.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
@@ -62,4 +63,48 @@ test("a container is walked through, searched, changed and deleted", async () =>
     await page.getByRole("button", { name: `Delete ${name} with 5 files` }).click();
     await page.getByText(`${name} is deleted.`).waitFor();
     expect(await container.exists()).toBe(false);
+}, 90_000);
+
+test("a change that ends when its tab shows another folder leaves that folder's list alone", async () => {
+    const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient("folder-moves");
+    await container.createIfNotExists();
+    for (const path of ["big/1.txt", "other/2.txt", "up.txt"]) {
+        await container.getBlockBlobClient(path).upload(path, path.length);
+    }
+    let release = (): void => {};
+    const released = new Promise<void>((resolve) => {
+        release = resolve;
+    });
+    const slow = await startFront(async (request, response) => {
+        request.pause();
+        if (request.method === "DELETE") {
+            await released;
+        }
+        passOn(emulator.blob, request, response, (answer) => {
+            response.writeHead(answer.statusCode!, answer.headers);
+            answer.pipe(response);
+        });
+    });
+    await openWithAccount(window, emulatorAccess({ ...emulator, blob: slow.port }));
+    const { page } = window;
+    await page.getByRole("treeitem", { name: "shopfiles" }).dblclick();
+    await page.getByRole("treeitem", { name: "folder-moves" }).dblclick();
+    await row("up.txt").click();
+    await page.keyboard.press("Delete");
+    await page.getByRole("button", { name: "Delete 1 file" }).click();
+    await row("big").click();
+    await page.keyboard.press("F2");
+    await page.getByLabel("New name").fill("bigger");
+    await page.keyboard.press("Enter");
+    await row("other").dblclick();
+    await row("2.txt").waitFor();
+    release();
+    await page.getByText("Done, 1 file").waitFor();
+    await page.getByText("Moving big").waitFor({ state: "detached" });
+    expect(await namesNow()).toEqual(["2.txt"]);
+    await page.keyboard.press("Alt+ArrowLeft");
+    await row("bigger").waitFor();
+    expect(await namesNow()).toEqual(["bigger", "other"]);
+    await slow.end();
+    await container.delete();
 }, 90_000);

@@ -3,9 +3,7 @@ import type { ChangeRun } from "../../backend/azure-storage/properties/requests.
 import { ask } from "../pieces/questions.tsx";
 import { tell, tellWork, type ShownWork } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { folderListOf, readFolder } from "../storage-folder/folderLists.ts";
-import { restoreFolderState } from "../storage-folder/folderState.ts";
-import { useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { openFoldersOf, readOpenFolders } from "../storage-folder/openFolders.ts";
 import { refreshProperties } from "./chosenProperties.ts";
 import { FailureList } from "./FailureList.tsx";
 import { propertyRequests } from "./propertyRequests.ts";
@@ -15,15 +13,9 @@ const told = new Set<string>();
 
 /** Shows it in all folders of the container that are open. */
 function refreshFolders({ items: { account, container } }: ChangeRun): void {
-    for (const { id, kind, state } of useWorkspaceStore.getState().tabs) {
-        if (kind === "folder" && folderListOf(id)) {
-            const folder = restoreFolderState(state);
-            if (folder.holder.account === account && folder.holder.kind === "container" && folder.holder.name === container) {
-                void readFolder(id, folder);
-                refreshProperties(id);
-            }
-        }
-    }
+    const holder = { account, kind: "container", name: container } as const;
+    readOpenFolders(holder);
+    openFoldersOf(holder).forEach(({ tab }) => refreshProperties(tab));
 }
 
 const doneIn = ({ changed, same, failed }: ChangeRun): number => changed + same + failed;

@@ -9,6 +9,7 @@ import { tell, tellWork } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { readContents } from "../storage/accountContents.ts";
 import { tellFailure } from "../storage-folder/folderChanges.ts";
+import { readOpenFolders } from "../storage-folder/openFolders.ts";
 import { startTransfer } from "./startTransfer.ts";
 
 const copyRequests = backend.client<CopyRequests>(COPY_CHANNELS);
@@ -53,7 +54,7 @@ function notesOn({ files, bytes, there, firstThere, archived, unfit, firstUnfit,
 }
 
 /** Copies into a folder what was copied last. It is looked through first, and asks where something would be lost or fail. */
-export const pasteInto = (to: StorageHolder, folder: string, ended: () => void = () => {}): Promise<void> =>
+export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
     tellFailure(async () => {
         const plan = await planned(to, folder);
         if (!plan) {
@@ -90,7 +91,7 @@ export const pasteInto = (to: StorageHolder, folder: string, ended: () => void =
             });
         }
         if (ifThere) {
-            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, place, ended);
+            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, place, () => readOpenFolders(to));
         }
     });
 

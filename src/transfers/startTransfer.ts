@@ -6,6 +6,7 @@ import { sizeText } from "../files/fileFacts.ts";
 import { ask } from "../pieces/questions.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { countItems } from "../storage-folder/folderChanges.ts";
+import { readOpenFolders } from "../storage-folder/openFolders.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 
 /** Starts a transfer and calls back when it has come to its end. */
@@ -19,7 +20,7 @@ export async function startTransfer(order: TransferOrder, title: string, target:
 const titleOf = (items: readonly Pick<StorageItem, "path">[]): string =>
     items.length === 1 ? nameOf(items[0]!.path) : counted(items.length, "item");
 
-export async function uploadInto(to: StorageHolder, folder: string, ended: () => void): Promise<void> {
+export async function uploadInto(to: StorageHolder, folder: string): Promise<void> {
     const chosen = await chooseFile({
         title: `Upload into ${folder === "" ? to.name : nameOf(folder)}`,
         verb: "Upload",
@@ -30,7 +31,7 @@ export async function uploadInto(to: StorageHolder, folder: string, ended: () =>
             { kind: "upload", from: [chosen.path], to, folder, options: { ifThere: "ask", blobType: "block", metadata: {} } },
             nameOfPath(chosen.path),
             `${to.name}/${folder}`,
-            ended,
+            () => readOpenFolders(to),
         );
     }
 }
@@ -53,7 +54,7 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
     }
 }
 
-export async function deleteItems(from: StorageHolder, items: readonly StorageItem[], ended: () => void): Promise<void> {
+export async function deleteItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {
     await inTransfers(async () => {
         const { files, bytes, leased } = await countItems(from, items);
         const names = items.slice(0, 10).map(({ path }) => nameOf(path));
@@ -72,7 +73,7 @@ export async function deleteItems(from: StorageHolder, items: readonly StorageIt
         });
         if (choice) {
             const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));
-            await startTransfer({ kind: "delete", from, items: wanted }, titleOf(items), from.name, ended);
+            await startTransfer({ kind: "delete", from, items: wanted }, titleOf(items), from.name, () => readOpenFolders(from));
         }
     });
 }

@@ -2,12 +2,13 @@ import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import { folderOf, isFolder, nameOf } from "../storageItems.ts";
+import { isFolder, nameOf } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import { withUploadOptions } from "../upload-options/uploadOptionsBackend.ts";
+import { createLocalPlaces, outermost, sharedFolder } from "./localPlaces.ts";
 import { openLocalFile, type SendFacts, type SendFile } from "./sendFile.ts";
 import type { Slots } from "./slots.ts";
-import { downloadSdkItem, removePart, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
+import { downloadSdkItem, removePart, unfinished, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
 import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
 import type { DownloadOrder, UploadOrder } from "./transferManagerTypes.ts";
 
@@ -26,7 +27,8 @@ const filesAtOnce = 16;
 const refusedLetters = /[<>:"\\|?*\p{Cc}]/gu;
 const refusedNames = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?$/i;
 const isWindows = platform === "win32";
-const longestName = 255;
+/** In bytes, with room for what is added while a file isn't whole. */
+const longestName = 255 - unfinished.length;
 
 /** Gives a path of the service one that this system can hold: one name for each of its parts, none of which leads elsewhere. */
 export function applyLocalRename(path: string): string {
@@ -118,8 +120,8 @@ export function createSdkBackend(
             atOnce: filesAtOnce,
             async *plan({ from, items, to }, signal) {
                 const provider = await providerOf(from);
-                for (const item of items) {
-                    const place = (path: string): string => join(to, applyLocalRename(path.slice(folderOf(item.path).length)));
+                const place = createLocalPlaces(to, sharedFolder(items.map(({ path }) => path)), applyLocalRename);
+                for (const item of outermost(items)) {
                     if (!isFolder(item.path)) {
                         const file = await provider.look(from.name, item.path, signal);
                         if (!file) {

@@ -27,8 +27,9 @@ const partsAtOnce = 4;
 /** Parts that are noted together, since bringing them to the disk takes a while. */
 const notedTogether = 8;
 
-/** Its name says that it isn't whole. */
-const partOf = (path: string): string => `${path}.unfinished`;
+/** Ends the names of files that aren't whole. */
+export const unfinished = ".unfinished";
+const partOf = (path: string): string => path + unfinished;
 export const removePart = (path: string): Promise<void> => rm(partOf(path), { force: true });
 
 const isThere = async (path: string): Promise<boolean> =>

@@ -162,6 +162,7 @@ test.each(["upload", "download"] as const)(
         watching.catch(() => {});
         await expect.poll(() => seen[0]?.state, { timeout: 30_000 }).toBe("done");
         watching.cancel();
+        await watching.catch(() => {});
         const arrived =
             kind === "upload"
                 ? await container.getBlobClient(`${path}/large.bin`).downloadToBuffer()
@@ -192,6 +193,24 @@ test("a hundred thousand items need no memory of their own", () => {
     again.append([{ path: "last", size: 1 }]);
     expect(again.read(100_000)).toEqual({ path: "last", size: 1 });
     again.close();
+});
+
+test("files whose names would be one on this computer each get a place", async () => {
+    const names = ["twice/1/report.txt", "twice/2/report.txt", "twice/3", "twice/3/inside", "twice/4//x", "twice/4/_/x"];
+    const long = `twice/${"l".repeat(250)}.txt`;
+    for (const name of [...names, long]) {
+        await container.getBlockBlobClient(name).upload(name, name.length);
+    }
+    const manager = await open();
+    // As a search finds them: some lie in a folder that is chosen, too.
+    const found = ["twice/1/report.txt", "twice/2/", "twice/2/report.txt", "twice/3/", "twice/3", "twice/4/", long];
+    const items = found.map((path) => ({ kind: path.endsWith("/") ? ("folder" as const) : ("file" as const), path }));
+    const id = manager.start({ kind: "download", from: holder, items, to: join(own, "back"), ifThere: "ask" }, "found", "back");
+    expect(await until(manager, id, "done", "failed", "asks")).toMatchObject({ state: "done", files: { done: 7 } });
+    const read = (path: string): string => readFileSync(join(own, "back", path), "utf8");
+    expect(["1/report.txt", "2/report.txt", "3 (2)", "3/inside", "4/_/x", "4/_ (2)/x"].map(read)).toEqual(names);
+    expect(readdirSync(join(own, "back"))).toHaveLength(6);
+    await manager.end();
 });
 
 test("no name at the service leads out of the folder", () => {
