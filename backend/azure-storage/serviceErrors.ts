@@ -84,13 +84,20 @@ const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
     404: ["missing", "It is no longer there. Read the list anew."],
     409: ["conflict", "Something stands in the way."],
     412: known.ConditionNotMet!,
+    413: ["unsupported", "This is more than the service takes at once."],
     501: ["unsupported", "This service can't do that."],
+    502: known.ServerBusy!,
+    503: known.ServerBusy!,
+    504: known.ServerBusy!,
 };
+
+/** For all other statuses from 400 on. */
+const refused = ["unknown", "The service didn't do this. Try again in a minute."] as const;
 
 const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|UND_ERR)/;
 
 /** The first sentence of what the service said itself. Ids and times follow in lines of their own. */
-const ownWords = (message = ""): string => message.split("\n", 1)[0]!.trim();
+const ownWords = (message = ""): string => message.split(/\n|RequestId:/, 1)[0]!.trim();
 
 /** Makes a refusal of whatever went wrong, once, where an answer leaves for the window. */
 export function serviceError(error: unknown): unknown {
@@ -106,7 +113,10 @@ export function serviceError(error: unknown): unknown {
     if (atSignIn) {
         return new StorageRefusal(atSignIn);
     }
-    const text = (code !== undefined && known[code]) || (statusCode !== undefined && byStatus[statusCode]) || undefined;
+    const text =
+        (code !== undefined && known[code])
+        || (statusCode !== undefined && statusCode >= 400 && (byStatus[statusCode] ?? refused))
+        || undefined;
     if (text) {
         const isOwn = code !== undefined && code in known;
         const said = isOwn ? "" : ownWords(details?.odataError?.message?.value ?? message);

@@ -14,39 +14,51 @@ async function change(work: () => Promise<void>): Promise<void> {
     }
 }
 
-export async function addMessage(place: QueuePlace): Promise<void> {
+/** In bytes, as the message lies in the queue. */
+const largestMessage = 64 * 1024;
+
+/** Why these values make no message. */
+function whatIsWrong(text: string, ...times: number[]): string | undefined {
+    const size = new TextEncoder().encode(text).length;
+    return size > largestMessage
+        ? `The message takes ${size.toLocaleString("en")} bytes in the queue, which holds ${largestMessage.toLocaleString("en")} at most. Make it shorter.`
+        : times.every((time) => time >= 0)
+          ? undefined
+          : "Give the times as numbers, or leave them empty.";
+}
+
+/** What couldn't be added is asked again with all that was typed, and `why`. */
+export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, string>, why?: string): Promise<void> {
     const isEncoded = messageFormOf(place) === "base64";
     const given = await askValues({
         title: `What is the new message in ${place.queue}?`,
-        text: isEncoded ? "It is put into the queue as base64." : "It is put into the queue as it stands here.",
+        text: why ?? (isEncoded ? "It is put into the queue as base64." : "It is put into the queue as it stands here."),
         fields: [
             { name: "text", label: "Message", isLong: true },
             { name: "hidden", label: "Seen after", placeholder: "at once; or so many seconds" },
             { name: "lives", label: "Stays for", placeholder: "until it is taken; or so many hours" },
-        ],
+        ].map((field) => ({ ...field, value: typed?.get(field.name) })),
         stay: "Add none",
         next: "Add the message",
     });
     if (!given) {
         return;
     }
-    const [hidden, lives] = ["hidden", "lives"].map((name) => Number(given.get(name)!.trim().replace(",", ".")));
-    if (!(hidden! >= 0) || !(lives! >= 0)) {
-        tell("Nothing was added: give the times as numbers, or leave them empty.", { failed: true });
+    const [hidden = 0, lives = 0] = ["hidden", "lives"].map((name) => Number(given.get(name)!.trim().replace(",", ".")));
+    const text = isEncoded ? encoded(given.get("text")!) : given.get("text")!;
+    const wrong = whatIsWrong(text, hidden, lives);
+    if (wrong !== undefined) {
+        await addMessage(place, given, wrong);
         return;
     }
-    const text = given.get("text")!;
-    await change(async () => {
-        await queueRequests.add(
-            place.account,
-            place.queue,
-            isEncoded ? encoded(text) : text,
-            Math.round(hidden!),
-            lives! > 0 ? Math.round(lives! * 3600) : undefined,
-        );
-        tell(hidden! > 0 ? `Added to ${place.queue}. It is seen in ${hidden} s.` : `Added to ${place.queue}.`);
-        await readQueue(place);
-    });
+    try {
+        await queueRequests.add(place.account, place.queue, text, Math.round(hidden), lives > 0 ? Math.round(lives * 3600) : undefined);
+    } catch (error) {
+        await addMessage(place, given, (error as Error).message);
+        return;
+    }
+    tell(hidden > 0 ? `Added to ${place.queue}. It is seen in ${hidden} s.` : `Added to ${place.queue}.`);
+    await readQueue(place);
 }
 
 /** The one that is shown is taken, and no other. */
