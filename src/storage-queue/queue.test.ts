@@ -40,7 +40,7 @@ test("messages are read, added, taken and cleared, as text and as base64", async
 
     await page.getByText("Text", { exact: true }).click();
     await page.getByRole("button", { name: "Add…" }).click();
-    const typed = page.getByLabel("Message", { exact: true });
+    const typed = page.getByRole("textbox", { name: "Message" });
     await typed.fill("two\nlines & more");
     await page.getByLabel("Seen after").fill("soon");
     await page.getByRole("button", { name: "Add the message" }).click();
