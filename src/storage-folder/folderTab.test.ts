@@ -71,7 +71,7 @@ test("a change that ends when its tab shows another folder leaves that folder's 
     for (const path of ["big/1.txt", "other/2.txt", "up.txt"]) {
         await container.getBlockBlobClient(path).upload(path, path.length);
     }
-    let release = (): void => {};
+    let release: (() => void) | undefined;
     const released = new Promise<void>((resolve) => {
         release = resolve;
     });
@@ -98,7 +98,7 @@ test("a change that ends when its tab shows another folder leaves that folder's 
     await page.keyboard.press("Enter");
     await row("other").dblclick();
     await row("2.txt").waitFor();
-    release();
+    release!();
     await page.getByText("Done, 1 file").waitFor();
     await page.getByText("Moving big").waitFor({ state: "detached" });
     expect(await namesNow()).toEqual(["2.txt"]);
