@@ -61,9 +61,11 @@ export function stepsBelow(read: ItemAccess, wanted: ItemAccess, below: Below): 
         return [{ mode: "set", entries: wanted.entries }];
     }
     const gone = read.entries.filter((entry) => !wanted.entries.some((other) => isSame(other, entry)));
-    const others = wanted.entries.filter(
-        (entry) => !read.entries.some((before) => isSame(before, entry) && before.rights === entry.rights),
-    );
+    const others = wanted.entries.filter((entry) => {
+        const before = read.entries.find((other) => isSame(other, entry));
+        // A new mask that takes nothing away here could give back what others take away.
+        return before ? before.rights !== entry.rights : entry.subject !== "mask" || entry.rights !== "rwx";
+    });
     const steps: AclStep[] = [
         { mode: "remove", entries: gone },
         { mode: "update", entries: others },

@@ -9,7 +9,6 @@ export interface ShareFacts {
     tier?: string;
     /** In milliseconds since 1970. */
     changed: number;
-    isLeased: boolean;
     metadata: Record<string, string>;
 }
 

@@ -149,7 +149,6 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
                 used: shareUsageBytes ?? 0,
                 tier: properties.accessTier,
                 changed: properties.lastModified!.getTime(),
-                isLeased: properties.leaseState === "leased" || properties.leaseState === "breaking",
                 metadata: properties.metadata ?? {},
             };
         },

@@ -2,7 +2,7 @@ import type { AclFailure, AclStep, DataLakePort } from "../dataLakePort.ts";
 import type { AclOutcome, AclProgress } from "../requests.ts";
 
 /** More aren't kept: whoever has as many begins the whole folder anew. */
-export const mostFailures = 1000;
+const mostFailures = 1000;
 
 /** Goes through some items and all below them once for each step. Tells how far it is in the present one. */
 export async function runAclSteps(
