@@ -174,7 +174,8 @@ async function main(): Promise<void> {
 
     const tools = createToolTable();
     const approvals = createApprovals();
-    const record = createAuditFileStore(join(userData, "assistant"));
+    const assistantHome = join(userData, "assistant");
+    const record = createAuditFileStore(assistantHome);
     const gate = createAssistantGate(approvals, record);
     const assistantQueries = createAssistantQueries({
         processes,
@@ -197,7 +198,15 @@ async function main(): Promise<void> {
     registerS2StorageTools(tools, storageTools);
     registerS5StorageTools(tools, storageTools);
     registerHnsAclTools(tools, storageTools);
-    const mcpServer = registerMcpServerIpcHandlers(ipc, { userData, secrets, tools, approvals, record });
+    const mcpServer = registerMcpServerIpcHandlers(ipc, {
+        userData,
+        home: assistantHome,
+        bridge: join(folder, "bridge/bridge.js"),
+        secrets,
+        tools,
+        approvals,
+        record,
+    });
     registerTerminalIpcHandlers(ipc, { processes, mcpServer, connections });
     registerAiChatIpcHandlers(ipc, { userData, agent: createClaudeCodeAdapter(), connections, mcpServer, tools });
 

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { copyFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Ipc } from "../desktop/ipc.ts";
 import { createTextFiles } from "../desktop/safeFiles.ts";
@@ -6,6 +7,8 @@ import { createTurns } from "../desktop/turns.ts";
 import type { SecretStore } from "./connections/secretStore.ts";
 import type { AuditFileStore } from "./mcp-audit/auditFileStore.ts";
 import type { McpPairing } from "./mcp-pairing/pairingTypes.ts";
+import { findCalls } from "./mcp-audit/findCalls.ts";
+import { bridgeNote, type BridgeNote } from "./mcp-bridge/bridgeNote.ts";
 import type { Approvals } from "./mcp-server/approvals.ts";
 import type { McpEndpoint } from "./mcp-server/mcpEndpoint.ts";
 import { MCP_SERVER_CHANNELS, type McpServerRequests, type McpServerState } from "./mcp-server/requests.ts";
@@ -14,6 +17,10 @@ import { watchState } from "./watchState.ts";
 
 interface Surroundings {
     userData: string;
+    /** Where the assistant's own files lie. */
+    home: string;
+    /** The program of the stdio bridge, as it was built. */
+    bridge: string;
     secrets: SecretStore;
     tools: ToolTable;
     approvals: Approvals;
@@ -29,14 +36,21 @@ export interface McpServerControl {
 interface Settings {
     isOn: boolean;
     port: number;
+    keepsValues: boolean;
 }
 
-const usual: Settings = { isOn: false, port: 4719 };
+const usual: Settings = { isOn: false, port: 4719, keepsValues: false };
 const tokenName = "assistant token";
 
 /** The server of the Model Context Protocol: off until the user switches it on. */
-export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tools, approvals, record }: Surroundings): McpServerControl {
+export function registerMcpServerIpcHandlers(
+    ipc: Ipc,
+    { userData, home, bridge, secrets, tools, approvals, record }: Surroundings,
+): McpServerControl {
     const path = join(userData, "assistant.json");
+    // Builds come and go. What agents have in their settings stays where it is.
+    const keptBridge = join(home, "bridge.mjs");
+    const note = join(home, bridgeNote);
     const files = createTextFiles();
     const turns = createTurns();
     const listeners = new Set<() => void>();
@@ -48,6 +62,9 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
         const json = await files.read(path);
         return json === undefined ? usual : { ...usual, ...(JSON.parse(json) as Partial<Settings>) };
     }
+
+    const change = async (changes: Partial<Settings>): Promise<void> =>
+        files.write(path, JSON.stringify({ ...(await settings()), ...changes }, undefined, 4));
 
     async function token(): Promise<string> {
         const known = await secrets.read(tokenName);
@@ -68,16 +85,28 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
         endpoint = await openMcpEndpoint(port, (caller) => buildMcpServer(tools, caller));
         // Each says its own name.
         endpoint.admit({ client: "", session: "outside" }, await token());
+        // The bridge's token lies in a file, so it is another one and ends with the server.
+        const { address } = endpoint;
+        await copyFile(bridge, keptBridge);
+        await files.write(
+            note,
+            JSON.stringify({ address, token: endpoint.admit({ client: "", session: "bridge" }).token } satisfies BridgeNote),
+        );
+    }
+
+    async function close(): Promise<void> {
+        await Promise.all([endpoint?.close(), rm(note, { force: true })]);
+        endpoint = undefined;
     }
 
     /** One after the other, so that two switches in a row don't fight for the port. */
     const apply = (): Promise<void> =>
         turns.take("", async () => {
-            await endpoint?.close();
-            endpoint = undefined;
             failure = undefined;
             try {
-                const { isOn, port } = await settings();
+                await close();
+                const { isOn, port, keepsValues } = await settings();
+                record.keepValues(keepsValues);
                 if (isOn) {
                     await open(port);
                 }
@@ -88,9 +117,13 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
             tell();
         });
 
-    async function state(): Promise<McpServerState> {
-        return { ...(await settings()), address: endpoint?.address, failure, approvals: await approvals.waiting() };
-    }
+    const state = async (): Promise<McpServerState> => ({
+        ...(await settings()),
+        address: endpoint?.address,
+        failure,
+        bridge: [process.execPath, keptBridge],
+        approvals: await approvals.waiting(),
+    });
 
     ipc.handle<McpServerRequests>(MCP_SERVER_CHANNELS, {
         watch: watchState(state, (listener) => {
@@ -102,7 +135,7 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
             };
         }),
         async set(isOn, port) {
-            await files.write(path, JSON.stringify({ isOn, port }, undefined, 4));
+            await change({ isOn, port });
             await apply();
         },
         answer: approvals.answer,
@@ -111,7 +144,12 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
             await secrets.write(tokenName, undefined);
             await apply();
         },
-        activities: record.read,
+        async keepValues(isKept) {
+            await change({ keepsValues: isKept });
+            record.keepValues(isKept);
+            tell();
+        },
+        record: { lasting: (call, search) => watchState(() => findCalls(record, search), record.onChange).lasting(call) },
     });
     void apply();
 
@@ -121,7 +159,7 @@ export function registerMcpServerIpcHandlers(ipc: Ipc, { userData, secrets, tool
             return admitted && { address: endpoint!.address, ...admitted };
         },
         async end() {
-            await endpoint?.close();
+            await close();
             record.close();
         },
     };

@@ -63,6 +63,20 @@ try {
                 target: "node20",
             },
         }),
+        // Agents start it from a folder of the user's, so it is one file that needs no other.
+        build({
+            logLevel: "warn",
+            root,
+            configFile: false,
+            ssr: { noExternal: true },
+            build: {
+                ssr: true,
+                rolldownOptions: { input: { bridge: "backend/mcp-bridge/bridge.ts" }, output: { codeSplitting: false } },
+                outDir: join(fresh, "bridge"),
+                emptyOutDir: false,
+                target: "node20",
+            },
+        }),
     ]);
     for (const name of nativePackages) {
         cpSync(join(root, "node_modules", name), join(fresh, "backend/node_modules", name), { recursive: true, filter: isNeeded });

@@ -5,6 +5,7 @@ import type { ConnectionsState, SecretQuestion } from "./requests.ts";
 import {
     tunnelServerName,
     tunnelServers,
+    type AssistantAccess,
     type ConnectionSecrets,
     type SavedConnection,
     type SshTunnel,
@@ -27,6 +28,8 @@ export interface ConnectionStore {
     save(connection: SavedConnection, given: ConnectionSecrets): Promise<void>;
     /** All of them or, when the file can't be written, none. */
     saveAll(given: readonly GivenConnection[]): Promise<void>;
+    /** Leaves all else, its secrets too, as it is. */
+    setAssistant(id: string, access: AssistantAccess | null): Promise<void>;
     remove(id: string): Promise<void>;
     answer(id: string, secrets: ConnectionSecrets | null): Promise<void>;
     /** What a session needs to reach the connection's server. It waits while the user is asked for a password. */
@@ -195,6 +198,12 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         },
         save: (connection, given) => saveAll([{ connection, secrets: given }]),
         saveAll,
+        async setAssistant(id, access) {
+            await file.change((entries) =>
+                entries.map((entry) => (hasId(entry, id) ? { ...(entry as SavedConnection), assistant: access ?? undefined } : entry)),
+            );
+            tell();
+        },
         async remove(id) {
             const connection = await find(id);
             await file.change((entries) => entries.filter((entry) => !hasId(entry, id)));

@@ -7,6 +7,7 @@ export function registerConnectionsIpcHandlers(ipc: Ipc, store: ConnectionStore)
     ipc.handle<ConnectionRequests>(CONNECTION_CHANNELS, {
         watch: watchState(store.state, store.onChange),
         save: store.save,
+        setAssistant: store.setAssistant,
         remove: store.remove,
         answer: store.answer,
     });

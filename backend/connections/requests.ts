@@ -1,5 +1,5 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
-import type { ConnectionSecrets, SavedConnection } from "./savedConnection.ts";
+import type { AssistantAccess, ConnectionSecrets, SavedConnection } from "./savedConnection.ts";
 
 /** Asked when a connection is needed whose secrets the keyring doesn't have. */
 export interface SecretQuestion {
@@ -24,6 +24,8 @@ export interface ConnectionRequests {
     watch: () => Lasting<ConnectionsState>;
     /** Adds the connection, or changes the one with its id. Secrets that aren't given stay; an empty one is forgotten. */
     save: (connection: SavedConnection, secrets: ConnectionSecrets) => void;
+    /** What the assistant may do there; null for nothing. */
+    setAssistant: (id: string, access: AssistantAccess | null) => void;
     remove: (id: string) => void;
     /** Null when the user won't say: then what needed the connection fails. */
     answer: (connection: string, secrets: ConnectionSecrets | null) => void;
@@ -32,6 +34,7 @@ export interface ConnectionRequests {
 export const CONNECTION_CHANNELS = {
     watch: "connections:watch",
     save: "connections:save",
+    setAssistant: "connections:set-assistant",
     remove: "connections:remove",
     answer: "connections:answer",
 } as const satisfies Channels<ConnectionRequests>;

@@ -1,46 +1,70 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, renameSync, rmSync, writeSync } from "node:fs";
+import { closeSync, existsSync, fstatSync, mkdirSync, openSync, read, readSync, renameSync, rmSync, writeSync } from "node:fs";
 import { join } from "node:path";
-import type { EngineId } from "../../language/engines.ts";
-import { wordsIn } from "../../language/reader/index.ts";
-import type { Activity } from "./activity.ts";
+import { promisify } from "node:util";
+import type { Activity, RecordedCall } from "./activity.ts";
+import { withoutValues } from "./withoutValues.ts";
 
 export const AI_ACTIVITY_FILE = "ai-activity.jsonl";
 
-/** Bytes of a file, how many files are kept, and characters of a statement. */
-export const DEFAULT_LIMITS = { fileBytes: 5 * 1024 * 1024, files: 5, textLength: 4000 };
+/** Bytes of a file, how many files are kept, and characters of a text: without its values, and whole. */
+export const DEFAULT_LIMITS = { fileBytes: 5 * 1024 * 1024, files: 5, textLength: 4000, wholeTextLength: 100_000 };
 
 export interface AuditFileStore {
     /** It is on the disk when this returns. */
     add(activity: Activity): void;
-    /** From the oldest to the newest. */
-    read(): Activity[];
+    /** Reads no further than is asked for. */
+    newestFirst(): AsyncGenerator<RecordedCall, void, void>;
+    /** Calls back after each new line, until the returned function is called. */
+    onChange(listener: () => void): () => void;
+    /** Whether statements keep their values from now on. */
+    keepValues(isKept: boolean): void;
     close(): void;
 }
 
-const secretObject =
-    /^\s*(?:create|alter|set)\s+(?:or\s+replace\s+)?(?:user|login|role|credential|password|server|database\s+scoped\s+credential)\b/i;
+const lineEnd = 10;
+/** Read at once (bytes): a few milliseconds of work. */
+const blockSize = 256 * 1024;
+const readBlock = promisify(read);
 
-/** A statement without its values: any of them may be a secret or somebody's data. */
-export function withoutValues(text: string, engine: EngineId): string {
-    if (secretObject.test(text)) {
-        // "alter user anna identified by S3cr3t" has one without quotes.
-        return `${text.trim().split(/\s+/).slice(0, 3).join(" ")} …`;
-    }
-    let shown = "";
-    let from = 0;
-    for (const { kind, start, end } of wordsIn(text, engine)) {
-        if (kind === "string") {
-            shown += `${text.slice(from, start)}'…'`;
-            from = end;
+async function* linesFromEnd(file: number): AsyncGenerator<string, void, void> {
+    let end = fstatSync(file).size;
+    /** The end of a line whose beginning lies before it. */
+    let rest: Buffer = Buffer.alloc(0);
+    while (end > 0) {
+        const start = Math.max(0, end - blockSize);
+        const { bytesRead, buffer } = await readBlock(file, Buffer.alloc(end - start), 0, end - start, start);
+        const block = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
+        const firstEnd = start === 0 ? -1 : block.indexOf(lineEnd);
+        if (start > 0 && firstEnd < 0) {
+            rest = block;
+        } else {
+            rest = block.subarray(0, Math.max(0, firstEnd));
+            yield* block
+                .subarray(firstEnd + 1)
+                .toString("utf8")
+                .split("\n")
+                .toReversed();
         }
+        end = start;
     }
-    return shown + text.slice(from);
+}
+
+function parse(line: string): Activity | undefined {
+    try {
+        return line === "" ? undefined : (JSON.parse(line) as Activity);
+    } catch {
+        // Torn by a crash.
+        return undefined;
+    }
 }
 
 /** A file that is only ever written at its end. A full one is put aside, and the oldest goes. */
 export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): AuditFileStore {
     const pathOf = (age: number): string => join(folder, age === 0 ? AI_ACTIVITY_FILE : `${AI_ACTIVITY_FILE}.${age}`);
-    const lineEnd = 10;
+    const listeners = new Set<() => void>();
+    /** The changes that run right now. */
+    const running = new Set<string>();
+    let keepsValues = false;
     let file: number;
     let size: number;
 
@@ -66,31 +90,63 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
         open();
     }
 
-    const shorten = (text: string): string =>
-        text.length > limits.textLength ? `${text.slice(0, limits.textLength)}… (${text.length} characters)` : text;
+    function keptText({ text, engine }: Activity): string | undefined {
+        if (text === undefined) {
+            return undefined;
+        }
+        const longest = keepsValues ? limits.wholeTextLength : limits.textLength;
+        const kept = text.slice(0, longest);
+        const shown = engine ? withoutValues(kept, engine, keepsValues ? "passwords" : "values") : kept;
+        return text.length > longest ? `${shown}… (${text.length} characters)` : shown;
+    }
 
     open();
     return {
         add(activity) {
-            const line = Buffer.from(`${JSON.stringify({ ...activity, text: activity.text && shorten(activity.text) })}\n`);
+            const line = Buffer.from(`${JSON.stringify({ ...activity, text: keptText(activity) })}\n`);
             if (size > 0 && size + line.length > limits.fileBytes) {
                 putAside();
             }
             size += writeSync(file, line);
+            if (activity.outcome === "begun") {
+                running.add(activity.id);
+            } else {
+                running.delete(activity.id);
+            }
+            listeners.forEach((listener) => listener());
         },
-        read() {
-            const files = Array.from({ length: limits.files }, (_, at) => pathOf(limits.files - 1 - at)).filter((path) => existsSync(path));
-            return files.flatMap((path) =>
-                readFileSync(path, "utf8")
-                    .split("\n")
-                    .flatMap((line) => {
-                        try {
-                            return line === "" ? [] : [JSON.parse(line) as Activity];
-                        } catch {
-                            return [];
+        async *newestFirst() {
+            // All at once: files that are put aside meanwhile stay the ones that they are.
+            const files = Array.from({ length: limits.files }, (_, age) => pathOf(age))
+                .filter((path) => existsSync(path))
+                .map((path) => openSync(path, "r"));
+            const ended = new Set<string>();
+            try {
+                for (const one of files) {
+                    for await (const line of linesFromEnd(one)) {
+                        const activity = parse(line);
+                        if (activity?.outcome === "begun") {
+                            if (!ended.delete(activity.id)) {
+                                yield running.has(activity.id) ? { ...activity, isRunning: true } : activity;
+                            }
+                        } else if (activity) {
+                            if (activity.allowed === "by the user") {
+                                ended.add(activity.id);
+                            }
+                            yield activity;
                         }
-                    }),
-            );
+                    }
+                }
+            } finally {
+                files.forEach((one) => closeSync(one));
+            }
+        },
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+        keepValues(isKept) {
+            keepsValues = isKept;
         },
         close: () => closeSync(file),
     };

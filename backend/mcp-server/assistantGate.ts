@@ -25,11 +25,14 @@ export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): Assistant
 });
 
 interface Reading {
-    /** What runs, without values. */
+    /** What runs. Of SQL the record leaves out the values; any other text may have none. */
     text?: string;
+    database?: string;
 }
 
-interface Change extends Reading, Pick<Approval, "title" | "where" | "button" | "destroys" | "database"> {
+interface Change extends Reading, Pick<Approval, "title" | "where" | "button" | "destroys"> {
+    /** It is a mere query, but the server can't vouch for that. */
+    isQuery?: boolean;
     /** The very text that will run, for the user. */
     shown: string;
 }
@@ -52,6 +55,8 @@ export interface AssistantGate {
     ): Promise<Answer>;
 }
 
+type Recorded = Pick<Activity, "text" | "database" | "allowed" | "asked" | "isQuery" | "error">;
+
 /** A refusal whose text tells the model what it can do instead. */
 class Refusal extends Error {}
 
@@ -62,13 +67,12 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
     async function run<Answer>(
         { id, name, engine }: AssistantPlace,
         { client, session, tool, signal }: ToolCall,
-        text: string | undefined,
-        allowed: Activity["allowed"],
+        what: Recorded,
         work: () => Promise<{ answer: Answer; rows?: number }>,
     ): Promise<Answer> {
-        const entry = { id: randomUUID(), client, session, tool, place: { id, name }, engine, text, allowed };
+        const entry = { id: randomUUID(), client, session, tool, place: { id, name }, engine, ...what };
         const began = Date.now();
-        if (allowed !== "reads only") {
+        if (what.allowed !== "reads only") {
             // A crash must not hide what may have happened.
             record.add({ ...entry, at: began, outcome: "begun" });
         }
@@ -87,7 +91,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         }
     }
 
-    function refuse(place: AssistantPlace, call: ToolCall, text: string | undefined, allowed: Activity["allowed"], why: string): never {
+    function refuse(place: AssistantPlace, call: ToolCall, what: Recorded, why: string): never {
         const { client, session, tool } = call;
         record.add({
             id: randomUUID(),
@@ -97,30 +101,30 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
             tool,
             place: { id: place.id, name: place.name },
             engine: place.engine,
-            text,
-            allowed,
+            ...what,
             outcome: call.signal.aborted ? "cancelled" : "failed",
         });
         throw new Refusal(why);
     }
 
     return {
-        async read(place, call, { text }, work) {
+        async read(place, call, { text, database }, work) {
             if (!place.assistant) {
-                refuse(place, call, text, "refused", notOpen(place));
+                refuse(place, call, { text, database, allowed: "refused", error: "not open" }, notOpen(place));
             }
-            return run(place, call, text, "reads only", work);
+            return run(place, call, { text, database, allowed: "reads only" }, work);
         },
-        async change(place, call, { text, shown, title, where, button, destroys, database }, work) {
+        async change(place, call, { text, shown, title, where, button, destroys, database, isQuery }, work) {
+            const what = { text, database, isQuery };
             if (place.assistant !== "ask" || place.readOnly) {
                 refuse(
                     place,
                     call,
-                    text,
-                    "refused",
+                    { ...what, allowed: "refused", error: place.assistant ? "read only" : "not open" },
                     place.assistant ? `The user lets the assistant only read from ${place.name}. Nothing was run.` : notOpen(place),
                 );
             }
+            const asked = Date.now();
             let allowed: boolean;
             try {
                 allowed = await approvals.ask(
@@ -138,12 +142,22 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
                     call.signal,
                 );
             } catch {
-                refuse(place, call, text, "refused", "This was given up before the user had answered. Nothing was run.");
+                refuse(
+                    place,
+                    call,
+                    { ...what, asked, allowed: "refused" },
+                    "This was given up before the user had answered. Nothing was run.",
+                );
             }
             if (!allowed) {
-                refuse(place, call, text, "refused by the user", "The user has refused this. Nothing was run. Ask what they want instead.");
+                refuse(
+                    place,
+                    call,
+                    { ...what, asked, allowed: "refused by the user" },
+                    "The user has refused this. Nothing was run. Ask what they want instead.",
+                );
             }
-            return run(place, call, text, "by the user", work);
+            return run(place, call, { ...what, asked, allowed: "by the user" }, work);
         },
     };
 }

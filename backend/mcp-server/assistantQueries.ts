@@ -3,7 +3,6 @@ import { engines, type EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import type { StatementIntent } from "../../language/statementIntent.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import { withoutValues } from "../mcp-audit/auditFileStore.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
@@ -192,7 +191,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
             const target = inDatabase(await targetOf(at.connection), at.database);
             const place = placeOf(target);
             const { name, engine, user, database, assistantUser } = target.connection;
-            const kept = { text: withoutValues(text, engine) };
+            const kept = { text, database };
             const signal = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);
             const { isQuery, countQuery } = await intentOf(text, engine);
             const isEnforced = refusesChanges[engine] || assistantUser !== undefined;
@@ -215,7 +214,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
             const why = isQuery
                 ? ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`
                 : "";
-            const asked = { ...kept, ...what, where: `${name}${who && `, ${who}`}.${why} This very text runs:`, shown: text, database };
+            const asked = { ...kept, ...what, where: `${name}${who && `, ${who}`}.${why} This very text runs:`, shown: text, isQuery };
             return gate.change(place, call, asked, async () => {
                 // The time that the user took isn't the statement's.
                 const limit = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);

@@ -1,5 +1,5 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
-import type { Activity } from "../mcp-audit/activity.ts";
+import type { FoundCalls, RecordSearch } from "../mcp-audit/activity.ts";
 
 /** What the user is asked in the window before something is changed for the assistant. */
 export interface Approval {
@@ -30,6 +30,10 @@ export interface McpServerState {
     address?: string;
     /** Why it doesn't run although it is switched on. */
     failure?: string;
+    /** A program and its argument, for agents that reach servers only by starting one. */
+    bridge: [string, string];
+    /** Whether the record keeps the values in statements. */
+    keepsValues: boolean;
     /** What waits for the user's answer. */
     approvals: Approval[];
 }
@@ -43,8 +47,9 @@ export interface McpServerRequests {
     token: () => string;
     /** Every agent needs the new one from now on. */
     renewToken: () => void;
-    /** What the assistant did, from the oldest to the newest. */
-    activities: () => Activity[];
+    keepValues: (isKept: boolean) => void;
+    /** What the assistant did, now and after each call. */
+    record: (search: RecordSearch) => Lasting<FoundCalls>;
 }
 
 export const MCP_SERVER_CHANNELS = {
@@ -53,5 +58,6 @@ export const MCP_SERVER_CHANNELS = {
     answer: "mcp-server:answer",
     token: "mcp-server:token",
     renewToken: "mcp-server:renew-token",
-    activities: "mcp-server:activities",
+    keepValues: "mcp-server:keep-values",
+    record: "mcp-server:record",
 } as const satisfies Channels<McpServerRequests>;

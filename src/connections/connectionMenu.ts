@@ -55,12 +55,15 @@ async function renewSample(): Promise<void> {
     }
 }
 
-/** A copy begins without a password: secrets never come back to the window. */
+/** A copy begins without a password: secrets never come back to the window. Nor is it open to the assistant. */
 const copyOf = (connection: SavedConnection): ConnectionDraft => ({
     ...connection,
     id: crypto.randomUUID(),
     name: `${connection.name} (copy)`,
     hasPassword: undefined,
+    assistant: undefined,
+    assistantUser: undefined,
+    hasAssistantPassword: undefined,
 });
 
 /** What can be done with a saved connection. */

@@ -7,6 +7,7 @@ import {
     ArrowRight,
     ArrowUp,
     ArrowUpFromDot,
+    Bot,
     Bug,
     CalendarClock,
     ChartNetwork,
@@ -63,6 +64,7 @@ import {
     RefreshCw,
     RotateCcw,
     Save,
+    ScrollText,
     Search,
     Settings2,
     Shapes,
@@ -92,6 +94,7 @@ import type { ReactNode } from "react";
 /** One picture for each thing, wherever it is shown. Menus, tabs and trees name it; nobody else chooses pictures. */
 const icons = {
     // Things
+    assistant: Bot,
     blueprint: DraftingCompass,
     chat: MessageSquare,
     clone: CopyPlus,
@@ -118,6 +121,7 @@ const icons = {
     package: Package,
     performance: Activity,
     plan: Workflow,
+    record: ScrollText,
     relation: Link,
     script: FileCode,
     sequence: Hash,

@@ -86,7 +86,7 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
         if (!given || text === addressText(draft)) {
             return false;
         }
-        put({ id: draft.id, name: draft.name, ...given.account });
+        put({ id: draft.id, name: draft.name, assistant: draft.assistant, ...given.account });
         setSecrets(id, given.secrets);
         return true;
     }

@@ -30,13 +30,16 @@ export const wayOf = ({ access, endpoints }: AccountDraft): Way =>
     access === "key" && /^http:\/\/(127\.|localhost)/.test(endpoints?.blob ?? "") ? "emulator" : access;
 
 /** What another way in begins with. */
-export function changedWay({ id, name, environment, account, signIn }: AccountDraft, way: Way): GivenAccount & { draft: AccountDraft } {
+export function changedWay(
+    { id, name, environment, account, signIn, assistant }: AccountDraft,
+    way: Way,
+): GivenAccount & { draft: AccountDraft } {
     const known = signIn ?? useAzureSettings.getState().signIns.find((one) => one.environment === environment)?.id;
     const given =
         way === "emulator"
             ? emulatorAccount()
             : { account: { environment, account, access: way, ...(way === "signIn" && { signIn: known }) }, secrets: {} };
-    return { ...given, draft: { id, name, ...given.account } };
+    return { ...given, draft: { id, name, assistant, ...given.account } };
 }
 
 export const nameOf = ({ name, account, only }: AccountDraft): string =>

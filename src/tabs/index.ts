@@ -1,4 +1,6 @@
 import { chatTab } from "../chat/chatTab.tsx";
+import { assistantTab } from "../assistant/assistantTab.tsx";
+import { recordTab } from "../assistant/recordTab.tsx";
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { compareTab } from "../data-compare/compareTab.tsx";
 import { blueprintTab, buildTab } from "../database-blueprint/blueprintTabs.tsx";
@@ -52,6 +54,8 @@ const kinds: Record<string, TabKind<unknown>> = {
     folder: folderTab,
     entities: entitiesTab,
     file: fileTab,
+    assistant: assistantTab,
+    assistantRecord: recordTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

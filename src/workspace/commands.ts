@@ -1,3 +1,4 @@
+import { openAssistant, openRecord } from "../assistant/openAssistant.ts";
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
 import { canPin, comparePinName, openComparePin, pinComparison, pinInFront, unpin, useComparePins } from "../compare-pins/comparePins.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
@@ -126,6 +127,8 @@ const windowCommands = {
         applies: () => hasDebugger(placeInFront()?.connection),
         run: () => openDebugger(placeInFront()!.connection),
     },
+    assistant: { label: "Assistant: what it may do, and how agents are connected", run: openAssistant },
+    assistantRecord: { label: "Assistant: what it did", run: openRecord },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

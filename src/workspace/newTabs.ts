@@ -16,6 +16,7 @@ export function newTabEntries(): MenuEntries {
         ...beginnings,
         commandNow("sessions")!.applies && { label: "Sessions", icon: "sessions", run: () => commandNow("sessions")!.run() },
         { label: "Import a file…", icon: "import", run: () => commandNow("importFile")!.run() },
+        { label: "Assistant", icon: "assistant", run: () => commandNow("assistant")!.run() },
         ...(pins.length > 0
             ? [null, ...pins.map((pin) => ({ label: comparePinName(pin), icon: "pin" as const, run: () => openComparePin(pin) }))]
             : []),

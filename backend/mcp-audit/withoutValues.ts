@@ -1,0 +1,42 @@
+import type { EngineId } from "../../language/engines.ts";
+import { wordsIn, type Word } from "../../language/reader/index.ts";
+
+const isValue = ({ kind, key }: Word): boolean => kind === "string" || (kind === "word" && /^\d/.test(key));
+
+/** Behind these, secrets stand without quotes or in those of a name, up to the statement's end. */
+function beginsSecret(words: readonly Word[], at: number): boolean {
+    const { kind, key } = words[at]!;
+    const next = words[at + 1];
+    return (
+        kind === "word"
+        && (key === "IDENTIFIED"
+            || (/^(?:\w*PASSWORD|PWD|SECRET)$/.test(key) && (next?.key === "=" || next?.kind === "string"))
+            // The console's command: "connect scott/tiger".
+            || (/^CONN(?:ECT)?$/.test(key) && words[at + 2]?.key === "/"))
+    );
+}
+
+/**
+ * A text with an ellipsis in place of each value: any of them may be a secret or somebody's data. What is left runs
+ * nowhere, so that nobody writes ellipses into a table by mistake. Passwords go even where all else is kept.
+ */
+export function withoutValues(text: string, engine: EngineId, goes: "values" | "passwords" = "values"): string {
+    const words = wordsIn(text, engine);
+    let shown = "";
+    let from = 0;
+    for (let at = 0; at < words.length; at++) {
+        const { start, end } = words[at]!;
+        if (beginsSecret(words, at)) {
+            const next = words.findIndex(({ key, kind }, later) => later > at && kind === "sign" && key === ";");
+            shown += `${text.slice(from, end)} …`;
+            at = next < 0 ? words.length : next;
+            from = next < 0 ? text.length : words[next]!.start;
+        } else if (goes === "values" && isValue(words[at]!)) {
+            // "1.5" are two words and a sign.
+            const isFraction = words[at - 1]?.key === "." && words[at - 1]!.end === start && shown.endsWith("…");
+            shown += isFraction ? "" : `${text.slice(from, start)}…`;
+            from = end;
+        }
+    }
+    return shown + text.slice(from);
+}

@@ -1,0 +1,97 @@
+import { isChange, isRefused, type FoundCalls, type RecordedCall } from "../../backend/mcp-audit/activity.ts";
+import { counted, shownClock, shownDuration } from "../results/shownTimes.ts";
+
+const day = 24 * 60 * 60_000;
+
+/** To the second, since an agent does much within a minute. */
+export const clockOf = (at: number): string => new Date(at).toLocaleTimeString("en-GB");
+
+export function whenOf(at: number, now = Date.now()): string {
+    const midnight = new Date(now).setHours(0, 0, 0, 0);
+    if (at >= midnight) {
+        return clockOf(at);
+    }
+    // The day before may have had 23 or 25 hours.
+    const date = at >= new Date(midnight - day / 2).setHours(0, 0, 0, 0) ? "Yesterday" : dateOf(at, now);
+    return `${date} ${shownClock(at)}`;
+}
+
+function dateOf(at: number, now: number): string {
+    const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
+    return new Date(at).toLocaleDateString("en-GB", { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
+}
+
+const times = (count: number): string => (count === 1 ? "once" : count === 2 ? "twice" : `${count.toLocaleString("en")} times`);
+
+function listed(names: readonly string[]): string {
+    const shown = names.length > 3 ? [...names.slice(0, 2), `${names.length - 2} others`] : names;
+    return shown.length < 2 ? (shown[0] ?? "") : `${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
+}
+
+/** What matters most of today. */
+export function headline({ reads, refused, changes }: FoundCalls["today"]): { first: string; more: string } {
+    const read = `It read ${reads === 0 ? "nothing" : times(reads)}.`;
+    const more = refused === 0 ? read : `${read} ${counted(refused, "request")} ${refused === 1 ? "was" : "were"} refused.`;
+    const namesOf = (some: typeof changes): string => listed([...new Set(some.map(({ place }) => place?.name ?? "something"))]);
+    const lost = changes.filter(({ outcome, isRunning }) => outcome === "begun" && !isRunning);
+    if (lost.length > 0) {
+        return {
+            first: `It began ${lost.length === 1 ? "a change" : counted(lost.length, "change")} of ${namesOf(lost)} today, and nobody knows how ${lost.length === 1 ? "it" : "they"} ended.`,
+            more: `Look there for what was changed. ${more}`,
+        };
+    }
+    const done = changes.filter(({ outcome }) => outcome === "done");
+    if (done.length > 0) {
+        const rows = done.reduce((sum, change) => sum + (change.rows ?? 0), 0);
+        const what = `${rows > 0 ? `${counted(rows)} of ` : ""}${namesOf(done)}`;
+        return { first: `Today it changed ${what}, ${times(done.length)}. You allowed ${done.length === 1 ? "it" : "each"}.`, more };
+    }
+    return { first: reads + refused + changes.length === 0 ? "Today it did nothing." : "Today it changed nothing.", more };
+}
+
+export const allowedOf = ({ allowed }: RecordedCall): string =>
+    ({ "reads only": "Reads only", "by the user": "By you", "refused by the user": "No", refused: "No" })[allowed];
+
+export interface Outcome {
+    text: string;
+    is: "done" | "failed" | "running" | "refused";
+}
+
+function rowsOf(call: RecordedCall): string {
+    if (call.rows === undefined) {
+        return "Done";
+    }
+    return isChange(call) ? (call.rows === 0 ? "Done" : `${counted(call.rows)} changed`) : counted(call.rows);
+}
+
+export function outcomeOf(call: RecordedCall): Outcome {
+    if (isRefused(call)) {
+        const gone = call.asked === undefined ? "Refused" : "Given up before you answered";
+        const why = { "read only": "Refused: read only", "not open": "Refused: not open to it" }[call.error ?? ""] ?? gone;
+        return { is: "refused", text: call.allowed === "refused by the user" ? "You refused" : why };
+    }
+    const took = call.took === undefined ? "" : `, ${shownDuration(call.took)}`;
+    switch (call.outcome) {
+        case "begun":
+            return call.isRunning ? { is: "running", text: "Running" } : { is: "failed", text: "Begun, its end is not known" };
+        case "done":
+            return { is: "done", text: `${rowsOf(call)}${took}` };
+        case "cancelled":
+            return { is: "failed", text: `Cancelled${took}` };
+        default:
+            return { is: "failed", text: `Error ${call.error ?? ""}`.trim() };
+    }
+}
+
+/** What the panel is headed with. */
+export function titleOf(call: RecordedCall): string {
+    const where = call.place?.name ?? call.tool;
+    const what = isRefused(call)
+        ? `Refused on ${where}`
+        : !isChange(call)
+          ? `Read from ${where}`
+          : call.outcome === "done"
+            ? `Changed ${where}`
+            : `Was to change ${where}`;
+    return `${what} at ${whenOf(call.at)}`;
+}
