@@ -20,7 +20,7 @@ describe.runIf(server)("a connection", () => {
             clipboardData.setData("text", text);
             field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
         }, `jdbc:mysql://localhost:${server!.port}/nowhere?user=root`);
-        expect(await serverField.inputValue()).toBe(`localhost:${server!.port}`);
+        await expect.poll(() => serverField.inputValue()).toBe(`localhost:${server!.port}`);
         await form.getByText("Encryption, tunnel").click();
         await form.getByLabel("Encryption", { exact: true }).selectOption("verify");
         await press("Test");

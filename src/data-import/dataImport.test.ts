@@ -38,7 +38,7 @@ test("a file becomes a new table: what only the user knows is asked, what doesn'
     await page.getByRole("cell", { name: "Not a number" }).waitFor();
     await page.getByRole("cell", { name: "The other lines have 4" }).waitFor();
     const start = page.getByRole("button", { name: "Import 2,000 rows" });
-    expect(await start.isDisabled()).toBe(true);
+    await expect.poll(() => start.isDisabled()).toBe(true);
 
     await page.getByText("Is 03/04/2026 in counted_at 3 April or 4 March?").waitFor();
     await page.getByRole("button", { name: "3 April" }).click();

@@ -43,7 +43,7 @@ test("what an earlier clone left is removed; a database is cloned without the ro
     await rows("customer").uncheck();
     await page.getByText("orders points to rows of customer, which stays empty.").waitFor();
     const start = page.getByRole("button", { name: "Clone to shop copy.db" });
-    expect(await start.isDisabled()).toBe(true);
+    await expect.poll(() => start.isDisabled()).toBe(true);
     await rows("customer").check();
     await rows("log").uncheck();
     await start.click();

@@ -265,7 +265,7 @@ test("whole values are shown in the form that suits them", async () => {
     const viewer = page.locator(".value-viewer");
     await cell(2, 6).dblclick();
     await expect.poll(async () => (await viewer.locator(".view-line").allTextContents()).length).toBe(8);
-    expect(await viewer.textContent()).toContain("12.10");
+    await expect.poll(() => viewer.textContent()).toContain("12.10");
     await press("ArrowRight");
     await viewer.getByText("Bytes", { exact: true }).click();
     await expect.poll(() => viewer.locator(".grid-cell").nth(1).textContent()).toBe("89 50 4e 47 00 00 00 02");
