@@ -7,6 +7,7 @@ import type {
     ContainerListBlobHierarchySegmentResponse,
 } from "@azure/storage-blob";
 import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
+import { bytesOf } from "./bytesOf.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
@@ -114,11 +115,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 conditions: { ifMatch },
                 abortSignal,
             });
-            const parts: Buffer[] = [];
-            for await (const part of readableStreamBody!) {
-                parts.push(Buffer.from(part));
-            }
-            return Buffer.concat(parts);
+            return bytesOf(readableStreamBody!, to - from);
         },
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);

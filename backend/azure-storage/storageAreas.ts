@@ -32,6 +32,8 @@ import { LEASE_CHANNELS, type LeaseRequests } from "./leases/requests.ts";
 import type { StorageClients } from "./storageClients.ts";
 import { createS4Handlers, S4_CHANNELS } from "./tables/ipcHandlers.ts";
 import type { TableRequests } from "./tables/requests.ts";
+import { createUploadsOpenHandlers } from "./upload-options/ipcHandlers.ts";
+import { UPLOAD_CHANNELS, type UploadRequests } from "./upload-options/requests.ts";
 
 /** What each area's handlers stand on. */
 export interface StorageTools {
@@ -57,6 +59,7 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<SasRequests>(SAS_CHANNELS, createSasHandlers(tools));
     handle<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS, createStorageFolderHandlers(tools));
     handle<CopyRequests>(COPY_CHANNELS, createApCopyHandlers(tools));
+    handle<UploadRequests>(UPLOAD_CHANNELS, createUploadsOpenHandlers(tools));
     handle<LeaseRequests>(LEASE_CHANNELS, createLeasesHandlers(tools));
     handle<HistoryRequests>(AP_HISTORY_CHANNELS, createApHistoryHandlers(tools));
     handle<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS, createSearchHandlers(tools));

@@ -1,5 +1,5 @@
 import { Dialog } from "radix-ui";
-import { Fragment, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
+import { Fragment, useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type MouseEvent, type ReactNode } from "react";
 import type { FolderEntry } from "../../backend/files/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
@@ -32,7 +32,7 @@ async function mayReplace({ path, state }: ChosenFile): Promise<boolean> {
     return answer === "replace";
 }
 
-export default function FileDialog({ title, verb, newName, takesFolder, near, answer }: AskedFile): ReactNode {
+export default function FileDialog({ title, verb, newName, takesFolder, takesMany, more, near, answer }: AskedFile): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const id = useId();
     const field = useRef<HTMLInputElement>(null);
@@ -40,7 +40,8 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
     const { folder, problem, go, setProblem } = useFolder(near);
     const [name, setName] = useState(newName ?? "");
     const [typed, setTyped] = useState("");
-    const [active, setActive] = useState(-1);
+    const [active, setActiveRow] = useState(-1);
+    const [marked, setMarked] = useState<ReadonlySet<string>>(new Set());
     /** Enter came before the folder did. */
     const savesWhenListed = useRef(false);
     const mayBeNew = newName !== undefined;
@@ -52,6 +53,38 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
         return search(entries, isPath(typed) ? "" : typed, Infinity);
     }, [folder, typed]);
     const chosen = found[active]?.item;
+    /** Whatever was chosen besides is dropped, as in every list. */
+    function setActive(at: number): void {
+        setActiveRow(at);
+        setMarked(new Set());
+    }
+    /** Chooses all from the active one to this one as well. */
+    function reach(at: number): void {
+        const from = active < 0 ? at : active;
+        const names = found.slice(Math.min(from, at), Math.max(from, at) + 1).map(({ item }) => item.name);
+        setMarked(new Set([...marked, ...names]));
+        setActiveRow(at);
+    }
+    function click(at: number, { ctrlKey, metaKey, shiftKey }: MouseEvent): void {
+        if (takesMany && shiftKey) {
+            reach(at);
+        } else if (takesMany && (ctrlKey || metaKey)) {
+            const { name } = found[at]!.item;
+            const next = new Set(marked.size === 0 && chosen ? [chosen.name] : marked);
+            if (!next.delete(name)) {
+                next.add(name);
+            }
+            setMarked(next);
+            setActiveRow(next.has(name) ? at : -1);
+        } else {
+            setActive(at);
+        }
+    }
+    function finishMany(names: readonly string[]): void {
+        const [path, ...others] = names.map(pathOf);
+        fileRequests.remember(path!).catch(() => {});
+        answer({ path: path!, state: null, others });
+    }
     const pathOf = (name: string): string => (isWholePath(name) ? name : pathIn(folder!.path, folder!.separator, name));
 
     /** Going up leaves the folder that was left active, so that one key goes back. */
@@ -107,7 +140,9 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only the folder's arrival counts
     }, [folder]);
     function enter(isInName: boolean): void {
-        if (chosen) {
+        if (marked.size > 0) {
+            finishMany([...marked]);
+        } else if (chosen) {
             choose(chosen);
         } else if (isInName) {
             save();
@@ -119,6 +154,12 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
 
     function press(event: KeyboardEvent<HTMLInputElement>, isInName: boolean): void {
         const page = 12;
+        const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+        if (takesMany && event.shiftKey && step !== undefined && found[active + step]) {
+            event.preventDefault();
+            reach(active + step);
+            return;
+        }
         const steps: Record<string, () => void> = {
             ArrowDown: () => move(active + 1),
             ArrowUp: () => (event.altKey ? goUp() : isInName && active <= 0 ? setActive(-1) : move(active - 1)),
@@ -165,7 +206,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
         fileRequests.remember(folder!.path).catch(() => {});
         answer({ path: folder!.path, state: null });
     }
-    const target = mayBeNew ? name.trim() : chosen?.kind === "file" ? chosen.name : "";
+    const target = mayBeNew ? name.trim() : chosen && (takesMany || chosen.kind === "file") ? chosen.name : "";
     return (
         <Dialog.Root open onOpenChange={(open) => open || answer(undefined)}>
             <Dialog.Portal>
@@ -226,7 +267,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
                     </div>
                     <div className="file-room">
                         <Places go={(path) => void show(path)} />
-                        <FileList id={id} found={found} active={active} setActive={setActive} choose={choose} />
+                        <FileList id={id} found={found} active={active} marked={marked} click={click} choose={choose} />
                         {folder && found.length === 0 && (
                             <p className="file-none">{typed === "" ? "Nothing is in this folder." : `Nothing here fits "${typed}".`}</p>
                         )}
@@ -236,6 +277,7 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
                             {problem}
                         </p>
                     )}
+                    {more}
                     <footer>
                         <NewFolder make={makeFolder} />
                         <span className="push" />
@@ -254,10 +296,16 @@ export default function FileDialog({ title, verb, newName, takesFolder, near, an
                             <button
                                 type="button"
                                 className="push-button"
-                                disabled={target === ""}
-                                onClick={() => (mayBeNew ? save() : chosen && choose(chosen))}
+                                disabled={target === "" && marked.size === 0}
+                                onClick={() =>
+                                    takesMany
+                                        ? finishMany(marked.size > 0 ? [...marked] : [target])
+                                        : mayBeNew
+                                          ? save()
+                                          : chosen && choose(chosen)
+                                }
                             >
-                                {`${verb} ${target}`.trim()}
+                                {marked.size > 1 ? `${verb} ${marked.size} items` : `${verb} ${target}`.trim()}
                             </button>
                         )}
                     </footer>

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState, type ReactNode } from "react";
+import { useLayoutEffect, useRef, useState, type MouseEvent, type ReactNode } from "react";
 import type { FolderEntry } from "../../backend/files/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import type { Found } from "../pieces/search.ts";
@@ -11,7 +11,9 @@ interface Props {
     found: Found<ListedEntry>[];
     /** Counted from 0; -1 for none. */
     active: number;
-    setActive: (at: number) => void;
+    /** Chosen besides the active one, by their names. */
+    marked: ReadonlySet<string>;
+    click: (at: number, event: MouseEvent) => void;
     choose: (entry: FolderEntry) => void;
 }
 
@@ -20,7 +22,7 @@ const rowHeight = 24;
 const spareRows = 10;
 
 /** The entries of a folder; only those in view are drawn. The field that has the keys names the active one. */
-export function FileList({ id, found, active, setActive, choose }: Props): ReactNode {
+export function FileList({ id, found, active, marked, click, choose }: Props): ReactNode {
     const list = useRef<HTMLDivElement>(null);
     const [top, setTop] = useState(0);
     const [height, setHeight] = useState(0);
@@ -53,11 +55,11 @@ export function FileList({ id, found, active, setActive, choose }: Props): React
                             key={item.name}
                             id={`${id}-${at}`}
                             role="option"
-                            aria-selected={at === active}
+                            aria-selected={at === active || marked.has(item.name)}
                             aria-setsize={found.length}
                             aria-posinset={at + 1}
                             style={{ top: at * rowHeight }}
-                            onClick={() => setActive(at)}
+                            onClick={(event) => click(at, event)}
                             onDoubleClick={() => choose(item)}
                         >
                             <Icon name={item.kind === "folder" ? "folder" : "file"} />

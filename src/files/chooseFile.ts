@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { create } from "zustand";
 import type { FileState } from "../../backend/files/requests.ts";
 
@@ -10,6 +11,10 @@ export interface FileQuestion {
     newName?: string;
     /** Whether the folder in sight can be chosen, too; with "only" nothing else can. */
     takesFolder?: boolean | "only";
+    /** Whether several files and folders can be chosen at once, folders by a click on them. */
+    takesMany?: boolean;
+    /** Stands below the list: what else is to be said about the files. */
+    more?: ReactNode;
     /** A folder or a file, beside which the dialog begins. Else that's where the user chose last. */
     near?: string;
 }
@@ -18,6 +23,8 @@ export interface ChosenFile {
     path: string;
     /** How the file is now. Null where there is none yet; else the user has agreed to replace it, if a new one was asked for. */
     state: FileState | null;
+    /** What was chosen with it, of the same folder. */
+    others?: string[];
 }
 
 export interface AskedFile extends FileQuestion {
@@ -40,4 +47,10 @@ export function chooseFile(question: FileQuestion): Promise<ChosenFile | undefin
             },
         });
     });
+}
+
+/** Has the user choose files and folders of one folder. */
+export async function chooseFiles(question: Omit<FileQuestion, "newName" | "takesMany">): Promise<string[] | undefined> {
+    const chosen = await chooseFile({ ...question, takesMany: true });
+    return chosen && [chosen.path, ...(chosen.others ?? [])];
 }

@@ -1,15 +1,15 @@
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { COPY_CHANNELS, type CopyPlan, type CopyRequests } from "../../backend/azure-storage/copy/requests.ts";
 import { nameOf, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
-import type { IfThere, TablePlace } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import type { TablePlace } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import { backend } from "../backend/index.ts";
-import { sizeText } from "../files/fileFacts.ts";
-import { ask, askValues, type Choice } from "../pieces/questions.tsx";
-import { tell, tellWork } from "../pieces/toasts.tsx";
+import { ask, askValues } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { readContents } from "../storage/accountContents.ts";
 import { tellFailure } from "../storage-folder/folderChanges.ts";
 import { readOpenFolders } from "../storage-folder/openFolders.ts";
+import { askPlan, planned, someOf } from "./askPlan.ts";
 import { startTransfer } from "./startTransfer.ts";
 
 const copyRequests = backend.client<CopyRequests>(COPY_CHANNELS);
@@ -28,26 +28,11 @@ export const copyItems = (from: StorageHolder, paths: string[]): Promise<void> =
         tell(`${titleOf(paths, from)} can be pasted into any folder, also of another account.`);
     });
 
-async function planned(to: StorageHolder, folder: string): Promise<CopyPlan | undefined> {
-    const planning = copyRequests.plan(to, folder);
-    const shown = tellWork("Looking at what is to be copied", () => planning.cancel());
-    try {
-        return await planning.onPart((files) => shown.update(`Looking at what is to be copied: ${counted(files, "file")} so far`, 0));
-    } finally {
-        shown.end();
-    }
-}
-
-const some = (first: readonly string[], count: number): string =>
-    first.join(", ") + (count > first.length ? ` and ${(count - first.length).toLocaleString("en")} more` : "");
-
 /** What people should know before it begins; nothing for a copy without surprises. */
-function notesOn({ files, bytes, there, firstThere, archived, unfit, firstUnfit, isThroughHere }: CopyPlan): string[] {
+function notesOn({ files, bytes, unfit, firstUnfit, isThroughHere }: CopyPlan): string[] {
     const isMuch = files >= manyFiles || bytes >= manyBytes;
     return [
-        ...(there > 0 ? [`Already there: ${some(firstThere, there)}.`] : []),
-        ...(archived > 0 ? [`${counted(archived, "file")} in the archive can't be read and will fail.`] : []),
-        ...(unfit > 0 ? [`These names can't be used there, and will fail: ${some(firstUnfit, unfit)}.`] : []),
+        ...(unfit > 0 ? [`These names can't be used there, and will fail: ${someOf(firstUnfit, unfit)}.`] : []),
         ...(isMuch && isThroughHere ? ["Everything goes through this computer, since the services can't copy it between them."] : []),
         ...(isMuch && !isThroughHere ? ["The service copies it by itself; nothing goes through this computer."] : []),
     ];
@@ -56,42 +41,19 @@ function notesOn({ files, bytes, there, firstThere, archived, unfit, firstUnfit,
 /** Copies into a folder what was copied last. It is looked through first, and asks where something would be lost or fail. */
 export const pasteInto = (to: StorageHolder, folder: string): Promise<void> =>
     tellFailure(async () => {
-        const plan = await planned(to, folder);
+        const plan = await planned("copied", copyRequests.plan(to, folder));
         if (!plan) {
             tell("No files have been copied yet. Choose some in a container or a share, then copy them.");
             return;
         }
-        const { from, items, files, bytes, there } = plan;
+        const { from, items } = plan;
         const title = titleOf(
             items.map(({ path }) => path),
             from,
         );
-        const notes = notesOn(plan);
-        const place = `${to.name}/${folder}`;
-        let ifThere: IfThere | undefined = "ask";
-        if (notes.length > 0) {
-            const choices: Choice<IfThere>[] =
-                there === 0
-                    ? [{ id: "ask", label: `Copy ${counted(files, "file")}`, kind: "next" }]
-                    : [
-                          {
-                              id: "replace",
-                              label: `Copy all, replace ${there === 1 ? "the one" : there.toLocaleString("en")} there`,
-                              kind: "danger",
-                          },
-                          ...(files > there
-                              ? [{ id: "skip" as const, label: `Copy the other ${counted(files - there, "file")}`, kind: "next" as const }]
-                              : []),
-                      ];
-            ifThere = await ask({
-                title: `Copy ${title} into ${nameOf(folder) || to.name}?`,
-                text: [`${counted(files, "file")}, ${sizeText(bytes)}.`, ...notes].join(" "),
-                stay: "Copy nothing",
-                choices,
-            });
-        }
+        const ifThere = await askPlan(`Copy ${title} into ${nameOf(folder) || to.name}?`, "Copy", plan, notesOn(plan));
         if (ifThere) {
-            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, place, () => readOpenFolders(to));
+            await startTransfer({ kind: "copy", from, to, items, ifThere }, title, `${to.name}/${folder}`, () => readOpenFolders(to));
         }
     });
 

@@ -1,12 +1,17 @@
+import { createElement, lazy, Suspense } from "react";
+import { changesProblem } from "../../backend/azure-storage/properties/propertyRules.ts";
 import { nameOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import type { TransferOrder } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
-import { chooseFile } from "../files/chooseFile.ts";
+import { chooseFile, chooseFiles } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { sizeText } from "../files/fileFacts.ts";
+import type { UploadOptions } from "../../backend/azure-storage/upload-options/blobTypesPort.ts";
 import { ask } from "../pieces/questions.tsx";
+import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
-import { countItems } from "../storage-folder/folderChanges.ts";
 import { readOpenFolders } from "../storage-folder/openFolders.ts";
+import { countItems, tellFailure } from "../storage-folder/folderChanges.ts";
+import { askPlan, planned, someOf } from "./askPlan.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 
 /** Starts a transfer and calls back when it has come to its end. */
@@ -20,20 +25,30 @@ export async function startTransfer(order: TransferOrder, title: string, target:
 const titleOf = (items: readonly Pick<StorageItem, "path">[]): string =>
     items.length === 1 ? nameOf(items[0]!.path) : counted(items.length, "item");
 
-export async function uploadInto(to: StorageHolder, folder: string): Promise<void> {
-    const chosen = await chooseFile({
+const UploadFields = lazy(async () => ({ default: (await import("./UploadFields.tsx")).UploadFields }));
+
+const usual: UploadOptions = { ifThere: "ask", blobType: "block", metadata: {} };
+
+export async function uploadInto(to: StorageHolder, folder: string, start = usual): Promise<void> {
+    let options = start;
+    const fields = createElement(UploadFields, { holder: to, start, change: (changed) => (options = changed) });
+    const from = await chooseFiles({
         title: `Upload into ${folder === "" ? to.name : nameOf(folder)}`,
         verb: "Upload",
         takesFolder: true,
+        more: createElement(Suspense, null, fields),
     });
-    if (chosen) {
-        await startTransfer(
-            { kind: "upload", from: [chosen.path], to, folder, options: { ifThere: "ask", blobType: "block", metadata: {} } },
-            nameOfPath(chosen.path),
-            `${to.name}/${folder}`,
-            () => readOpenFolders(to),
-        );
+    if (!from) {
+        return;
     }
+    const problem = changesProblem({ headers: { contentType: options.contentType }, metadata: options.metadata });
+    if (problem !== undefined) {
+        const again = { label: "Mend it", run: () => void uploadInto(to, folder, options) };
+        tell(`Nothing was uploaded: ${problem}`, { failed: true, action: again });
+        return;
+    }
+    const title = from.length === 1 ? nameOfPath(from[0]!) : counted(from.length, "item");
+    await startTransfer({ kind: "upload", from, to, folder, options }, title, `${to.name}/${folder}`, () => readOpenFolders(to));
 }
 
 export async function downloadItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {
@@ -48,10 +63,23 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
         return;
     }
     const chosen = await chooseFile({ title: `Download ${titleOf(items)}`, verb: "Download", takesFolder: "only" });
-    if (chosen) {
-        const wanted = items.map(({ kind, path }) => ({ kind, path }));
-        await startTransfer({ kind: "download", from, items: wanted, to: chosen.path, ifThere: "ask" }, titleOf(items), chosen.path);
+    if (!chosen) {
+        return;
     }
+    await tellFailure(async () => {
+        const wanted = { from, items: items.map(({ kind, path }) => ({ kind, path })), to: chosen.path };
+        const plan = await planned("downloaded", transferRequests.planDownload(wanted));
+        const { renamed, renamedCount } = plan;
+        const ifThere = await askPlan(
+            `Download ${titleOf(items)} into ${nameOfPath(chosen.path)}?`,
+            "Download",
+            plan,
+            renamedCount > 0 ? [`This computer can't hold these names as they are: ${someOf(renamed, renamedCount)}.`] : [],
+        );
+        if (ifThere) {
+            await startTransfer({ kind: "download", ...wanted, ifThere }, titleOf(items), chosen.path);
+        }
+    });
 }
 
 export async function deleteItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {

@@ -1,5 +1,6 @@
 import type { ShareClient, ShareDirectoryClient, ShareFileClient, ShareServiceClient } from "@azure/storage-file-share";
 import { quoted } from "../properties/sdkPropertiesPort.ts";
+import { bytesOf } from "../bytesOf.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath, foldersTo, isFolder, type StorageItem } from "../storageItems.ts";
 import type { FileSharePort } from "./fileSharePort.ts";
@@ -119,11 +120,7 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
                 answer.readableStreamBody?.resume();
                 throw changedSince();
             }
-            const parts: Buffer[] = [];
-            for await (const part of answer.readableStreamBody!) {
-                parts.push(Buffer.from(part));
-            }
-            return Buffer.concat(parts);
+            return bytesOf(answer.readableStreamBody!, to - from);
         },
         async remove(share, path, etag) {
             if (isFolder(path)) {

@@ -3,6 +3,7 @@ import type { Handlers } from "../../../desktop/requests.ts";
 import { watchState } from "../../watchState.ts";
 import { createCopyBackend } from "../copy/copyBackend.ts";
 import { createSdkCopySource, createSdkCopyTarget } from "../copy/sdkCopyPort.ts";
+import { planFileDownload } from "../files/fileDownloadPlanning.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
@@ -83,6 +84,9 @@ export function createTransferHandlers(tools: Pick<StorageTools, "clients" | "fo
                 };
                 await watchState(paced, onChange).lasting(call);
             },
+        },
+        planDownload: {
+            lasting: async ({ signal, send }, order) => planFileDownload(order, await providerOf(tools, order.from), signal, send),
         },
         start: manager("start"),
         pause: manager("pause"),

@@ -1,7 +1,23 @@
 import type { Channels, Lasting } from "../../../desktop/requests.ts";
-import type { FailedItem, IfThere, Transfer, TransferOrder } from "./transferManagerTypes.ts";
+import type { DownloadOrder, FailedItem, IfThere, Transfer, TransferOrder } from "./transferManagerTypes.ts";
+
+/** What a download will be. */
+export interface DownloadPlan {
+    files: number;
+    bytes: number;
+    /** They can't be read. */
+    archived: number;
+    /** Names that this computer can't hold, the first ones: "a//b becomes a/_/b". */
+    renamed: string[];
+    renamedCount: number;
+    /** Files that are here already, and the first ones of them. */
+    there: number;
+    firstThere: string[];
+}
 
 export interface TransferRequests {
+    /** Looks through a download, and tells how many files it has found. */
+    planDownload: (order: Pick<DownloadOrder, "from" | "items" | "to">) => Lasting<number, DownloadPlan>;
     /** How all transfers stand, now and after each change. */
     watch: () => Lasting<Transfer[]>;
     /** Answers the transfer's id. `target` says where it leads to, for the window. */
@@ -19,6 +35,7 @@ export interface TransferRequests {
 }
 
 export const TRANSFER_CHANNELS = {
+    planDownload: "transfers:plan-download",
     watch: "transfers:watch",
     start: "transfers:start",
     pause: "transfers:pause",

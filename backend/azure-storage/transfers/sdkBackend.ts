@@ -2,7 +2,7 @@ import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
-import { isFolder, nameOf } from "../storageItems.ts";
+import { isFolder, nameOf, type StorageItem, type StorageProvider } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import { withUploadOptions } from "../upload-options/uploadOptionsBackend.ts";
 import { createLocalPlaces, outermost, sharedFolder } from "./localPlaces.ts";
@@ -83,6 +83,28 @@ async function* inPages<Item>(items: AsyncIterable<Item>): AsyncGenerator<Item[]
     yield page;
 }
 
+/** All files of a download, each with its place on this computer. */
+export async function* filesToDownload(
+    { from, items, to }: Pick<DownloadOrder, "from" | "items" | "to">,
+    provider: Pick<StorageProvider, "look" | "walk">,
+    signal: AbortSignal,
+): AsyncGenerator<{ file: StorageItem; to: string }[]> {
+    const place = createLocalPlaces(to, sharedFolder(items.map(({ path }) => path)), applyLocalRename);
+    for (const { path } of outermost(items)) {
+        if (isFolder(path)) {
+            for await (const found of provider.walk(from.name, path, signal)) {
+                yield found.filter((item) => !isFolder(item.path)).map((file) => ({ file, to: place(file.path) }));
+            }
+        } else {
+            const file = await provider.look(from.name, path, signal);
+            if (!file) {
+                throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there. Read the folder anew.`));
+            }
+            yield [{ file, to: place(path) }];
+        }
+    }
+}
+
 /** Uploads and downloads. Both go on where they stood, by what the service and the disk have of them. */
 export function createSdkBackend(
     { providerOf, writerOf }: TypedRunDeps,
@@ -118,25 +140,9 @@ export function createSdkBackend(
         upload,
         download: {
             atOnce: filesAtOnce,
-            async *plan({ from, items, to }, signal) {
-                const provider = await providerOf(from);
-                const place = createLocalPlaces(to, sharedFolder(items.map(({ path }) => path)), applyLocalRename);
-                for (const item of outermost(items)) {
-                    if (!isFolder(item.path)) {
-                        const file = await provider.look(from.name, item.path, signal);
-                        if (!file) {
-                            throw new StorageRefusal(
-                                storageError("missing", `${nameOf(item.path)} is no longer there. Read the folder anew.`),
-                            );
-                        }
-                        yield [{ path: item.path, size: file.size ?? 0, etag: file.etag, to: place(item.path) }];
-                        continue;
-                    }
-                    for await (const found of provider.walk(from.name, item.path, signal)) {
-                        yield found
-                            .filter(({ path }) => !isFolder(path))
-                            .map(({ path, size = 0, etag }) => ({ path, size, etag, to: place(path) }));
-                    }
+            async *plan(order, signal) {
+                for await (const found of filesToDownload(order, await providerOf(order.from), signal)) {
+                    yield found.map(({ file: { path, size = 0, etag }, to }) => ({ path, size, etag, to }));
                 }
             },
             run: async ({ from }, item, run) => downloadSdkItem(await providerOf(from), from.name, item, run, slots),

@@ -24,8 +24,6 @@ export interface DownloadFacts {
 
 const partSize = 8 * 1024 * 1024;
 const partsAtOnce = 4;
-/** Parts that are noted together, since bringing them to the disk takes a while. */
-const notedTogether = 8;
 
 /** Ends the names of files that aren't whole. */
 export const unfinished = ".unfinished";
@@ -69,11 +67,15 @@ export async function downloadSdkItem(
 
     const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
     let noting = Promise.resolve();
-    const note = async (before: Promise<void>, parts: number[]): Promise<void> => {
-        await before;
+    let isNoting = false;
+    /** Only what has come to the disk counts. It goes there all the time, so that little is left for the end. */
+    async function note(): Promise<void> {
+        isNoting = true;
+        const parts = [...done];
         await file.datasync();
-        run.keep({ etag, parts }, true);
-    };
+        run.keep({ etag, parts });
+        isNoting = false;
+    }
     const fetch = (part: number): Promise<void> =>
         slots.within(async () => {
             run.signal.throwIfAborted();
@@ -88,8 +90,10 @@ export async function downloadSdkItem(
             }
             done.add(part);
             run.progress(lengthOf(part));
-            if (done.size % notedTogether === 0) {
-                noting = note(noting, [...done]);
+            if (!isNoting && size > partSize) {
+                noting = note();
+                // It is waited for at the end.
+                noting.catch(() => {});
             }
         });
     try {

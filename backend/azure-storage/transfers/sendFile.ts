@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { open, stat } from "node:fs/promises";
 import { each } from "../each.ts";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
-import type { StorageHolder } from "../storageItems.ts";
+import { serviceError } from "../serviceErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
+import type { StorageHolder, StorageItem } from "../storageItems.ts";
 import type { FileProperties, Known } from "../upload-options/blobTypesPort.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import type { Slots } from "./slots.ts";
@@ -89,26 +90,38 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
         const { size, stamp } = file;
         const { signal } = run;
         const broken = run.facts?.stamp === stamp ? run.facts : undefined;
-        let facts = broken;
-        if (!facts) {
-            const there = await (await providerOf(to)).look(to.name, path, signal);
-            if (there && run.ifThere !== "replace") {
-                return run.ifThere === "skip" ? "skipped" : "there";
-            }
-            facts = { job: randomUUID(), stamp, known: there?.etag ?? null };
-        }
-        const { job, known } = facts;
         const writer = await writerOf(to, properties.blobType);
+        const look = async (): Promise<StorageItem | undefined> => (await providerOf(to)).look(to.name, path, signal);
+        const taken = run.ifThere === "skip" ? "skipped" : "there";
         if (size <= smallFile) {
             const bytes = await file.read(0, size, signal);
             await file.check();
+            const facts = broken ?? { job: randomUUID(), stamp, known: run.ifThere === "replace" ? undefined : null };
             if (!broken || !(await isThereAlready(to, path, bytes, signal))) {
                 run.keep(facts);
-                await writer.write(path, job, bytes, properties, known, signal);
+                try {
+                    await writer.write(path, facts.job, bytes, properties, facts.known, signal);
+                } catch (error) {
+                    // Most names are free, so nobody looks before.
+                    if (run.ifThere === "replace" || (serviceError(error) as StorageError).category !== "conflict" || !(await look())) {
+                        throw error;
+                    }
+                    await writer.discard(path, facts.job);
+                    return taken;
+                }
             }
             run.progress(size);
             return "done";
         }
+        let facts = broken;
+        if (!facts) {
+            const there = await look();
+            if (there && run.ifThere !== "replace") {
+                return taken;
+            }
+            facts = { job: randomUUID(), stamp, known: there?.etag ?? null };
+        }
+        const { job, known } = facts;
         if (broken && (await writer.isFinished(path, job, signal))) {
             return "done";
         }

@@ -12,6 +12,8 @@ import { processProgram } from "../../../tools/sessionTest.ts";
 import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
 import { createProcesses } from "../../processes/processes.ts";
 import type { StorageAccess } from "../accounts/storageAccount.ts";
+import { planFileDownload } from "../files/fileDownloadPlanning.ts";
+import { providerOf } from "../providerOf.ts";
 import { passToStorageProcess } from "../storageProcess.ts";
 import { openTransfers } from "./ipcHandlers.ts";
 import { createLedgerDiskIndex } from "./itemLedgerIndex.ts";
@@ -211,6 +213,26 @@ test("files whose names would be one on this computer each get a place", async (
     expect(["1/report.txt", "2/report.txt", "3 (2)", "3/inside", "4/_/x", "4/_ (2)/x"].map(read)).toEqual(names);
     expect(readdirSync(join(own, "back"))).toHaveLength(6);
     await manager.end();
+});
+
+test("a download is looked through before it begins", async () => {
+    for (const name of ["plan/a//b.txt", "plan/a/_/b.txt", "plan/c.txt"]) {
+        await container.getBlockBlobClient(name).upload(name, name.length);
+    }
+    await container.getBlockBlobClient("plan/old.txt").upload("old", 3, { tier: "Archive" });
+    mkdirSync(join(own, "plan"));
+    writeFileSync(join(own, "plan/c.txt"), "here");
+    const order = { from: holder, items: [{ kind: "folder", path: "plan/" } as const], to: own };
+    const plan = await planFileDownload(order, await providerOf({ clients }, holder), new AbortController().signal, async () => {});
+    expect(plan).toEqual({
+        files: 4,
+        bytes: 40,
+        archived: 1,
+        renamed: ["plan/a//b.txt becomes plan/a/_/b.txt", "plan/a/_/b.txt becomes plan/a/_ (2)/b.txt"],
+        renamedCount: 2,
+        there: 1,
+        firstThere: ["plan/c.txt"],
+    });
 });
 
 test("no name at the service leads out of the folder", () => {

@@ -19,8 +19,8 @@ export interface FileProperties extends Omit<UploadOptions, "ifThere" | "content
     contentType: string;
 }
 
-/** A file is only written over if it is still the one of this etag; null means that none may be there. */
-export type Known = string | null;
+/** A file is only written over if it is still the one of this etag. Null means that none may be there, undefined that any may. */
+export type Known = string | null | undefined;
 
 /**
  * Writes files to a container or a share. A file whose parts are still coming isn't seen under its name. `job` tells the

@@ -67,7 +67,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             const file = growing(path, job);
             await file.setHttpHeaders({ fileContentType: contentType }, { abortSignal });
             // The service has no condition for a rename but that nothing is there.
-            if (known !== null) {
+            if (typeof known === "string") {
                 const { etag } = await fileAt(path).getProperties({ abortSignal });
                 if (etag?.replaceAll('"', "") !== known.replaceAll('"', "")) {
                     throw new StorageRefusal(

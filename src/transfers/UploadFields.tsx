@@ -1,0 +1,149 @@
+import { useEffect, useState, type ReactNode } from "react";
+import type { Tier } from "../../backend/azure-storage/properties/propertiesPort.ts";
+import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import type { IfThere } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import type { BlobType, UploadOptions } from "../../backend/azure-storage/upload-options/blobTypesPort.ts";
+import { UPLOAD_CHANNELS, type UploadOffer, type UploadRequests } from "../../backend/azure-storage/upload-options/requests.ts";
+import { backend } from "../backend/index.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import type { NewNamed } from "../storage-properties/changeDraft.ts";
+import { NamedValues } from "../storage-properties/NamedValues.tsx";
+import { tiers } from "../storage-properties/propertyNames.ts";
+import "../storage-properties/storageProperties.css";
+
+const uploadRequests = backend.client<UploadRequests>(UPLOAD_CHANNELS);
+
+const takenNames: Record<IfThere, string> = {
+    ask: "Ask when the others are done",
+    replace: "Replace the file that is there",
+    skip: "Leave the file that is there",
+};
+
+const blobTypes: Record<BlobType, string> = {
+    block: "Block blob, the usual one",
+    append: "Append blob, which only grows",
+    page: "Page blob, for disks",
+};
+
+/** What stays folded as long as it is the usual. */
+function summaryOf({ ifThere, blobType, tier, contentType, metadata }: UploadOptions): string {
+    const names = Object.keys(metadata);
+    return [
+        { ask: "asks where names are taken", replace: "replaces what is there", skip: "leaves what is there" }[ifThere],
+        ...(blobType === "block" ? [] : [`${blobType} blobs`]),
+        ...(tier === undefined ? [] : [`tier ${tier}`]),
+        ...(contentType === undefined ? [] : [contentType]),
+        ...(names.length > 0 ? [names.join(", ")] : []),
+    ].join(", ");
+}
+
+interface Props {
+    holder: StorageHolder;
+    start: UploadOptions;
+    change: (options: UploadOptions) => void;
+}
+
+/** All about an upload besides its files. Nobody has to look at it. */
+export function UploadFields({ holder, start, change }: Props): ReactNode {
+    const [options, setOptions] = useState(start);
+    const [added, setAdded] = useState<NewNamed[]>(Object.entries(start.metadata).map(([name, value]) => ({ name, value })));
+    const [isOpen, setOpen] = useState(added.length > 0);
+    const [offer, setOffer] = useState<UploadOffer>({ blobTypes: [], tiers: [] });
+    useEffect(() => {
+        // An account that can't be reached is told when the upload begins.
+        uploadRequests.offer(holder).then(setOffer, () => {});
+    }, [holder]);
+    function set(changed: Partial<UploadOptions>): void {
+        const next = { ...options, ...changed };
+        setOptions(next);
+        change(next);
+    }
+    function setMetadata(lines: NewNamed[]): void {
+        setAdded(lines);
+        set({ metadata: Object.fromEntries(lines.filter(({ name }) => name !== "").map(({ name, value }) => [name, value])) });
+    }
+    const note = options.tier && tiers[options.tier as Tier];
+    return (
+        <section className="upload-options" aria-label="Options of the upload">
+            <button type="button" className="quiet-button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+                <Icon name={isOpen ? "choose" : "unfold"} />
+                Options
+                <span className="muted">{summaryOf(options)}</span>
+            </button>
+            {isOpen && (
+                <div className="upload-fields">
+                    <div>
+                        <label>
+                            <span>Taken names</span>
+                            <select
+                                className="field"
+                                value={options.ifThere}
+                                onChange={({ target }) => set({ ifThere: target.value as IfThere })}
+                            >
+                                {Object.entries(takenNames).map(([id, words]) => (
+                                    <option key={id} value={id}>
+                                        {words}
+                                    </option>
+                                ))}
+                            </select>
+                        </label>
+                        {offer.blobTypes.length > 1 && (
+                            <label>
+                                <span>Kind</span>
+                                <select
+                                    className="field"
+                                    value={options.blobType}
+                                    onChange={({ target }) => set({ blobType: target.value as BlobType, tier: undefined })}
+                                >
+                                    {offer.blobTypes.map((type) => (
+                                        <option key={type} value={type}>
+                                            {blobTypes[type]}
+                                        </option>
+                                    ))}
+                                </select>
+                            </label>
+                        )}
+                        {offer.tiers.length > 0 && options.blobType === "block" && (
+                            <label>
+                                <span>Tier</span>
+                                <select
+                                    className="field"
+                                    value={options.tier ?? ""}
+                                    onChange={({ target }) => set({ tier: target.value || undefined })}
+                                >
+                                    <option value="">The account's own</option>
+                                    {offer.tiers.map((tier) => (
+                                        <option key={tier}>{tier}</option>
+                                    ))}
+                                </select>
+                            </label>
+                        )}
+                        <label>
+                            <span>Content type</span>
+                            <input
+                                className="field"
+                                value={options.contentType ?? ""}
+                                placeholder="By each file's name"
+                                autoComplete="off"
+                                spellCheck={false}
+                                onChange={({ target }) => set({ contentType: target.value.trim() || undefined })}
+                            />
+                        </label>
+                        {note && <p className="muted">{note}</p>}
+                    </div>
+                    <NamedValues
+                        title="Metadata"
+                        known={{}}
+                        files={0}
+                        typed={{}}
+                        added={added}
+                        disabled={false}
+                        change={() => {}}
+                        undo={() => {}}
+                        add={setMetadata}
+                    />
+                </div>
+            )}
+        </section>
+    );
+}

@@ -1,0 +1,72 @@
+import type { IfThere } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
+import type { Pending } from "../../desktop/requests.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { ask, type Choice } from "../pieces/questions.tsx";
+import { tellWork } from "../pieces/toasts.tsx";
+import { counted } from "../results/shownTimes.ts";
+
+/** What is known of a transfer before it begins. */
+interface Plan {
+    files: number;
+    bytes: number;
+    there: number;
+    firstThere: readonly string[];
+    archived: number;
+}
+
+/** "a.txt, b.txt and 12 more" */
+export const someOf = (first: readonly string[], count: number): string =>
+    first.join(", ") + (count > first.length ? ` and ${(count - first.length).toLocaleString("en")} more` : "");
+
+/** Looks through what there is to do. It may take long, so it can be ended. */
+export async function planned<Found>(what: string, planning: Pending<number, Found>): Promise<Found> {
+    const text = `Looking at what is to be ${what}`;
+    const shown = tellWork(text, () => planning.cancel());
+    try {
+        return await planning.onPart((files) => shown.update(`${text}: ${counted(files, "file")} so far`, 0));
+    } finally {
+        shown.end();
+    }
+}
+
+/** Asks where something would be lost or fail, and answers what happens to names that are taken. Nothing for a user who stays. */
+export async function askPlan(
+    title: string,
+    verb: "Copy" | "Download",
+    { files, bytes, there, firstThere, archived }: Plan,
+    others: readonly string[],
+): Promise<IfThere | undefined> {
+    const notes = [
+        ...(there > 0 ? [`Already there: ${someOf(firstThere, there)}.`] : []),
+        ...(archived > 0
+            ? [
+                  `${counted(archived, "file")} in the archive can't be read and will fail. Move them to another tier first, which takes hours.`,
+              ]
+            : []),
+        ...others,
+    ];
+    if (notes.length === 0) {
+        return "ask";
+    }
+    const choices: Choice<IfThere>[] =
+        there === 0
+            ? [{ id: "ask", label: `${verb} ${counted(files, "file")}`, kind: "next" }]
+            : [
+                  { id: "replace", label: there === 1 ? "Replace it" : `Replace ${counted(there, "file")}`, kind: "danger" },
+                  ...(files > there
+                      ? [
+                            {
+                                id: "skip" as const,
+                                label: `${verb} the other ${files - there === 1 ? "one" : counted(files - there, "file")}`,
+                                kind: "next" as const,
+                            },
+                        ]
+                      : []),
+              ];
+    return ask({
+        title,
+        text: [`${counted(files, "file")}, ${sizeText(bytes)}.`, ...notes].join(" "),
+        stay: `${verb} nothing`,
+        choices,
+    });
+}
