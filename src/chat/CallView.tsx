@@ -35,8 +35,9 @@ function noteOf({ result }: ToolCall): string {
 
 /** One call of a tool: a line that unfolds. */
 export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: string; isLatest: boolean }): ReactNode {
-    const [isOpen, setOpen] = useState(isLatest);
     const { tool, input, result } = call;
+    // Rows are what people want to see; the rest shows how the assistant found its way.
+    const [isOpen, setOpen] = useState(isLatest && isResultPage(tool));
     const sql = typeof input.sql === "string" ? input.sql : undefined;
     const hasPage = result?.data !== undefined && !result.failed && isResultPage(tool);
     return (

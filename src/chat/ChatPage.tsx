@@ -6,6 +6,7 @@ import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { openTab } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { Answer } from "./Answer.tsx";
 import { CallView } from "./CallView.tsx";
@@ -73,7 +74,17 @@ function EntryView({ entry, chat, isLatest }: { entry: Entry; chat: string; isLa
             return (
                 <p className={`chat-end selectable ${entry.failed ? "failed" : "muted"}`}>
                     {entry.failed && <Icon name="failed" />}
-                    <span>{entry.text}</span>
+                    <span>
+                        {entry.text}
+                        {entry.needsTerminal && (
+                            <>
+                                {" "}
+                                <button type="button" className="link" onClick={() => openTab("terminal", "Terminal", { folder: "" })}>
+                                    Open a terminal
+                                </button>
+                            </>
+                        )}
+                    </span>
                 </p>
             );
     }

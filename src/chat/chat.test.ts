@@ -50,6 +50,8 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
         begun,
         ...streamed("m1", "I'll look at the ", "**orders**. <img src=x>"),
         { $call: "run_query", id: "t1", given: { connection: "shop", sql } },
+        { $call: "read_table", id: "t3", given: { connection: "shop", table: "orders" } },
+        { $call: "describe_table", id: "t4", given: { connection: "shop", table: "orders" } },
         ...streamed("m2", "They stay on `new`:\n\n```sql\nselect 1\n```"),
         { $call: "run_query", id: "t2", given: { connection: "shop", sql: change } },
         ...streamed("m3", "Done."),
@@ -60,10 +62,14 @@ test("a conversation reads by itself, asks before it changes, and goes on after 
     // Nothing that a model writes becomes a part of the page.
     await log.getByText("<img src=x>").waitFor();
 
-    const rows = page.frameLocator(".result-page").getByRole("row");
-    await expect.poll(() => rows.count()).toBe(101);
-    await page.frameLocator(".result-page").getByRole("button", { name: "Show more rows" }).click();
-    await expect.poll(() => rows.count()).toBe(413);
+    const rowsOf = (result: number) => page.frameLocator(`.result-page >> nth=${result}`).getByRole("row");
+    for (const [result, before] of [101, 51].entries()) {
+        await expect.poll(() => rowsOf(result).count()).toBe(before);
+        await page.frameLocator(`.result-page >> nth=${result}`).getByRole("button", { name: "Show more rows" }).click();
+        await expect.poll(() => rowsOf(result).count()).toBe(413);
+    }
+
+    await rowsOf(2).filter({ hasText: "INTEGER" }).waitFor();
 
     // It waits in the conversation, and no dialog takes the keys.
     await log.getByText("Let the assistant change 412 rows of Webshop?").waitFor();

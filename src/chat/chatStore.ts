@@ -98,6 +98,8 @@ export async function sendMessage(id: string, message: Pick<ChatMessage, "text" 
     }
 }
 
+export const isAnswering = (id: string): boolean => answering.has(id);
+
 export const stopAnswer = (id: string): void => answering.get(id)?.();
 
 /** For the page of a result, which may ask for more rows. */

@@ -1,7 +1,8 @@
 import { lazy } from "react";
 import { useConnection } from "../connections/connectionStore.ts";
+import { ask } from "../pieces/questions.tsx";
 import type { TabKind } from "../tabs/tabKind.ts";
-import { stopAnswer, useConversation } from "./chatStore.ts";
+import { isAnswering, stopAnswer, useConversation } from "./chatStore.ts";
 import { useWaiting } from "./waiting.ts";
 
 export interface ChatState {
@@ -17,8 +18,8 @@ const ChatPage = lazy(() => import("./ChatPage.tsx"));
 export const chatTab: TabKind<ChatState> = {
     name: "Chat",
     icon: "chat",
-    beginnings: [{ label: "Chat with the assistant", state: { draft: "" } }],
-    next: ({ connection, database }) => ({ connection, database, draft: "" }),
+    // It begins from the connection of the tab in front.
+    beginnings: [],
     restore(stored) {
         const { connection, database, draft } = (stored ?? {}) as Partial<Record<keyof ChatState, unknown>>;
         return {
@@ -38,7 +39,19 @@ export const chatTab: TabKind<ChatState> = {
         };
     },
     commands: {
-        stopAnswer: { label: "Stop the assistant", keys: ["Alt+Break", "Escape"], keysIn: ".chat-page", run: stopAnswer },
+        stopAnswer: { label: "Stop the assistant", keys: ["Alt+Break"], applies: isAnswering, run: stopAnswer },
+    },
+    async mayClose(id) {
+        if (!isAnswering(id)) {
+            return true;
+        }
+        const choice = await ask({
+            title: "Close the chat while the assistant works?",
+            text: "It is stopped. What it has said until now stays, and the tab can be opened again.",
+            stay: "Keep it open",
+            choices: [{ id: "close", label: "Stop it and close", kind: "next" }],
+        });
+        return choice === "close";
     },
     render: (props) => <ChatPage {...props} />,
 };

@@ -14,7 +14,7 @@ export type Entry =
     | { kind: "answer"; text: string }
     | ToolCall
     /** Why an answer isn't whole. */
-    | { kind: "end"; text: string; failed: boolean };
+    | { kind: "end"; text: string; failed: boolean; needsTerminal?: boolean };
 
 export interface Conversation {
     entries: Entry[];
@@ -33,11 +33,11 @@ function keep(text: string, data: Record<string, unknown> | undefined): { text: 
     return data && JSON.stringify(data).length <= longestKept ? { text: "", data } : { text: text.slice(0, longestKept) };
 }
 
-export function end(conversation: Conversation, text?: string, failed = false): Conversation {
+export function end(conversation: Conversation, text?: string, failed = false, needsTerminal?: boolean): Conversation {
     return {
         ...conversation,
         isAnswering: false,
-        entries: text === undefined ? conversation.entries : [...conversation.entries, { kind: "end", text, failed }],
+        entries: text === undefined ? conversation.entries : [...conversation.entries, { kind: "end", text, failed, needsTerminal }],
     };
 }
 
@@ -69,6 +69,11 @@ export function follow(conversation: Conversation, event: AgentEvent): Conversat
                 ),
             };
         case "ended":
-            return end(event.isForgotten ? { ...conversation, agentId: undefined } : conversation, event.failure, true);
+            return end(
+                event.isForgotten ? { ...conversation, agentId: undefined } : conversation,
+                event.failure,
+                true,
+                event.needsTerminal,
+            );
     }
 }

@@ -1,5 +1,6 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { sampleShopId } from "../../backend/sample-shop/requests.ts";
+import { openChat } from "../chat/openChat.ts";
 import { openExport } from "../connection-transfer/transferDialogs.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask } from "../pieces/questions.tsx";
@@ -69,6 +70,7 @@ const copyOf = (connection: SavedConnection): ConnectionDraft => ({
 /** What can be done with a saved connection. */
 export const connectionMenu = (connection: SavedConnection): MenuEntries => [
     { label: "New script", icon: "script", keys: "Enter", run: () => openScriptOn(connection) },
+    { label: "Ask the assistant about it", icon: "chat", run: () => openChat({ connection }) },
     null,
     { label: "Edit the connection…", icon: "edit", keys: "F2", run: () => openForm(connection) },
     { label: "Copy the connection…", icon: "copy", run: () => openForm(copyOf(connection)) },

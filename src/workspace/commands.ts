@@ -1,4 +1,5 @@
 import { openAssistant, openRecord } from "../assistant/openAssistant.ts";
+import { openChat } from "../chat/openChat.ts";
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
 import { canPin, comparePinName, openComparePin, pinComparison, pinInFront, unpin, useComparePins } from "../compare-pins/comparePins.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
@@ -129,6 +130,7 @@ const windowCommands = {
     },
     assistant: { label: "Assistant: what it may do, and how agents are connected", run: openAssistant },
     assistantRecord: { label: "Assistant: what it did", run: openRecord },
+    chat: { label: "Chat with the assistant", run: () => openChat(placeInFront()) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

@@ -15,6 +15,7 @@ export function newTabEntries(): MenuEntries {
     return [
         ...beginnings,
         commandNow("sessions")!.applies && { label: "Sessions", icon: "sessions", run: () => commandNow("sessions")!.run() },
+        { label: "Chat with the assistant", icon: "chat", run: () => commandNow("chat")!.run() },
         { label: "Import a file…", icon: "import", run: () => commandNow("importFile")!.run() },
         { label: "Assistant", icon: "assistant", run: () => commandNow("assistant")!.run() },
         ...(pins.length > 0

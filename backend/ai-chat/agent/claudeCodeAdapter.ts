@@ -50,6 +50,7 @@ export const createClaudeCodeAdapter = (find = (): string | undefined => findPro
                 kind: "ended",
                 failure:
                     "The chat works with Claude Code, which isn't on this computer. Install it with “npm install --global @anthropic-ai/claude-code”, run “claude” once to sign in, and send your message again.",
+                needsTerminal: true,
             };
             return;
         }

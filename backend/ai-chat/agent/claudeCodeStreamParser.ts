@@ -54,6 +54,7 @@ function endOf(failure: string | undefined): AgentEvent {
         return {
             kind: "ended",
             failure: "Claude Code isn't signed in. Run “claude” in a terminal, sign in there, and send your message again.",
+            needsTerminal: true,
         };
     }
     if (/no conversation found/i.test(failure)) {

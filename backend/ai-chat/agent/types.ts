@@ -7,8 +7,11 @@ export type AgentEvent =
     | { kind: "toolCall"; id: string; tool: string; input: Record<string, unknown> }
     /** `data` is the same as the text, for the tool's page. */
     | { kind: "toolResult"; id: string; text: string; data?: Record<string, unknown>; failed: boolean }
-    /** The last one. `isForgotten` when the agent no longer has the conversation that it was to go on with. */
-    | { kind: "ended"; failure?: string; isForgotten?: boolean };
+    /**
+     * The last one. `isForgotten` when the agent no longer has the conversation that it was to go on with, `needsTerminal` when
+     * the user has something to do in one.
+     */
+    | { kind: "ended"; failure?: string; isForgotten?: boolean; needsTerminal?: boolean };
 
 export interface StreamParser {
     take(bytes: Uint8Array): AgentEvent[];
