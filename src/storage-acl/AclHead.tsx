@@ -7,7 +7,7 @@ import { useIsInLake } from "./dataLakes.ts";
 export function AclHead({ holder }: PanelPartProps): ReactNode {
     return (
         useIsInLake(holder) && (
-            <CommandButton command="showAccessList" icon="key">
+            <CommandButton command="showAccessList" icon="key" kind="plain">
                 Access list…
             </CommandButton>
         )

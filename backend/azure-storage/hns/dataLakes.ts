@@ -8,14 +8,14 @@ import { createSdkDataLakePort } from "./sdkDataLakePort.ts";
 export const dataLakeOf = async (clients: StorageClients, account: string): Promise<DataLakePort> =>
     createSdkDataLakePort(await clients.dataLake(account), await clients.blob(account));
 
-/** What accounts have turned out to be, by their addresses. They never change. */
+/** What containers' accounts have turned out to be, for each way in: some don't show it. An account never changes. */
 const known = new Map<string, boolean>();
 
 /** Whether the account's folders are items of their own, with access lists. */
 export async function isDataLake(clients: StorageClients, { account, name }: Omit<StorageHolder, "kind">): Promise<boolean> {
     const saved = (await clients.access(account)).account;
-    const address = endpointOf(saved, "blob");
-    let answer = known.get(address) ?? (await accountFacts(await clients.blob(account), name))?.isDataLake;
+    const key = JSON.stringify([endpointOf(saved, "blob"), name, saved.access, saved.signIn]);
+    let answer = known.get(key) ?? (await accountFacts(await clients.blob(account), name))?.isDataLake;
     if (answer === undefined && saved.endpoints && !saved.endpoints.dfs) {
         return false;
     }
@@ -25,12 +25,13 @@ export async function isDataLake(clients: StorageClients, { account, name }: Omi
             await (await dataLakeOf(clients, account)).readAccess(name, "");
             answer = true;
         } catch (error) {
-            if (((error as { statusCode?: number }).statusCode ?? 0) < 400) {
+            const { statusCode = 0 } = error as { statusCode?: number };
+            if (statusCode < 400 || statusCode >= 500) {
                 throw error;
             }
             answer = false;
         }
     }
-    known.set(address, answer);
+    known.set(key, answer);
     return answer;
 }
