@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
+import { SeenSchemaLine } from "../ai-workspace/SeenSchemaLine.tsx";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { mcpServerRequests, showApproval, useMcpServer } from "../assistant/mcpServer.ts";
 import { connectionRequests, useConnection } from "../connections/connectionStore.ts";
@@ -197,6 +198,12 @@ export default function ChatPage({ id, state, setState }: TabProps<ChatState>): 
                             }
                         }}
                     />
+                    {connection?.assistant && (
+                        <SeenSchemaLine
+                            place={{ connection: connection.id, database: state.database }}
+                            name={state.database ?? connection.name}
+                        />
+                    )}
                     <span className="push" />
                     {conversation?.isAnswering && (
                         <button type="button" className="plain-button" onClick={() => stopAnswer(id)}>

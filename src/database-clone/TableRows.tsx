@@ -24,6 +24,8 @@ interface Props<Table extends Listed> {
     outcome: (table: Table) => ReactNode;
     /** For tables that can be ticked; `undefined` shows a box that is half ticked. */
     ticks?: {
+        /** What the box above all others says. */
+        allLabel?: string;
         all: boolean | undefined;
         tickAll: (on: boolean) => void;
         isTicked: (table: Table) => boolean;
@@ -123,7 +125,7 @@ export function TableRows<Table extends Listed>({
                 {ticks && (
                     <input
                         type="checkbox"
-                        aria-label="All with their rows"
+                        aria-label={ticks.allLabel ?? "All with their rows"}
                         checked={ticks.all === true}
                         ref={(input) => {
                             if (input) {

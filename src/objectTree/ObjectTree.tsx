@@ -7,6 +7,7 @@ import { connectionMenu, openForm, removeConnection } from "../connections/conne
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { importInto } from "../data-import/openImport.ts";
 import { databaseOf, listDatabases, metaInfoRequests, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { seenSchemaEntry } from "../ai-workspace/openSeenSchema.ts";
 import { blueprintEntry, buildEntry } from "../database-blueprint/openBlueprint.ts";
 import { cloneEntry } from "../database-clone/openClone.ts";
 import { compareAllRows, compareEntries } from "../data-compare/openCompare.ts";
@@ -59,6 +60,9 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 ...(meant.connection.engine === "sqlite"
                     ? [cloneEntry(meant.connection, undefined), blueprintEntry(meant.connection, undefined)]
                     : [buildEntry(meant.connection)]),
+                // Elsewhere each database has a choice of its own.
+                (meant.connection.engine === "sqlite" || meant.connection.engine === "oracle")
+                    && seenSchemaEntry(meant.connection, undefined),
                 { label: "Read its databases anew", icon: "refresh", run: () => void listDatabases(meant.connection.id) },
             ];
         case "database":
@@ -70,6 +74,7 @@ function menuOf({ meant }: DatabaseNode): MenuEntries {
                 { label: "Compare the rows of its tables", icon: "comparison", run: () => compareAllRows(meant) },
                 cloneEntry(meant.connection, meant.database),
                 blueprintEntry(meant.connection, meant.database),
+                seenSchemaEntry(meant.connection, meant.database),
                 null,
                 { label: "Read it anew", icon: "refresh", run: () => void metaInfoRequests.renew(meant.connection.id, meant.database) },
             ];

@@ -1,6 +1,7 @@
 import { chatTab } from "../chat/chatTab.tsx";
 import { assistantTab } from "../assistant/assistantTab.tsx";
 import { recordTab } from "../assistant/recordTab.tsx";
+import { seenSchemaTab } from "../ai-workspace/seenSchemaTab.tsx";
 import { connectionTab } from "../connections/connectionTab.tsx";
 import { compareTab } from "../data-compare/compareTab.tsx";
 import { blueprintTab, buildTab } from "../database-blueprint/blueprintTabs.tsx";
@@ -56,6 +57,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     file: fileTab,
     assistant: assistantTab,
     assistantRecord: recordTab,
+    seenSchema: seenSchemaTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

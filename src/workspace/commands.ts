@@ -6,6 +6,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
+import { openSeenSchema } from "../ai-workspace/openSeenSchema.ts";
 import { buildFromBlueprint, newBlueprint } from "../database-blueprint/openBlueprint.ts";
 import { newClone } from "../database-clone/openClone.ts";
 import { newComparison } from "../data-compare/openCompare.ts";
@@ -110,6 +111,16 @@ const windowCommands = {
     },
     newClone: { label: "Clone a database", run: () => newClone(placeInFront()) },
     newBlueprint: { label: "Write a blueprint of a database", run: () => newBlueprint(placeInFront()) },
+    seenSchema: {
+        label: "Choose what the assistant sees of a database",
+        run() {
+            const { connection, database } = placeInFront() ?? {};
+            openSeenSchema(
+                connection && { connection: connection.id, ...(database !== undefined && { database }) },
+                connection && (database ?? connection.database ?? connection.name),
+            );
+        },
+    },
     buildFromBlueprint: { label: "Make a database from a blueprint", run: () => void buildFromBlueprint() },
     newComparison: { label: "Compare rows", run: () => newComparison(tabInFront()) },
     compareStructure: { label: "Compare the structures of two databases", run: () => compareStructureOf(placeInFront()) },

@@ -1,0 +1,86 @@
+import { create } from "zustand";
+import {
+    AI_WORKSPACE_CHANNELS,
+    type AiWorkspaceRequests,
+    type SeenSchema,
+    type SeenTableName,
+} from "../../backend/ai-workspace/requests.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import { backend } from "../backend/index.ts";
+import { connectionOf } from "../connections/connectionStore.ts";
+import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { tell } from "../pieces/toasts.tsx";
+
+const requests = backend.client<AiWorkspaceRequests>(AI_WORKSPACE_CHANNELS);
+
+export interface SeenPlace {
+    connection: string;
+    database?: string;
+}
+
+/** What the user has chosen for the assistant, in all databases. */
+const useSeenSchemas = create<{ schemas: readonly SeenSchema[] }>(() => ({ schemas: [] }));
+
+let isFollowing = false;
+/** Choices that the back end hasn't taken yet. What it tells meanwhile is older than what the user sees. */
+let waiting = 0;
+let told: readonly SeenSchema[] = [];
+
+/** Hears of the choices from the first time on that somebody wants to know them. */
+function follow(): void {
+    if (!isFollowing) {
+        isFollowing = true;
+        requests
+            .watch()
+            .onPart((schemas) => {
+                told = schemas;
+                if (waiting === 0) {
+                    useSeenSchemas.setState({ schemas });
+                }
+            })
+            .catch(() => {
+                isFollowing = false;
+            });
+    }
+}
+
+/** The database that a connection begins in goes by its name, too. */
+const nameOf = ({ connection, database }: SeenPlace): string => database ?? connectionOf(connection)?.database ?? "";
+
+const isOf = (schema: SeenSchema, place: SeenPlace | undefined): boolean =>
+    schema.connection === place?.connection && nameOf(schema) === nameOf(place);
+
+/** Nothing where the assistant may look up every table. */
+export function useSeenSchema(place: SeenPlace | undefined): SeenSchema | undefined {
+    follow();
+    return useSeenSchemas(({ schemas }) => schemas.find((schema) => isOf(schema, place)));
+}
+
+export const isSeenKind = ({ kind }: ObjectName): boolean => kind === "table" || kind === "view" || kind === "materialized view";
+
+/** How many tables and views the assistant may look up; nothing while the database isn't known. */
+export function useSeenCount(place: SeenPlace | undefined): number | undefined {
+    const chosen = useSeenSchema(place);
+    const all = useMetaInfoStore(
+        ({ databases }) =>
+            place && databases.get(JSON.stringify([place.connection, place.database ?? null]))?.names.filter(isSeenKind).length,
+    );
+    return chosen?.tables.length ?? (all || undefined);
+}
+
+/** Null lets the assistant look up every table again. It is seen at once, so that the next tick counts from it. */
+export async function chooseSeen(place: SeenPlace, tables: SeenTableName[] | null): Promise<void> {
+    const { schemas } = useSeenSchemas.getState();
+    const before = schemas.find((schema) => isOf(schema, place));
+    const others = schemas.filter((schema) => schema !== before);
+    useSeenSchemas.setState({ schemas: tables ? [...others, { folder: "", ...before, ...place, tables }] : others });
+    waiting++;
+    try {
+        await requests.choose(place.connection, place.database, tables);
+    } catch (error) {
+        useSeenSchemas.setState({ schemas: told });
+        tell((error as Error).message, { failed: true });
+    } finally {
+        waiting--;
+    }
+}
