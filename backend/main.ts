@@ -58,6 +58,7 @@ import { registerHnsAclTools } from "./mcp-storage/hns/hnsAclTool.ts";
 import { registerS5StorageTools } from "./mcp-storage/queues/storageQueueTools.ts";
 import { registerS2StorageTools } from "./mcp-storage/s2/tools.ts";
 import { registerStorageTools } from "./mcp-storage/storageTools.ts";
+import { createToolTransfers } from "./mcp-storage/toolTransfers.ts";
 import { registerMcpServerIpcHandlers } from "./mcpServerIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
@@ -193,7 +194,7 @@ async function main(): Promise<void> {
     registerBlueprintTools(tools, { connections, gate, areas: ipc });
     registerMcpPackageTools(tools, assistantQueries);
     registerDebugSessionTools(tools, { connections, gate, areas: ipc });
-    const storageTools = { accounts: storageAccounts, gate, areas: ipc };
+    const storageTools = { accounts: storageAccounts, gate, areas: ipc, transfers: createToolTransfers(ipc) };
     registerStorageTools(tools, storageTools);
     registerS2StorageTools(tools, storageTools);
     registerS5StorageTools(tools, storageTools);

@@ -6,9 +6,10 @@ import type { ConnectionStore } from "../connections/connectionStore.ts";
 import { manifestName } from "../database-blueprint/databaseBlueprintTypes.ts";
 import { DATABASE_BLUEPRINT_CHANNELS, type DatabaseBlueprintRequests } from "../database-blueprint/requests.ts";
 import { wholePath } from "../files/folders.ts";
-import { readsAndAsks, type AssistantGate, type AssistantPlace } from "../mcp-server/assistantGate.ts";
+import { createAllowances } from "../mcp-server/allowances.ts";
+import { readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
-import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
+import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
 
 interface Surroundings {
     connections: Pick<ConnectionStore, "state">;
@@ -30,35 +31,12 @@ function blueprintPath(given: string): string {
     return path;
 }
 
-const keyOf = ({ client, session }: ToolCall, path: string): string => JSON.stringify([client, session, path]);
+const nameOf = (path: string): string => basename(basename(path) === manifestName ? dirname(path) : path);
 
 /** For databases as files. */
 export function registerBlueprintTools(tools: ToolTable, { connections, gate, areas }: Surroundings): void {
     const blueprints = createAreaClient<DatabaseBlueprintRequests>(areas, DATABASE_BLUEPRINT_CHANNELS);
-    /** What the user has let a conversation read. */
-    const allowed = new Set<string>();
-
-    /** The user allows each blueprint once in a conversation: it may hold what a connection doesn't tell. */
-    async function read<Answer>(path: string, call: ToolCall, work: () => Promise<Answer>): Promise<Answer> {
-        const name = basename(path) === manifestName ? basename(dirname(path)) : basename(path);
-        const place: AssistantPlace = { id: path, name, assistant: "ask" };
-        const key = keyOf(call, path);
-        const answer = async (): Promise<{ answer: Answer }> => ({ answer: await work() });
-        if (allowed.has(key)) {
-            return gate.read(place, call, {}, answer);
-        }
-        const question = {
-            title: `Let the assistant read the blueprint ${name}?`,
-            where: "It may have rows, too. This is read:",
-            button: "Let it read",
-            shown: path,
-            text: `Read ${path}`,
-        };
-        return gate.change(place, call, question, async () => {
-            allowed.add(key);
-            return answer();
-        });
-    }
+    const allowances = createAllowances(gate);
 
     tools.add({
         name: "write_blueprint",
@@ -93,7 +71,7 @@ Gives how many files there are, what could not be written, and which files of be
             return gate.change(readsAndAsks(placeOf({ connection })), call, change, async () => {
                 const send = (share: number): void => call.progress(share, 1, "Writing");
                 const written = await blueprints.write({ signal: call.signal, send }, { connection: id, database }, withRows, path);
-                allowed.add(keyOf(call, path));
+                allowances.allow({ id: path }, call);
                 const { files, missing, obsolete } = written;
                 const text = [
                     `${files} files are in ${path}.`,
@@ -118,7 +96,13 @@ Gives the scripts' paths, or ${longestPart} characters of a script at most. ${da
         reads: true,
         run({ path: given, script, skip }, call) {
             const path = blueprintPath(given);
-            return read(path, call, async () => {
+            const place = { id: path, name: nameOf(path) };
+            const question = {
+                title: `Let the assistant read the blueprint ${place.name}?`,
+                where: "It may have rows, too. This is read:",
+                shown: path,
+            };
+            return allowances.read(place, call, question, async () => {
                 const { engine, scripts } = await blueprints.look(call, path);
                 if (script === undefined) {
                     const shown = scripts.slice(skip, skip + scriptsAtOnce);

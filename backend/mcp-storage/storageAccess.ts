@@ -5,12 +5,14 @@ import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../azure-st
 import type { StorageHolder } from "../azure-storage/storageItems.ts";
 import type { AssistantGate, AssistantPlace } from "../mcp-server/assistantGate.ts";
 import type { ToolCall } from "../mcp-server/toolTable.ts";
+import type { ToolTransfers } from "./toolTransfers.ts";
 
 /** What all tools for storage stand on. */
 export interface StorageToolSurroundings {
     accounts: Pick<StorageAccountStore, "state">;
     gate: AssistantGate;
     areas: Areas;
+    transfers: ToolTransfers;
 }
 
 export const accountInput = { account: z.string().describe("The account's id, from list_storage_accounts") };

@@ -17,6 +17,7 @@ import { registerHnsAclTools } from "./hns/hnsAclTool.ts";
 import { registerS5StorageTools } from "./queues/storageQueueTools.ts";
 import { registerS2StorageTools } from "./s2/tools.ts";
 import { registerStorageTools } from "./storageTools.ts";
+import { createToolTransfers } from "./toolTransfers.ts";
 
 const emulator = (await databaseServer("storage"))!;
 const folder = mkdtempSync(join(tmpdir(), "pelquin-storage-tools-"));
@@ -27,7 +28,7 @@ const accounts = createStorageAccountStore(folder, secrets, proxy);
 const areas = createIpc();
 const storage = passToStorageProcess(areas, processes, { accounts, azure: createAzureSettingsStore(folder, secrets), proxy }, folder);
 const { tools, gate, asked, recorded, answers, call } = startToolTest();
-const surroundings = { accounts, gate, areas };
+const surroundings = { accounts, gate, areas, transfers: createToolTransfers(areas) };
 registerStorageTools(tools, surroundings);
 registerS2StorageTools(tools, surroundings);
 registerS5StorageTools(tools, surroundings);
@@ -55,7 +56,7 @@ test("files come, are listed and read, and go, each change once the user allows 
     await call("create_storage_container", { account: account.id, container: files.name });
     const local = join(folder, "prices.csv");
     writeFileSync(local, "article;price\npear;3\n");
-    expect((await call("upload_storage_files", { ...files, files: [local], folder: "lists/" })).text).toBe("1 file done.");
+    expect((await call("upload_storage_files", { ...files, files: [local], folder: "lists/" })).text).toBe("1 item done.");
     expect(asked.at(-1)).toMatchObject({
         title: "Let the assistant upload 1 item into assistant-files/lists/?",
         text: expect.stringContaining(local),
@@ -71,7 +72,7 @@ test("files come, are listed and read, and go, each change once the user allows 
     expect((await call("list_storage_files", { ...files, folder: "lists/" })).data).toMatchObject({ files: [{}] });
     answers(true);
     await expect(call("delete_storage_files", { ...files, paths: ["lists/other.csv"] })).rejects.toThrow("list_storage_files");
-    expect((await call("delete_storage_files", { ...files, paths: ["lists/prices.csv"] })).text).toBe("1 file done.");
+    expect((await call("delete_storage_files", { ...files, paths: ["lists/prices.csv"] })).text).toBe("1 item done.");
     expect((await call("list_storage_files", files)).text).toBe("None.");
 }, 60_000);
 

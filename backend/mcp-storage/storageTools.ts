@@ -9,7 +9,6 @@ import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
 import { COPY_USER_GUIDE_SECTION } from "./copy/copyKnowledge.ts";
 import { runFileDelete, runFileUpload } from "./files/fileWriteTools.ts";
 import { ADLS_USER_GUIDE_SECTION } from "./hns/hnsKnowledge.ts";
-import { runTransfer } from "./runTransfer.ts";
 import {
     accountInput,
     changeStorage,
@@ -186,8 +185,18 @@ Gives how many files are copied, and what has failed.`,
                 };
                 const ifThere = replace ? "replace" : "skip";
                 const order = { kind: "copy", from: holderOf(from), to: holderOf(to), items, ifThere } as const;
-                return changeStorage(surroundings, to.account, call, change, () => runTransfer(surroundings, order, count, to.name, call));
+                return changeStorage(surroundings, to.account, call, change, () => surroundings.transfers.run(order, count, to.name, call));
             }),
+    });
+
+    tools.add({
+        name: "look_at_transfer",
+        title: "Look at a transfer",
+        description: `Tells how a transfer stands that an upload, a copy or a deletion has begun. It waits some seconds for the end.
+Gives how much is done, and what has failed.`,
+        input: { transfer: z.string().min(1).describe("Its id, as the tool gave it that began it") },
+        reads: true,
+        run: ({ transfer }, call) => surroundings.transfers.look(transfer, call),
     });
 
     tools.add({

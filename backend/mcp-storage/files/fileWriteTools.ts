@@ -2,7 +2,6 @@ import { isAbsolute } from "node:path";
 import type { StorageHolder, StorageItem } from "../../azure-storage/storageItems.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
 import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
-import { runTransfer } from "../runTransfer.ts";
 import { changeStorage, counted, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
 interface Upload extends StorageHolder {
@@ -50,7 +49,7 @@ export async function runFileDelete(
     };
     const order = { kind: "delete", from: holder, items: items.map(({ kind, path, etag }) => ({ kind, path, etag })) } as const;
     return changeStorage(surroundings, holder.account, call, change, () =>
-        runTransfer(surroundings, order, paths.length === 1 ? paths[0]! : counted(paths.length, "item"), holder.name, call),
+        surroundings.transfers.run(order, paths.length === 1 ? paths[0]! : counted(paths.length, "item"), holder.name, call),
     );
 }
 
@@ -81,6 +80,6 @@ export async function runFileUpload(
     };
     const options = { ifThere: replace ? "replace" : "skip", blobType: "block", metadata: {} } as const;
     return changeStorage(surroundings, holder.account, call, change, () =>
-        runTransfer(surroundings, { kind: "upload", from: files, to: holder, folder, options }, count, target, call),
+        surroundings.transfers.run({ kind: "upload", from: files, to: holder, folder, options }, count, target, call),
     );
 }

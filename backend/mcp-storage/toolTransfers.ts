@@ -1,0 +1,92 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { createAreaClient, type Areas } from "../areaClient.ts";
+import { TRANSFER_CHANNELS, type TransferRequests } from "../azure-storage/transfers/requests.ts";
+import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
+import type { ToolAnswer, ToolCall } from "../mcp-server/toolTable.ts";
+
+/** Transfers that the user has allowed. They are the user's own from then on: who asked for them may go, and they go on. */
+export interface ToolTransfers {
+    /** Says how it has ended, or how far it is when that takes long. */
+    run(order: TransferOrder, title: string, target: string, call: ToolCall): Promise<ToolAnswer>;
+    /** Of one that `run` has begun. */
+    look(id: string, call: ToolCall): Promise<ToolAnswer>;
+}
+
+/** Programs wait a minute for an answer, and the user has taken a part of that (ms). */
+const patience = 20_000;
+
+const isUnderWay = ({ state }: Transfer): boolean => state === "counting" || state === "running" || state === "paused";
+
+const counted = (count: number): string => `${count.toLocaleString("en")} ${count === 1 ? "item" : "items"}`;
+
+export function createToolTransfers(areas: Areas): ToolTransfers {
+    const transfers = createAreaClient<TransferRequests>(areas, TRANSFER_CHANNELS);
+    const begun = new Set<string>();
+
+    /** How it stands when it has ended, or after some time. */
+    async function follow(id: string, { signal, progress }: ToolCall): Promise<Transfer | undefined> {
+        const enough = new AbortController();
+        let last: Transfer | undefined;
+        const watching = transfers.watch({
+            signal: AbortSignal.any([signal, enough.signal]),
+            send(all) {
+                const now = all.find((one) => one.id === id);
+                last = now ?? last;
+                if (now) {
+                    progress(now.files.done, now.files.all, `${counted(now.files.done)} done`);
+                }
+                // One that the user has taken from the list is over, too.
+                if (last && !(now && isUnderWay(now))) {
+                    enough.abort();
+                }
+            },
+        });
+        // Its end by us is no failure.
+        const ended = watching.catch((error: unknown) => {
+            if (!enough.signal.aborted) {
+                throw error;
+            }
+        });
+        await Promise.race([ended, wait(patience, undefined, { signal: enough.signal, ref: false }).catch(() => {})]);
+        enough.abort();
+        return last;
+    }
+
+    async function tell(id: string, call: ToolCall): Promise<ToolAnswer> {
+        const last = await follow(id, call);
+        if (!last) {
+            throw new Error("This transfer isn't in Pelquin's list any more.");
+        }
+        const { state, why } = last;
+        const { all, done, failed, skipped } = last.files;
+        const data = { transfer: id, state, all, done, failed, skipped };
+        if (isUnderWay(last)) {
+            const how = state === "paused" ? "The user has paused it" : "It goes on in Pelquin";
+            return { text: `${how}: ${counted(done)} of ${all.toLocaleString("en")} done. look_at_transfer with ${id} tells more.`, data };
+        }
+        const failures = failed > 0 ? await transfers.failures(call, id) : [];
+        const text = [
+            `${counted(done)} done${skipped > 0 ? `, ${skipped} skipped since they were there already` : ""}${failed > 0 ? `, ${failed} failed` : ""}.`,
+            ...(why ? [why] : []),
+            ...failures.slice(0, 10).map((failure) => `${failure.path}: ${failure.why}`),
+        ].join("\n");
+        if (state !== "done" || failed > 0) {
+            throw new Error(`${text}\nThe user can try what failed again in Pelquin's list of transfers.`);
+        }
+        return { text, data };
+    }
+
+    return {
+        async run(order, title, target, call) {
+            const id = await transfers.start(call, order, title, target);
+            begun.add(id);
+            return tell(id, call);
+        },
+        async look(id, call) {
+            if (!begun.has(id)) {
+                throw new Error(`No tool has begun a transfer "${id}".`);
+            }
+            return tell(id, call);
+        },
+    };
+}
