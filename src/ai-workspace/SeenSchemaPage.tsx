@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState, type ReactNode } from "react";
+import { openAssistant } from "../assistant/openAssistant.ts";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { labelsOf, tableKey } from "../database-clone/cloneState.ts";
@@ -54,11 +55,13 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
             <p className="sentence" role="status">
                 {schema
                     ? `The assistant sees ${count.toLocaleString("en")} of ${counted(tables.length, "table")}.`
-                    : "The assistant sees every table."}
+                    : isOpen
+                      ? "The assistant sees every table."
+                      : "The assistant sees nothing of this."}
                 <small className="muted">
                     {isOpen
                         ? "Their columns, keys and comments. Its queries still reach whatever its login may read."
-                        : `${connection?.name} isn't open to the assistant, so it sees nothing of this until you open it.`}
+                        : `${connection?.name} isn't open to the assistant. What you choose here counts once it is.`}
                 </small>
             </p>
             <div className="seen-schema-bar">
@@ -71,6 +74,11 @@ function Tables({ place }: { place: SeenPlace }): ReactNode {
                     onChange={({ target }) => type(target.value)}
                 />
                 <span className="push" />
+                {!isOpen && (
+                    <button type="button" className="plain-button" onClick={openAssistant}>
+                        Open it to the assistant
+                    </button>
+                )}
                 {schema && (
                     <button type="button" className="plain-button" onClick={() => void chooseSeen(place, null)}>
                         Let it see all
