@@ -4,7 +4,12 @@ import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.
 
 export interface ConnectionDiagnosticsRequests {
     /** Tries a connection as it stands in the form. Secrets that aren't given are those that are kept for it. */
-    test: (connection: SavedConnection, secrets: ConnectionSecrets, trustedHostKey?: string) => Lasting<StepReport, Diagnosis>;
+    test: (
+        connection: SavedConnection,
+        secrets: ConnectionSecrets,
+        /** The fingerprint of an SSH server's key that the user has approved, and whether the assistant's own login is tried. */
+        how: { trustedHostKey?: string; isAssistant?: boolean },
+    ) => Lasting<StepReport, Diagnosis>;
 }
 
 export const CONNECTION_DIAGNOSTICS_CHANNELS = {

@@ -16,27 +16,34 @@ function beginsSecret(words: readonly Word[], at: number): boolean {
     );
 }
 
+/** Comments are gone. */
+const blanksOf = (gap: string): string => (gap.trim() === "" ? gap : gap.includes("\n") ? "\n" : " ");
+
 /**
  * A text with an ellipsis in place of each value: any of them may be a secret or somebody's data. What is left runs
  * nowhere, so that nobody writes ellipses into a table by mistake. Passwords go even where all else is kept.
  */
 export function withoutValues(text: string, engine: EngineId, goes: "values" | "passwords" = "values"): string {
     const words = wordsIn(text, engine);
+    const between = (start: number, end?: number): string =>
+        goes === "values" ? blanksOf(text.slice(start, end)) : text.slice(start, end);
     let shown = "";
     let from = 0;
     for (let at = 0; at < words.length; at++) {
         const { start, end } = words[at]!;
+        shown += between(from, start);
+        from = end;
         if (beginsSecret(words, at)) {
             const next = words.findIndex(({ key, kind }, later) => later > at && kind === "sign" && key === ";");
-            shown += `${text.slice(from, end)} …`;
-            at = next < 0 ? words.length : next;
+            shown += `${text.slice(start, end)} …`;
             from = next < 0 ? text.length : words[next]!.start;
+            at = next < 0 ? words.length : next - 1;
         } else if (goes === "values" && isValue(words[at]!)) {
             // "1.5" are two words and a sign.
-            const isFraction = words[at - 1]?.key === "." && words[at - 1]!.end === start && shown.endsWith("…");
-            shown += isFraction ? "" : `${text.slice(from, start)}…`;
-            from = end;
+            shown = shown.endsWith("….") && words[at - 1]!.end === start ? shown.slice(0, -1) : `${shown}…`;
+        } else {
+            shown += text.slice(start, end);
         }
     }
-    return shown + text.slice(from);
+    return (shown + between(from)).trim();
 }

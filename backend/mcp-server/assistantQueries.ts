@@ -10,6 +10,7 @@ import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { AssistantGate, AssistantPlace } from "./assistantGate.ts";
+import { readingTarget } from "./readingTarget.ts";
 import type { ToolCall } from "./toolTable.ts";
 
 export interface AssistantRows {
@@ -59,15 +60,6 @@ export const placeOf = ({ connection: { id, name, assistant, engine, readOnly } 
     engine,
     readOnly,
 });
-
-/** With the login that the user has made for the assistant, in place of their own. */
-function readingTarget(target: Target): Target {
-    const { connection, secrets } = target;
-    const own = connection.assistantUser
-        ? { connection: { ...connection, user: connection.assistantUser }, secrets: { ...secrets, password: secrets.assistantPassword } }
-        : { connection, secrets };
-    return { ...target, connection: { ...own.connection, readOnly: true }, secrets: own.secrets, onlyQueries: true };
-}
 
 const shown = (value: Cell): string | null => {
     if (value === null) {

@@ -62,5 +62,19 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     const allowed = run(change);
     await question.getByRole("button", { name: "Change 2 rows" }).click();
     expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
+
+    const open = async (command: string): Promise<void> => {
+        await page.keyboard.press("F1");
+        await page.keyboard.type(command);
+        await page.getByRole("option", { name: command }).click();
+    };
+    await open("Assistant: what it did");
+    await page.getByRole("heading", { name: "Today it changed 2 rows of Shop, once. You allowed it." }).waitFor();
+    await page.getByRole("row", { name: "2 rows changed" }).click();
+    await page.getByRole("region", { name: "The chosen entry" }).getByText("update orders set status = … where status = …").waitFor();
+    await open("Assistant: what it may do");
+    await page.getByLabel("What the assistant may do on Shop").selectOption("No assistant");
+    await page.getByRole("heading", { name: "nothing is open to it yet" }).waitFor();
+    expect(await run("select 1")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("hasn't opened Shop") }] });
     await client.close();
 });

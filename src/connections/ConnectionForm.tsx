@@ -3,8 +3,8 @@ import type { Remedy } from "../../backend/connection-diagnostics/connectionDiag
 import { readAddress } from "../../backend/connections/readAddress.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
+import { AssistantRows } from "../assistant/AssistantRows.tsx";
 import { Icon } from "../pieces/Icon.tsx";
-import { tell } from "../pieces/toasts.tsx";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { isComplete, isThisComputer, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
@@ -14,7 +14,8 @@ import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
 import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "./formRows.tsx";
 import { ProxyRow } from "./ProxyRow.tsx";
-import { readOnlyLogin } from "./readOnlyLogin.ts";
+import { LoginScript } from "./LoginScript.tsx";
+import { whyNotEnough } from "./readOnlyLogin.ts";
 import { TunnelRows } from "./TunnelRows.tsx";
 import "./connections.css";
 
@@ -68,11 +69,7 @@ function ServerRow({ draft, change, onAddress }: Part & { onAddress: (text: stri
 }
 
 function Protection({ draft, change }: Part): ReactNode {
-    const login = draft.readOnly ? readOnlyLogin(draft.engine, draft.database) : undefined;
-    const copy = async (): Promise<void> => {
-        await navigator.clipboard.writeText(login!.sql);
-        tell("The statements are copied.");
-    };
+    const gap = draft.readOnly ? whyNotEnough[draft.engine] : undefined;
     return (
         <Row label="Protection">
             {(id) => (
@@ -94,15 +91,10 @@ function Protection({ draft, change }: Part): ReactNode {
                         />
                         Production
                     </label>
-                    {login && (
-                        <div className="read-only-login">
-                            <small>{login.gap}</small>
-                            <pre className="sql-box">{login.sql}</pre>
-                            <button type="button" className="plain-button" onClick={() => void copy()}>
-                                <Icon name="copy" />
-                                Copy the statements
-                            </button>
-                        </div>
+                    {gap !== undefined && (
+                        <LoginScript engine={draft.engine} database={draft.database}>
+                            {gap}
+                        </LoginScript>
                     )}
                 </>
             )}
@@ -146,8 +138,9 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
     function takeAddress(text: string): boolean {
         const address = readAddress(text, engine);
         if (address) {
-            const { name, production, readOnly } = draft;
-            setState({ draft: { id: draft.id, name, production, readOnly, ...address.connection } });
+            const { name, production, readOnly, assistant, assistantUser, hasAssistantPassword } = draft;
+            const kept = { id: draft.id, name, production, readOnly, assistant, assistantUser, hasAssistantPassword };
+            setState({ draft: { ...kept, ...address.connection } });
             setSecrets(id, address.secrets);
         }
         return address !== undefined;
@@ -223,6 +216,14 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                         onValue={(name) => change({ name: name || undefined })}
                     />
                     <Protection {...part} />
+                    <AssistantRows
+                        {...part}
+                        secrets={secrets}
+                        onSecrets={(changed) => setSecrets(id, changed)}
+                        hasPassword={saved?.hasAssistantPassword}
+                        whyNoKeyring={whyNoKeyring}
+                        test={() => void tryDraft(id, draft, { isAssistant: true })}
+                    />
                     {!isFile && (
                         <details className="more">
                             <summary>

@@ -33,13 +33,14 @@ export const isComplete = ({ engine, file }: ConnectionDraft): boolean => engine
 
 /** What is saved and tested: nothing of another engine, and no empty values. */
 export function completed(draft: ConnectionDraft): SavedConnection {
-    const { id, engine, file, production, readOnly, host, ...server } = draft;
+    const { id, engine, file, production, readOnly, assistant, host, ...server } = draft;
     const values = {
         id,
         engine,
         name: nameOf(draft),
         production: production || undefined,
         readOnly: readOnly || undefined,
+        assistant,
         ...(engine === "sqlite"
             ? { file: file?.trim() }
             : { ...server, host: host?.trim() || "localhost", tls: tlsOf(draft), name: nameOf(draft) }),

@@ -1,10 +1,5 @@
 import { create } from "zustand";
-import type {
-    ConnectionProblem,
-    Diagnosis,
-    Remedy,
-    StepReport,
-} from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import type { ConnectionProblem, Diagnosis, StepReport } from "../../backend/connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 import { CONNECTION_DIAGNOSTICS_CHANNELS, type ConnectionDiagnosticsRequests } from "../../backend/connection-diagnostics/requests.ts";
 import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines } from "../../language/engines.ts";
@@ -58,10 +53,14 @@ const brokenOff = (error: Error): ConnectionProblem => ({
 });
 
 /** Tests the draft as it stands, in place of a test under way. Answers whether a session could be opened. */
-export async function tryDraft(tabId: string, draft: ConnectionDraft, { trustedHostKey }: Partial<Remedy> = {}): Promise<boolean> {
+export async function tryDraft(
+    tabId: string,
+    draft: ConnectionDraft,
+    how: { trustedHostKey?: string; isAssistant?: boolean } = {},
+): Promise<boolean> {
     stopTrial(tabId);
     const steps = new Map<string, StepReport>();
-    const test = diagnostics.test(completed(draft), workOf(tabId).secrets, trustedHostKey).onPart((report) => {
+    const test = diagnostics.test(completed(draft), workOf(tabId).secrets, how).onPart((report) => {
         if (running.get(tabId) === test) {
             steps.set(report.step, report);
             change(tabId, { trial: { steps: [...steps.values()] } });

@@ -1,34 +1,38 @@
-import type { EngineId } from "../../language/engines.ts";
-
-interface ReadOnlyLogin {
-    /** What the mark alone can't do. */
-    gap: string;
-    /** Makes a login that may only read. The password is left empty, which the server refuses. */
-    sql: string;
-}
+import { engines, type EngineId } from "../../language/engines.ts";
 
 const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
+const inBackticks = (name: string): string => `\`${name.replaceAll("`", "``")}\``;
 
-/** For the engines that have no read-only sessions; the others refuse every change by themselves. */
-export function readOnlyLogin(engine: EngineId, database: string | undefined): ReadOnlyLogin | undefined {
+/** Makes a login that may only read. It has no password yet, which the server refuses. */
+export function readOnlyLogin(engine: EngineId, database: string | undefined): string | undefined {
     switch (engine) {
         case "mssql":
-            return {
-                gap: "SQL Server has no read-only sessions: with this mark Pelquin itself changes nothing, but a script that you run still can. A login that may only read closes that gap.",
-                sql: `CREATE LOGIN pelquin_reader WITH PASSWORD = N'';  -- choose one
+            return `CREATE LOGIN pelquin_reader WITH PASSWORD = N'';  -- choose one
 GO
 USE ${bracketed(database || "your database")};
 CREATE USER pelquin_reader FOR LOGIN pelquin_reader;
 ALTER ROLE db_datareader ADD MEMBER pelquin_reader;
-GRANT VIEW DEFINITION, SHOWPLAN TO pelquin_reader;`,
-            };
+GRANT VIEW DEFINITION, SHOWPLAN TO pelquin_reader;`;
         case "oracle":
-            return {
-                gap: "Oracle has no read-only sessions: with this mark Pelquin itself changes nothing, but a script that you run still can. A user that may only read closes that gap.",
-                sql: `CREATE USER pelquin_reader IDENTIFIED BY "";  -- choose a password
-GRANT CREATE SESSION, READ ANY TABLE, SELECT_CATALOG_ROLE TO pelquin_reader;`,
-            };
-        default:
+            return `CREATE USER pelquin_reader IDENTIFIED BY "";  -- choose a password
+GRANT CREATE SESSION, READ ANY TABLE, SELECT_CATALOG_ROLE TO pelquin_reader;`;
+        case "pgsql":
+            return `CREATE ROLE pelquin_reader LOGIN PASSWORD '';  -- choose one
+GRANT pg_read_all_data TO pelquin_reader;`;
+        case "mysql":
+            // An empty text would let in everybody, so the place of the password is left out.
+            return `CREATE USER pelquin_reader IDENTIFIED BY ;  -- choose a password, in quotes
+GRANT SELECT, SHOW VIEW ON ${inBackticks(database || "your database")}.* TO pelquin_reader;`;
+        case "sqlite":
             return undefined;
     }
 }
+
+const noReadOnlySessions = (engine: EngineId, what: string): string =>
+    `${engines[engine].name} has no read-only sessions: with this mark Pelquin itself changes nothing, but a script that you run still can. A ${what} that may only read closes that gap.`;
+
+/** What the mark "Read only" alone can't do. The other engines refuse every change by themselves. */
+export const whyNotEnough: Partial<Record<EngineId, string>> = {
+    mssql: noReadOnlySessions("mssql", "login"),
+    oracle: noReadOnlySessions("oracle", "user"),
+};

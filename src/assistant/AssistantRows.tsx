@@ -1,0 +1,75 @@
+import { useState, type ReactNode } from "react";
+import type { ConnectionSecrets } from "../../backend/connections/savedConnection.ts";
+import type { ConnectionDraft } from "../connections/connectionDraft.ts";
+import { Row, SecretRow, TextRow } from "../connections/formRows.tsx";
+import { LoginScript } from "../connections/LoginScript.tsx";
+import { AccessChoice } from "./AccessChoice.tsx";
+import { leftOpen } from "./leftOpen.ts";
+
+interface Props {
+    draft: ConnectionDraft;
+    change: (changes: Partial<ConnectionDraft>) => void;
+    secrets: ConnectionSecrets;
+    onSecrets: (secrets: ConnectionSecrets) => void;
+    /** Whether the assistant's login has a password already. */
+    hasPassword: boolean | undefined;
+    whyNoKeyring: string | undefined;
+    /** Tries the assistant's own login. */
+    test: () => void;
+}
+
+/** What the assistant may do on a connection, and with which login, among the connection's own fields. */
+export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, whyNoKeyring, test }: Props): ReactNode {
+    const { engine, database, assistant, assistantUser, readOnly } = draft;
+    const [showsScript, setShowsScript] = useState(false);
+    return (
+        <>
+            <Row label="Assistant" hint={leftOpen(draft)}>
+                {(id) => <AccessChoice id={id} access={assistant} readOnly={readOnly} choose={(chosen) => change({ assistant: chosen })} />}
+            </Row>
+            {assistant && engine !== "sqlite" && (
+                <>
+                    <TextRow
+                        label="Its user"
+                        value={assistantUser}
+                        placeholder="Yours"
+                        hint={
+                            <>
+                                A login that may only read.{" "}
+                                <button type="button" className="link" onClick={() => setShowsScript(!showsScript)}>
+                                    {showsScript ? "Hide how to make one" : "How to make one"}
+                                </button>
+                            </>
+                        }
+                        onValue={(user) => change({ assistantUser: user || undefined })}
+                    />
+                    {showsScript && (
+                        <div className="form-row assistant-script">
+                            <LoginScript engine={engine} database={database}>
+                                Somebody who may can run this. The password is left for you to choose.
+                            </LoginScript>
+                        </div>
+                    )}
+                    {assistantUser && (
+                        <>
+                            <SecretRow
+                                label="Its password"
+                                typed={secrets.assistantPassword}
+                                isKept={hasPassword}
+                                onValue={(assistantPassword) => onSecrets({ ...secrets, assistantPassword })}
+                                whyNoKeyring={whyNoKeyring}
+                            />
+                            <div className="form-row assistant-script">
+                                <div>
+                                    <button type="button" className="plain-button" onClick={test}>
+                                        Test its login
+                                    </button>
+                                </div>
+                            </div>
+                        </>
+                    )}
+                </>
+            )}
+        </>
+    );
+}

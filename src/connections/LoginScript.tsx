@@ -1,0 +1,35 @@
+import type { ReactNode } from "react";
+import type { EngineId } from "../../language/engines.ts";
+import { Icon } from "../pieces/Icon.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { readOnlyLogin } from "./readOnlyLogin.ts";
+
+interface Props {
+    engine: EngineId;
+    database: string | undefined;
+    /** Why there should be such a login. */
+    children: ReactNode;
+}
+
+/** The statements that make a login which may only read, to copy. */
+export function LoginScript({ engine, database, children }: Props): ReactNode {
+    const sql = readOnlyLogin(engine, database);
+    const copy = async (): Promise<void> => {
+        await navigator.clipboard.writeText(sql!);
+        tell("The statements are copied.");
+    };
+    return (
+        <div className="read-only-login">
+            <small>{children}</small>
+            {sql !== undefined && (
+                <>
+                    <pre className="sql-box">{sql}</pre>
+                    <button type="button" className="plain-button" onClick={() => void copy()}>
+                        <Icon name="copy" />
+                        Copy the statements
+                    </button>
+                </>
+            )}
+        </div>
+    );
+}
