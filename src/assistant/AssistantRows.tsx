@@ -45,9 +45,11 @@ export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, 
                     />
                     {showsScript && (
                         <div className="form-row assistant-script">
-                            <LoginScript engine={engine} database={database}>
-                                Somebody who may can run this. The password is left for you to choose.
-                            </LoginScript>
+                            <div>
+                                <LoginScript engine={engine} database={database}>
+                                    Somebody who may can run this. The password is left for you to choose.
+                                </LoginScript>
+                            </div>
                         </div>
                     )}
                     {assistantUser && (
@@ -58,6 +60,7 @@ export function AssistantRows({ draft, change, secrets, onSecrets, hasPassword, 
                                 isKept={hasPassword}
                                 onValue={(assistantPassword) => onSecrets({ ...secrets, assistantPassword })}
                                 whyNoKeyring={whyNoKeyring}
+                                withoutKeyring="it is forgotten when Pelquin ends"
                             />
                             <div className="form-row assistant-script">
                                 <div>

@@ -1,24 +1,29 @@
 import { isChange, isRefused, type FoundCalls, type RecordedCall } from "../../backend/mcp-audit/activity.ts";
 import { counted, shownClock, shownDuration } from "../results/shownTimes.ts";
 
-const day = 24 * 60 * 60_000;
+const dayLength = 24 * 60 * 60_000;
 
 /** To the second, since an agent does much within a minute. */
 export const clockOf = (at: number): string => new Date(at).toLocaleTimeString("en-GB");
 
-export function whenOf(at: number, now = Date.now()): string {
+/** Nothing for today. */
+function dateOf(at: number): string | undefined {
+    const now = Date.now();
     const midnight = new Date(now).setHours(0, 0, 0, 0);
     if (at >= midnight) {
-        return clockOf(at);
+        return undefined;
     }
     // The day before may have had 23 or 25 hours.
-    const date = at >= new Date(midnight - day / 2).setHours(0, 0, 0, 0) ? "Yesterday" : dateOf(at, now);
-    return `${date} ${shownClock(at)}`;
-}
-
-function dateOf(at: number, now: number): string {
+    if (at >= new Date(midnight - dayLength / 2).setHours(0, 0, 0, 0)) {
+        return "Yesterday";
+    }
     const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
     return new Date(at).toLocaleDateString("en-GB", { day: "numeric", month: "short", ...(!isThisYear && { year: "numeric" }) });
+}
+
+export function whenOf(at: number): string {
+    const date = dateOf(at);
+    return date === undefined ? clockOf(at) : `${date} ${shownClock(at)}`;
 }
 
 const times = (count: number): string => (count === 1 ? "once" : count === 2 ? "twice" : `${count.toLocaleString("en")} times`);
@@ -93,5 +98,7 @@ export function titleOf(call: RecordedCall): string {
           : call.outcome === "done"
             ? `Changed ${where}`
             : `Was to change ${where}`;
-    return `${what} at ${whenOf(call.at)}`;
+    const date = dateOf(call.at);
+    const day = date === undefined ? "" : date === "Yesterday" ? " yesterday" : ` on ${date}`;
+    return `${what}${day} at ${clockOf(call.at)}`;
 }

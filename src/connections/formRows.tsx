@@ -109,12 +109,21 @@ interface SecretRowProps {
     isKept?: boolean;
     onValue: (value: string | undefined) => void;
     whyNoKeyring?: string;
+    /** What becomes of it where there is no keyring. */
+    withoutKeyring?: string;
 }
 
 /** A password that goes to the keyring and never comes back. */
-export function SecretRow({ label, typed, isKept, onValue, whyNoKeyring }: SecretRowProps): ReactNode {
+export function SecretRow({
+    label,
+    typed,
+    isKept,
+    onValue,
+    whyNoKeyring,
+    withoutKeyring = "Pelquin asks once after each start",
+}: SecretRowProps): ReactNode {
     const isForgotten = isKept && typed === "";
-    const where = whyNoKeyring ? "This computer has no keyring, so Pelquin asks once after each start" : "Kept in this computer's keyring";
+    const where = whyNoKeyring ? `This computer has no keyring, so ${withoutKeyring}` : "Kept in this computer's keyring";
     return (
         <TextRow
             label={label}
