@@ -22,6 +22,8 @@ interface ChosenSchema extends Pick<SeenSchema, "connection" | "database" | "tab
 
 interface Followed {
     stop: () => void;
+    /** Aborts when another choice takes its place. */
+    over: AbortController;
     /** Of the reading whose files are written. */
     stamp?: number;
     writtenAt?: number;
@@ -91,8 +93,13 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
     const knownObjects = ({ id }: SavedConnection, database: string | undefined, names: MetaInfoState["names"]): RowsObject[] =>
         metaInfo.objects(id, database, (names ?? []).filter(hasRows)).filter(hasRows);
 
-    async function countRows({ id, engine }: SavedConnection, database: string | undefined, objects: RowsObject[]): Promise<RowCounts> {
-        const signal = AbortSignal.any([gone, AbortSignal.timeout(countPatience)]);
+    async function countRows(
+        { id, engine }: SavedConnection,
+        database: string | undefined,
+        objects: RowsObject[],
+        over: AbortSignal,
+    ): Promise<RowCounts> {
+        const signal = AbortSignal.any([over, AbortSignal.timeout(countPatience)]);
         try {
             const session = await open(id, database, signal);
             try {
@@ -112,15 +119,14 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         { id, database, tables }: ChosenSchema,
         names: MetaInfoState["names"],
     ): Promise<void> {
-        // Another choice may have taken its place meanwhile.
-        const isOver = (): boolean => followed.get(id) !== entry || gone.aborted;
-        if (isOver()) {
+        const over = AbortSignal.any([gone, entry.over.signal]);
+        if (over.aborted) {
             return;
         }
         const objects = among(tables, knownObjects(connection, database, names));
-        const counts = await countRows(connection, database, objects);
+        const counts = await countRows(connection, database, objects, over);
         const place = [database ?? connection.database, engines[connection.engine].name].filter(Boolean).join(", ");
-        if (isOver()) {
+        if (over.aborted) {
             return;
         }
         try {
@@ -137,7 +143,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
 
     function follow(connection: SavedConnection, schema: ChosenSchema, mayConnect: boolean): void {
         const { id, database } = schema;
-        const entry: Followed = { stop: () => {} };
+        const entry: Followed = { stop: () => {}, over: new AbortController() };
         followed.set(id, entry);
         let known: MetaInfoState["names"];
         entry.stop = metaInfo.watch(connection.id, database, mayConnect, ({ provenance, names = known }) => {
@@ -151,7 +157,9 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
     }
 
     function unfollow(id: string): void {
-        followed.get(id)?.stop();
+        const entry = followed.get(id);
+        entry?.stop();
+        entry?.over.abort();
         followed.delete(id);
     }
 
