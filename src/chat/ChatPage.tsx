@@ -1,9 +1,10 @@
-import { useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
 import { SeenSchemaLine } from "../ai-workspace/SeenSchemaLine.tsx";
+import { memo, useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { mcpServerRequests, showApproval, useMcpServer } from "../assistant/mcpServer.ts";
 import { connectionRequests, useConnection } from "../connections/connectionStore.ts";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
+import { CommandButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
@@ -53,7 +54,7 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
                 <button
                     type="button"
                     className="plain-button"
-                    onClick={() => connectionRequests.save({ ...connection, assistant: "read" }, {}).catch(tellFailure)}
+                    onClick={() => connectionRequests.setAssistant(connection.id, "read").catch(tellFailure)}
                 >
                     Let it read {connection.name}
                 </button>
@@ -63,7 +64,8 @@ function Need({ connection }: { connection: SavedConnection | undefined }): Reac
     return null;
 }
 
-function EntryView({ entry, chat, isLatest }: { entry: Entry; chat: string; isLatest: boolean }): ReactNode {
+/** Not drawn again while another one grows. */
+const EntryView = memo(function EntryView({ entry, chat, isLatest }: { entry: Entry; chat: string; isLatest: boolean }): ReactNode {
     switch (entry.kind) {
         case "question":
             return <p className="question selectable">{entry.text}</p>;
@@ -89,7 +91,7 @@ function EntryView({ entry, chat, isLatest }: { entry: Entry; chat: string; isLa
                 </p>
             );
     }
-}
+});
 
 function Log({ id, conversation, connection }: { id: string; conversation: Conversation; connection?: SavedConnection }): ReactNode {
     const waiting = useWaiting(id);
@@ -174,6 +176,11 @@ export default function ChatPage({ id, state, setState }: TabProps<ChatState>): 
                     choose={(place) => setState({ draft: state.draft, ...place })}
                 />
                 {connection && <Badge icon="readOnly">{accessOf(connection)}</Badge>}
+                <span className="push" />
+                <CommandButton command="assistant" icon="settings" />
+                <CommandButton command="assistantRecord" icon="record">
+                    What it did
+                </CommandButton>
             </div>
             {conversation ? (
                 <Log id={id} conversation={conversation} connection={connection} />

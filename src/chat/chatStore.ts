@@ -50,7 +50,12 @@ function restored(text: string): Conversation {
     if (text === "") {
         return emptyConversation;
     }
-    const saved = JSON.parse(text) as Conversation;
+    let saved: Conversation;
+    try {
+        saved = JSON.parse(text) as Conversation;
+    } catch {
+        return end(emptyConversation, "What was saved of this conversation can't be read, so it begins anew.", true);
+    }
     return saved.isAnswering
         ? end(saved, "The answer isn't whole, because its tab or Pelquin was closed. Send a message to go on.")
         : saved;
