@@ -5,19 +5,33 @@ import { tabKinds } from "../tabs/index.ts";
 import { commandNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
 
+/** The kinds that have a group of their own in the menu. */
+const first = ["script"];
+const places = ["connection", "storageAccount"];
+const assistant = ["terminal"];
+
 /** All that a new tab can be. */
 export function newTabEntries(): MenuEntries {
     const latestClosed = useWorkspaceStore.getState().closed.at(-1);
     const { pins } = useComparePins.getState();
-    const beginnings = [...tabKinds].flatMap(([id, { name, icon, beginnings }]) =>
-        beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) })),
-    );
+    const beginningsOf = (ids: readonly string[]): MenuEntries =>
+        ids.flatMap((id) => {
+            const { name, icon, beginnings } = tabKinds.get(id)!;
+            return beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) }));
+        });
+    const others = [...tabKinds.keys()].filter((id) => ![first, places, assistant].flat().includes(id));
     return [
-        ...beginnings,
-        commandNow("sessions")!.applies && { label: "Sessions", icon: "sessions", run: () => commandNow("sessions")!.run() },
-        { label: "Chat with the assistant", icon: "chat", run: () => commandNow("chat")!.run() },
+        ...beginningsOf(first),
+        null,
+        ...beginningsOf(places),
+        null,
         { label: "Import a file…", icon: "import", run: () => commandNow("importFile")!.run() },
-        { label: "Assistant", icon: "assistant", run: () => commandNow("assistant")!.run() },
+        ...beginningsOf(others),
+        commandNow("sessions")!.applies && { label: "Sessions", icon: "sessions", run: () => commandNow("sessions")!.run() },
+        null,
+        { label: "Chat with the assistant", icon: "chat", run: () => commandNow("chat")!.run() },
+        ...beginningsOf(assistant),
+        { label: "The assistant's settings", icon: "assistant", run: () => commandNow("assistant")!.run() },
         ...(pins.length > 0
             ? [null, ...pins.map((pin) => ({ label: comparePinName(pin), icon: "pin" as const, run: () => openComparePin(pin) }))]
             : []),
