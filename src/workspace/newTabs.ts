@@ -10,15 +10,16 @@ const first = ["script"];
 const places = ["connection", "storageAccount"];
 const assistant = ["terminal"];
 
+const beginningsOf = (ids: readonly string[]): MenuEntries =>
+    ids.flatMap((id) => {
+        const { name, icon, beginnings } = tabKinds.get(id)!;
+        return beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) }));
+    });
+
 /** All that a new tab can be. */
 export function newTabEntries(): MenuEntries {
     const latestClosed = useWorkspaceStore.getState().closed.at(-1);
     const { pins } = useComparePins.getState();
-    const beginningsOf = (ids: readonly string[]): MenuEntries =>
-        ids.flatMap((id) => {
-            const { name, icon, beginnings } = tabKinds.get(id)!;
-            return beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) }));
-        });
     const others = [...tabKinds.keys()].filter((id) => ![first, places, assistant].flat().includes(id));
     return [
         ...beginningsOf(first),
