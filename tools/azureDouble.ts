@@ -5,6 +5,7 @@ import { createServer, type Server } from "node:https";
 import { connect, type AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { createPipelineRequest } from "@azure/core-rest-pipeline";
+import type { DisksDouble } from "./azureDisks.ts";
 import { makeCertificate } from "./certificate.ts";
 import { entraDouble } from "./entraDouble.ts";
 import { emulatorAccess, startEmulatorForTokens } from "./storageEmulator.ts";
@@ -42,8 +43,8 @@ const answers: Record<string, () => object> = {
 
 const portOf = (server: Pick<Server, "address">): number => (server.address() as AddressInfo).port;
 
-/** `user` is who signs in. */
-export async function startAzureDouble(folder: string, user: string): Promise<AzureDouble> {
+/** `user` is who signs in, and may see `disks`. */
+export async function startAzureDouble(folder: string, user: string, disks?: DisksDouble): Promise<AzureDouble> {
     const files = makeCertificate(folder, [management, login, ...Object.values(storageHosts)]);
     const emulator = await startEmulatorForTokens(files);
     const entra = entraDouble(user);
@@ -53,6 +54,12 @@ export async function startAzureDouble(folder: string, user: string): Promise<Az
         if (host === login) {
             const { status, bodyAsText } = await entra.sendRequest(createPipelineRequest({ url, body: await text(request) }));
             response.writeHead(status, { "content-type": "application/json" }).end(bodyAsText);
+            return;
+        }
+        const ofDisks = host === management ? await disks?.answer(request.method!, url, await text(request)) : undefined;
+        if (ofDisks) {
+            const { status, headers, body } = ofDisks;
+            response.writeHead(status, { "content-type": "application/json", ...headers }).end(JSON.stringify(body));
             return;
         }
         const answer = authorization?.startsWith("Bearer ") ? answers[`${request.method} ${new URL(url).pathname}`] : undefined;

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { StorageAccess } from "../backend/azure-storage/accounts/storageAccount.ts";
 import type { NamedLeases } from "../backend/azure-storage/leases/leaseNaming.ts";
+import type { StorageTools } from "../backend/azure-storage/storageAreas.ts";
 import { createStorageClients, type StorageClients } from "../backend/azure-storage/storageClients.ts";
 import type { makeCertificate } from "./certificate.ts";
 import type { StartServer } from "./databaseServers.ts";
@@ -109,3 +110,6 @@ export async function addStorageAccount(page: Page, emulator: StorageEmulator, n
 /** The clients that the storage process works with, for accounts of the emulator by their names. */
 export const emulatorClients = (emulator: StorageEmulator, leases?: NamedLeases): StorageClients =>
     createStorageClients(async (account) => emulatorAccess(emulator, account as EmulatorAccount), leases);
+
+/** What transfers stand on where nobody has to sign in. */
+export const emulatorTools = (clients: StorageClients, folder: string) => ({ clients, folder }) as StorageTools;

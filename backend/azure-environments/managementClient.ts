@@ -8,6 +8,7 @@ import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.
 export interface ManagementClient {
     /** The elements of a list, a page at a time. */
     list<Item>(path: string, version: string, signal: AbortSignal): AsyncGenerator<Item[]>;
+    get<Answer>(path: string, version: string, signal?: AbortSignal): Promise<Answer>;
     post<Answer>(path: string, version: string, signal: AbortSignal): Promise<Answer>;
     /** Work that goes on at the service. Its poller's text (`serialize`) lets it be followed by another client. */
     start<Answer>(method: "put" | "post" | "delete", path: string, version: string, body?: object): Operation<Answer>;
@@ -70,6 +71,8 @@ export function createManagementClient(
                 page = client.pathUnchecked(nextLink).get({ abortSignal });
             }
         },
+        get: async <Answer>(path: string, version: string, abortSignal?: AbortSignal) =>
+            answerOf(await client.pathUnchecked(path).get({ abortSignal, queryParameters: { "api-version": version } })) as Answer,
         post: async <Answer>(path: string, version: string, abortSignal: AbortSignal) =>
             answerOf(await client.pathUnchecked(path).post({ abortSignal, queryParameters: { "api-version": version } })) as Answer,
         start: (method, path, version, body) =>

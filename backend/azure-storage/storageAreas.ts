@@ -10,6 +10,8 @@ import { STORAGE_CONTENT_CHANNELS, type StorageContentRequests } from "./account
 import type { StorageAccess, StorageAccount, StorageSecrets } from "./accounts/storageAccount.ts";
 import { createApCopyHandlers } from "./copy/ipcHandlers.ts";
 import { COPY_CHANNELS, type CopyRequests } from "./copy/requests.ts";
+import { createDiskHandlers } from "../azure-disks/ipcHandlers.ts";
+import { DISK_CHANNELS, type DiskRequests } from "../azure-disks/requests.ts";
 import { createPropertiesHandlers } from "./properties/ipcHandlers.ts";
 import { PROPERTY_CHANNELS, type PropertyRequests } from "./properties/requests.ts";
 import { createSasHandlers } from "./sas/ipcHandlers.ts";
@@ -44,6 +46,8 @@ export interface StorageTools {
     credentials: Credentials;
     /** For requests to other services of Azure. */
     httpClient: HttpClient;
+    /** That of the network settings. */
+    proxy(): Promise<StorageAccess["proxy"]>;
     /** For what an area keeps among the user data. */
     folder: string;
     /** What Pelquin holds. The clients name these leases themselves where they change something. */
@@ -66,5 +70,6 @@ export function registerStorageAreas({ handle }: Pick<HandlerTable, "handle">, t
     handle<FileShareRequests>(FILE_SHARE_CHANNELS, createFileShareHandlers(tools));
     handle<LakeRequests>(S8_CHANNELS, createS8Handlers(tools));
     handle<TableRequests>(S4_CHANNELS, createS4Handlers(tools));
+    handle<DiskRequests>(DISK_CHANNELS, createDiskHandlers(tools));
     handle<QueueRequests>(S5_CHANNELS, createS5Handlers(tools));
 }

@@ -1,3 +1,4 @@
+import type { Agent } from "node:https";
 import type { TableClient, TableServiceClient } from "@azure/data-tables";
 import type { BlobServiceClient, PipelineLike } from "@azure/storage-blob";
 import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
@@ -21,7 +22,7 @@ export interface StorageClients {
 }
 
 /** Somebody waits for most answers: what fails is tried again, but not for minutes. */
-const retryOptions = { maxTries: 3, retryDelayInMs: 500, maxRetryDelayInMs: 4000 };
+export const retryOptions = { maxTries: 3, retryDelayInMs: 500, maxRetryDelayInMs: 4000 };
 
 /** The service's address, with the signature where the account is reached by one. */
 function urlOf({ account, secrets }: StorageAccess, service: StorageService): string {
@@ -29,8 +30,8 @@ function urlOf({ account, secrets }: StorageAccess, service: StorageService): st
     return account.access === "address" ? `${endpoint}?${secrets.signature ?? ""}` : endpoint;
 }
 
-function withProxy<Pipeline extends PipelineLike>(pipeline: Pipeline, access: StorageAccess, service: StorageService): Pipeline {
-    const agent = proxyAgentOf(access, service);
+/** Leads the requests through the network's proxy, if there is one. */
+export function withAgent<Pipeline extends PipelineLike>(pipeline: Pipeline, agent: Agent | undefined): Pipeline {
     if (agent) {
         pipeline.factories.unshift({
             create: (next) => ({
@@ -65,7 +66,7 @@ function connect<Client>(
         address: () => new vendor.AnonymousCredential(),
         signIn: () => access.credential,
     }[account.access]();
-    const pipeline = withProxy(vendor.newPipeline(credential as never, { retryOptions }), access, service);
+    const pipeline = withAgent(vendor.newPipeline(credential as never, { retryOptions }), proxyAgentOf(access, service));
     if (leases && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }

@@ -100,6 +100,7 @@ export const storageTask =
                     saveAccount: (account, secrets) => ask("saveAccount", account, secrets),
                     credentials,
                     httpClient,
+                    proxy: () => ask("proxy"),
                     folder: order.folder,
                 });
             } else if ("cancel" in order) {

@@ -1,6 +1,8 @@
 import { create } from "zustand";
+import type { Disk } from "../../backend/azure-disks/diskPort.ts";
 import type { SasTarget } from "../../backend/azure-storage/sas/sasPort.ts";
 import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import type { DiskPlace } from "../disks/diskStore.ts";
 
 interface ContainerPlace {
     account: string;
@@ -13,7 +15,12 @@ interface ItemPlace {
     path: string;
 }
 
-type StorageDialog = { is: "acl"; place: ItemPlace } | { is: "sign"; target: SasTarget } | ({ is: "access" } & ContainerPlace);
+type StorageDialog =
+    | { is: "acl"; place: ItemPlace }
+    | { is: "sign"; target: SasTarget }
+    | ({ is: "access" } & ContainerPlace)
+    | { is: "copyDisk"; place: DiskPlace; disk: Disk }
+    | { is: "uploadDisk"; place: DiskPlace; path: string; size: number };
 
 export const useStorageDialog = create<{ open?: StorageDialog }>(() => ({}));
 

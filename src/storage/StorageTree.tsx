@@ -1,5 +1,6 @@
 import { useCallback, useMemo, type KeyboardEvent, type ReactNode } from "react";
 import { IconButton } from "../pieces/buttons.tsx";
+import type { MenuEntries } from "../pieces/menus.tsx";
 import { Tree } from "../pieces/Tree.tsx";
 import { useSideFilter } from "../side/sideFilter.ts";
 import { setNodeOpen, useAppStore } from "../stores/appStore.ts";
@@ -10,10 +11,15 @@ import { useStorageAccounts } from "./storageAccounts.ts";
 import { accountNode, type StorageNode } from "./storageNodes.tsx";
 import "./storage.css";
 
-const menuOf = ({ account, content }: StorageNode) => (content ? contentMenu(account, content.kind, content.name) : accountMenu(account));
+const menuOf = ({ account, content, open }: StorageNode): MenuEntries =>
+    open
+        ? [{ label: "Open", icon: "open", keys: "Enter", run: open }]
+        : content
+          ? contentMenu(account, content.kind, content.name)
+          : accountMenu(account);
 
-function press({ account, content }: StorageNode, { key }: KeyboardEvent): boolean {
-    const act = content ? undefined : { F2: () => openAccountForm(account), Delete: () => void removeAccount(account) }[key];
+function press({ account, content, open }: StorageNode, { key }: KeyboardEvent): boolean {
+    const act = content || open ? undefined : { F2: () => openAccountForm(account), Delete: () => void removeAccount(account) }[key];
     act?.();
     return act !== undefined;
 }
@@ -54,7 +60,9 @@ export function StorageTree(): ReactNode {
                     filter={filter}
                     menuOf={menuOf}
                     choose={(node) => {
-                        if (node.content) {
+                        if (node.open) {
+                            node.open();
+                        } else if (node.content) {
                             contentKinds[node.content.kind].open?.(node.account.id, node.content.name);
                         } else {
                             // One that was left open stands closed until it is asked what it holds.

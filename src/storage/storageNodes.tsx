@@ -1,6 +1,7 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { Failure } from "../../desktop/requests.ts";
+import { openDisks } from "../disks/disksTab.tsx";
 import { nodeIdOf } from "../objectTree/nodeIds.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
@@ -12,6 +13,8 @@ export interface StorageNode extends TreeNode {
     account: StorageAccount;
     /** What of the account it is; missing for the account itself, and for a list that can't be read. */
     content?: { kind: StorageContent; name: string };
+    /** Shows what stands beside the account's own contents. */
+    open?: () => void;
 }
 
 /** Lists are long, and come page by page. */
@@ -52,6 +55,15 @@ function failedNode(account: StorageAccount, kind: StorageContent, { message }: 
     };
 }
 
+/** Who has signed in sees the disks of their subscriptions, too. */
+const disksNode = (account: StorageAccount): StorageNode => ({
+    id: nodeIdOf("storage", account.id, "disks"),
+    label: "Managed disks",
+    sign: <Icon name="drive" />,
+    account,
+    open: () => openDisks(account),
+});
+
 function childrenOf(account: StorageAccount, contents: AccountContents | undefined): Children | undefined {
     if (account.only) {
         return nodesOf(account, account.only.kind, [account.only.name]);
@@ -64,14 +76,17 @@ function childrenOf(account: StorageAccount, contents: AccountContents | undefin
         return undefined;
     }
     const failures = lists.flatMap(([, { failure }]) => failure ?? []);
+    const beside = account.signIn === undefined ? [] : [disksNode(account)];
     if (failures.length === lists.length) {
-        return { failure: failures[0]!.message };
+        const [[kind]] = lists as [[StorageContent, ContentList]];
+        return beside.length === 0 ? { failure: failures[0]!.message } : [failedNode(account, kind, failures[0]!), ...beside];
     }
     const nodes = lists.flatMap(([kind, { pages, failure }]) => [
         ...pages.flatMap((page) => nodesOf(account, kind, page)),
         ...(failure && !isAbsent(failure) ? [failedNode(account, kind, failure)] : []),
     ]);
-    return nodes.length === 0 && lists.some(([, { isWhole }]) => !isWhole) ? "loading" : nodes;
+    const all = [...nodes, ...beside];
+    return all.length === 0 && lists.some(([, { isWhole }]) => !isWhole) ? "loading" : all;
 }
 
 export const accountNodeId = (account: string): string => nodeIdOf("storage", account);

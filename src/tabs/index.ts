@@ -17,6 +17,7 @@ import { planTab } from "../plan/planTab.tsx";
 import { deadlockTab } from "./deadlock/deadlockTab.tsx";
 import { sessionsTab } from "../session-browser/sessionsTab.tsx";
 import { tableTab } from "../tables/tableTab.tsx";
+import { disksTab } from "../disks/disksTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
 import { fileTab } from "../storage-file/fileTab.tsx";
@@ -58,6 +59,7 @@ const kinds: Record<string, TabKind<unknown>> = {
     assistant: assistantTab,
     assistantRecord: recordTab,
     seenSchema: seenSchemaTab,
+    disks: disksTab,
 };
 
 /** Every kind of work tab, in the order of the menu of new tabs. The keys are stored with the tabs. */

@@ -9,26 +9,28 @@ import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts"
 import { progressText, shareOf, summaryText } from "./transferWords.ts";
 import "./transfers.css";
 
-const icons: Record<Transfer["kind"], IconName> = {
-    upload: "upload",
-    download: "export",
-    delete: "delete",
-    copy: "copy",
-    copyTable: "copy",
+const looks: Record<Transfer["kind"], { icon: IconName; done: string }> = {
+    upload: { icon: "upload", done: "sent" },
+    download: { icon: "export", done: "fetched" },
+    delete: { icon: "delete", done: "deleted" },
+    copy: { icon: "copy", done: "copied" },
+    copyTable: { icon: "copy", done: "copied" },
+    diskCopy: { icon: "copy", done: "copied" },
+    diskDownload: { icon: "export", done: "fetched" },
+    diskUpload: { icon: "upload", done: "sent" },
 };
 
 const act = (name: "pause" | "goOn" | "retry", { id }: Transfer): void => void inTransfers(() => transferRequests[name](id));
 
 async function cancel({ id, title, kind, state, files }: Transfer): Promise<void> {
     const isOver = state === "done" || (state === "failed" && files.done === 0) || state === "stuck";
-    const verb = { upload: "sent", download: "fetched", delete: "deleted", copy: "copied", copyTable: "copied" }[kind];
     const choice =
         isOver
         || (await ask({
             title: `Stop ${title} for good?`,
             text:
                 files.done > 0
-                    ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${verb} already and stay so.`
+                    ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${looks[kind].done} already and stay so.`
                     : "Nothing of it is done yet.",
             stay: "Let it go on",
             choices: [{ id: "stop", label: "Stop and remove what isn't whole", kind: "danger" }],
@@ -77,7 +79,7 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
                         Try again
                     </button>
                 )}
-                {files.failed > 0 && (
+                {files.failed > 0 && files.all > 1 && (
                     <button
                         type="button"
                         className="quiet-button"
@@ -104,7 +106,7 @@ function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
     return (
         <li data-state={state}>
             <div className="transfer">
-                <Icon name={icons[kind]} />
+                <Icon name={looks[kind].icon} />
                 <span className="transfer-title" data-hint={target}>
                     {title}
                 </span>

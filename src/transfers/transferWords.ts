@@ -56,7 +56,7 @@ export function progressText(transfer: Transfer): string {
             ].join(", ");
         case "failed":
         case "asks":
-            return `${files.done} of ${counted(files.all, "file")} done`;
+            return files.all === 1 ? "Not done" : `${files.done} of ${counted(files.all, "file")} done`;
         case "stuck":
             return "Can't go on";
     }

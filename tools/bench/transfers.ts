@@ -8,7 +8,7 @@ import { each } from "../../backend/azure-storage/each.ts";
 import { openTransfers } from "../../backend/azure-storage/transfers/ipcHandlers.ts";
 import type { TransferOrder } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import type { Measure } from "../bench.ts";
-import { emulatorClients, startStorageEmulator } from "../storageEmulator.ts";
+import { emulatorClients, emulatorTools, startStorageEmulator } from "../storageEmulator.ts";
 
 const megabyte = 1024 * 1024;
 const size = Number(process.env.MEGABYTES ?? 1024) * megabyte;
@@ -36,7 +36,7 @@ export async function bench(): Promise<Measure[]> {
             writeFileSync(join(small, `${at}.txt`), `file ${at}`);
         }
 
-        const manager = await openTransfers({ clients, folder: join(folder, "data") });
+        const manager = await openTransfers(emulatorTools(clients, join(folder, "data")));
         const holder = { account: "shopfiles", kind: "container", name: "bench" } as const;
         async function run(order: TransferOrder): Promise<void> {
             const id = manager.start(order, "bench", "");

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
-import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
 import { startStorageShares } from "../../../tools/storageShares.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageHolder } from "../storageItems.ts";
@@ -42,7 +42,7 @@ beforeAll(async () => {
     });
     await container.getBlockBlobClient("a/deep/large.bin").uploadData(large);
     await container.getBlockBlobClient("a/nothing").upload("", 0);
-    manager = await openTransfers({ clients, folder });
+    manager = await openTransfers(emulatorTools(clients, folder));
 });
 afterAll(async () => {
     await manager.end();

@@ -1,5 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Handlers } from "../../../desktop/requests.ts";
+import { openDisks } from "../../azure-disks/ipcHandlers.ts";
+import { openSdkDiskContent } from "../../azure-disks/sdkDiskContent.ts";
+import { createDiskCopyBackend } from "../../azure-disks/transfers/diskCopyBackend.ts";
+import { createDiskDownloadBackend } from "../../azure-disks/transfers/diskDownloadBackend.ts";
+import { createDiskUploadBackend } from "../../azure-disks/upload/diskUploadBackend.ts";
 import { watchState } from "../../watchState.ts";
 import { createCopyBackend } from "../copy/copyBackend.ts";
 import { createSdkCopySource, createSdkCopyTarget } from "../copy/sdkCopyPort.ts";
@@ -26,15 +31,18 @@ import { transfersFolder } from "./unfinished.ts";
 /** Between two reports to the window (ms). */
 const pace = 250;
 
-const accountsOf = (order: TransferOrder): string[] =>
-    [
-        ...("from" in order && "account" in order.from ? [order.from] : []),
-        ...("to" in order && typeof order.to !== "string" ? [order.to] : []),
-    ].map(({ account }) => account);
+/** What a transfer can't do without. */
+type TransferTools = Pick<StorageTools, "clients" | "credentials" | "folder" | "httpClient" | "proxy">;
+
+/** The storage accounts that it reaches. */
+const accountsOf = (order: Exclude<TransferOrder, { signIn: string }>): string[] =>
+    [...("account" in order.from ? [order.from] : []), ...("to" in order && typeof order.to !== "string" ? [order.to] : [])].map(
+        ({ account }) => account,
+    );
 
 /** The manager with all that it can transfer. */
-export function openTransfers(tools: Pick<StorageTools, "clients" | "folder">): Promise<TransferManager> {
-    const { clients, folder } = tools;
+export function openTransfers(tools: TransferTools): Promise<TransferManager> {
+    const { clients, credentials, folder } = tools;
     async function writerOf({ account, kind, name }: StorageHolder, type: BlobType): Promise<FileWriter> {
         if (kind === "share") {
             return createShareWriter(await clients.share(account), name);
@@ -55,13 +63,22 @@ export function openTransfers(tools: Pick<StorageTools, "clients" | "folder">): 
             kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
     });
     const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
-    const backends = { ...createSdkBackend(deps, sendFile, slots), copy, copyTable, delete: createDeleteBackend(portOf) };
+    const disks = { portOf: (signIn: string) => openDisks(tools, signIn), open: openSdkDiskContent(tools) };
+    const backends = {
+        ...createSdkBackend(deps, sendFile, slots),
+        copy,
+        copyTable,
+        delete: createDeleteBackend(portOf),
+        diskCopy: createDiskCopyBackend(disks),
+        diskDownload: createDiskDownloadBackend(disks),
+        diskUpload: createDiskUploadBackend(disks),
+    } satisfies Record<TransferOrder["kind"], unknown>;
     return createTransferManager({
         folder: transfersFolder(folder),
         backends: backends as unknown as Record<TransferOrder["kind"], TransferBackend>,
         async problemOf({ order }) {
             try {
-                await Promise.all(accountsOf(order).map(clients.access));
+                await ("signIn" in order ? credentials.of(order.signIn) : Promise.all(accountsOf(order).map(clients.access)));
                 return undefined;
             } catch (error) {
                 return (error as Error).message;
@@ -70,7 +87,7 @@ export function openTransfers(tools: Pick<StorageTools, "clients" | "folder">): 
     });
 }
 
-export function createTransferHandlers(tools: Pick<StorageTools, "clients" | "folder">): Handlers<TransferRequests> {
+export function createTransferHandlers(tools: TransferTools): Handlers<TransferRequests> {
     const opening = openTransfers(tools);
     const manager = <Name extends keyof TransferManager>(name: Name) =>
         (async (...given: never[]) => ((await opening)[name] as (...given: never[]) => unknown)(...given)) as never;

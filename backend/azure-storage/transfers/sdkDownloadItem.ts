@@ -43,7 +43,7 @@ async function changedThere(to: string): Promise<StorageRefusal> {
 
 /** Reads a file of the service in parts, and gives it its name when it is whole. */
 export async function downloadSdkItem(
-    provider: StorageProvider,
+    provider: Pick<StorageProvider, "read">,
     holder: string,
     { path, size, etag, to }: DownloadItem,
     run: ItemRun<DownloadFacts>,

@@ -31,6 +31,8 @@ export interface TransferBackend<Order extends TransferOrder = TransferOrder, It
     run(order: Order, item: Item, run: ItemRun<Facts>): Promise<ItemOutcome>;
     /** Removes what a broken item has left behind. */
     cleanUp(order: Order, item: Item, facts: Facts): Promise<void>;
+    /** For backends whose remains would stay for good: a transfer that can't remove them stays in the list and says so. */
+    mustCleanUp?: boolean;
     /** When all items are done, for what has to wait for them. */
     finish?(order: Order, signal: AbortSignal): Promise<void>;
     /** How many items at once. */

@@ -90,6 +90,17 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         }
     }
 
+    function failuresOf(id: string): FailedItem[] {
+        try {
+            const lines = readFileSync(join(folder, id, "failures.jsonl"), "utf8")
+                .trim()
+                .split("\n");
+            return lines.slice(0, mostFailures).map((line) => JSON.parse(line) as FailedItem);
+        } catch {
+            return [];
+        }
+    }
+
     async function runItem(transfer: Running, at: number): Promise<void> {
         const { id, index, manifest, stop, speed, under } = transfer;
         const { order } = manifest;
@@ -184,7 +195,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                         await backends[manifest.order.kind].finish?.(manifest.order, stop.signal);
                     }
                     transfer.state = there.items > 0 ? "asks" : failed.items > 0 ? "failed" : "done";
-                    transfer.why = undefined;
+                    transfer.why = transfer.index!.length === 1 ? failuresOf(transfer.id)[0]?.why : undefined;
                     change(transfer, { isFinished: transfer.state === "done" });
                     tell();
                     return;
@@ -309,11 +320,22 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
             const { index, manifest, stop } = transfer;
             stop.abort(new Error("Cancelled."));
             await transfer.rest;
+            const { cleanUp, mustCleanUp } = backends[manifest.order.kind];
             for (let at = index?.next("waiting", 0) ?? -1; at >= 0; at = index!.next("waiting", at + 1)) {
                 const facts = readFacts(id, at);
-                if (facts !== undefined) {
-                    // What can't be removed now goes by itself after a week, or is a part file that says so by its name.
-                    await backends[manifest.order.kind].cleanUp(manifest.order, index!.read(at), facts).catch(() => {});
+                try {
+                    if (facts !== undefined) {
+                        await cleanUp(manifest.order, index!.read(at), facts);
+                    }
+                } catch (error) {
+                    // Elsewhere it goes by itself after a week, or is a part file that says so by its name.
+                    if (mustCleanUp) {
+                        const { message } = serviceError(error) as StorageError;
+                        Object.assign(transfer, { state: "paused", why: `What it had begun could not be removed. ${message}` });
+                        change(transfer, { isPaused: true });
+                        tell();
+                        return;
+                    }
                 }
             }
             await forget(transfer);
@@ -335,16 +357,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                 }
             }
         },
-        failures(id) {
-            try {
-                const lines = readFileSync(join(folder, id, "failures.jsonl"), "utf8")
-                    .trim()
-                    .split("\n");
-                return lines.slice(0, mostFailures).map((line) => JSON.parse(line) as FailedItem);
-            } catch {
-                return [];
-            }
-        },
+        failures: failuresOf,
         async end() {
             for (const { stop } of transfers.values()) {
                 stop.abort(new Error("Pelquin is ending."));

@@ -1,8 +1,17 @@
+import type { DiskCopyOrder, DiskDownloadOrder, DiskUploadOrder } from "../../azure-disks/diskOrders.ts";
 import type { UploadOptions } from "../upload-options/blobTypesPort.ts";
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
 
 /** What is wanted: all that a transfer needs to go on after a restart. It holds no secret. */
-export type TransferOrder = UploadOrder | DownloadOrder | DeleteOrder | CopyOrder | TableCopyOrder;
+export type TransferOrder =
+    | UploadOrder
+    | DownloadOrder
+    | DeleteOrder
+    | CopyOrder
+    | TableCopyOrder
+    | DiskCopyOrder
+    | DiskDownloadOrder
+    | DiskUploadOrder;
 
 export interface UploadOrder {
     kind: "upload";

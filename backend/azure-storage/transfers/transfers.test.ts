@@ -9,7 +9,7 @@ import { createConnection } from "../../../src/backend/connection.ts";
 import { openBackend } from "../../../tools/backendTest.ts";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { processProgram } from "../../../tools/sessionTest.ts";
-import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { emulatorAccess, emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
 import { createProcesses } from "../../processes/processes.ts";
 import type { StorageAccess } from "../accounts/storageAccount.ts";
 import { planFileDownload } from "../files/fileDownloadPlanning.ts";
@@ -42,7 +42,7 @@ beforeEach(() => {
     mkdirSync(own);
 });
 
-const open = (): Promise<TransferManager> => openTransfers({ clients, folder: join(own, "data") });
+const open = (): Promise<TransferManager> => openTransfers(emulatorTools(clients, join(own, "data")));
 
 async function until(manager: TransferManager, id: string, ...states: Transfer["state"][]): Promise<Transfer> {
     const now = (): Transfer => manager.list().find((transfer) => transfer.id === id)!;

@@ -1,0 +1,235 @@
+import { EventEmitter, once } from "node:events";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { HttpClient } from "@azure/core-rest-pipeline";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { disksDouble, type DisksDouble } from "../../tools/azureDisks.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { emulatorClients } from "../../tools/storageEmulator.ts";
+import { diskContent, dynamicVhd, fixedVhd, vhdFooter } from "../../tools/vhdFiles.ts";
+import type { StorageTools } from "../azure-storage/storageAreas.ts";
+import { openTransfers } from "../azure-storage/transfers/ipcHandlers.ts";
+import type { TransferManager } from "../azure-storage/transfers/transferManager.ts";
+import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
+import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../copyPolicy.ts";
+import { openDisks } from "./ipcHandlers.ts";
+import type { AzureDiskReference } from "./diskReference.ts";
+import { checkLocalVhd } from "./upload/diskUploadItem.ts";
+
+const mega = 1024 ** 2;
+const clients = emulatorClients((await databaseServer("storage"))!);
+const folder = mkdtempSync(join(tmpdir(), "pelquin-disks-"));
+const container = (await clients.blob("shopfiles")).getContainerClient("managed-disks");
+await container.create();
+const content = diskContent(24 * mega);
+const vhd = fixedVhd(content);
+
+afterAll(async () => {
+    await container.delete();
+    rmSync(folder, { recursive: true });
+});
+
+let own: string;
+let azure: DisksDouble;
+let runs = 0;
+beforeEach(() => {
+    own = join(folder, String(++runs));
+    mkdirSync(own);
+    azure = disksDouble(container);
+});
+
+const toolsOf = (httpClient: HttpClient, data = "data"): StorageTools =>
+    ({
+        clients,
+        folder: join(own, data),
+        credentials: {
+            of: async () => ({
+                environment: "public",
+                credential: { getToken: async () => ({ token: "token", expiresOnTimestamp: Date.now() + 3_600_000 }) },
+            }),
+        },
+        httpClient,
+        proxy: async () => undefined,
+    }) as unknown as StorageTools;
+
+const refOf = (name: string, kind: AzureDiskReference["kind"] = "disk"): AzureDiskReference => ({
+    kind,
+    subscriptionId: "shop",
+    resourceGroup: "shop",
+    name,
+});
+const newDisk = (name: string, region = "westeurope") => ({ ref: refOf(name), region, sku: "Premium_LRS" });
+const names = (): string[] => [...azure.resources.values()].map(({ name }) => name).toSorted();
+const states = (): unknown[] => [...azure.resources.values()].map(({ properties }) => properties.diskState);
+
+async function until(manager: TransferManager, id: string, ...wanted: Transfer["state"][]): Promise<Transfer> {
+    const now = (): Transfer => manager.list().find((transfer) => transfer.id === id)!;
+    await expect.poll(() => wanted.includes(now().state), { timeout: 60_000 }).toBe(true);
+    return now();
+}
+
+async function run(order: TransferOrder): Promise<string> {
+    const manager = await openTransfers(toolsOf(azure.httpClient));
+    const id = manager.start(order, "disk", "");
+    const { state } = await until(manager, id, "done", "failed");
+    const [failure] = manager.failures(id);
+    await manager.cancel(id);
+    await manager.end();
+    return failure?.why ?? state;
+}
+
+async function copyOrder(from: AzureDiskReference, name: string, region?: string): Promise<TransferOrder> {
+    const port = await openDisks(toolsOf(azure.httpClient), "anna");
+    const source = (await port.read(from))!;
+    return { kind: "diskCopy", signIn: "anna", from, to: newDisk(name, region), approval: copyApprovalOf(source) };
+}
+
+test("a VHD becomes a disk, is copied near and far, and comes back with every byte", async () => {
+    const from = join(own, "ledger.vhd");
+    writeFileSync(from, dynamicVhd(content));
+    expect(await run({ kind: "diskUpload", signIn: "anna", from, to: newDisk("ledger") })).toBe("done");
+    expect((await azure.contentOf("ledger")).equals(vhd)).toBe(true);
+
+    expect(await run(await copyOrder(refOf("ledger"), "near"))).toBe("done");
+    const source = (await (await openDisks(toolsOf(azure.httpClient), "anna")).read(refOf("ledger")))!;
+    const sent = azure.made.get("near") as { tags: { "transfer-job": string } };
+    const options = copyCreateOptions(source, { sku: "Premium_LRS" }, refOf("ledger"));
+    expect(sent).toEqual(copyDiskBody(options, sent.tags["transfer-job"]));
+    expect(await run(await copyOrder(refOf("near"), "far", "northeurope"))).toBe("done");
+
+    // A disk that a machine uses is read from a snapshot, which goes again.
+    [...azure.resources.values()].find(({ name }) => name === "far")!.managedBy = "/subscriptions/shop/machines/DB01";
+    const to = join(own, "back.vhd");
+    expect(await run({ kind: "diskDownload", signIn: "anna", from: refOf("far"), to, ifThere: "ask" })).toBe("done");
+    expect(readFileSync(to).equals(vhd)).toBe(true);
+    expect(names()).toEqual(["far", "ledger", "near"]);
+    expect(states()).toEqual(["Unattached", "Unattached", "Unattached"]);
+}, 120_000);
+
+/** Answers some requests. The one after them waits until everything is over. */
+function dyingClient(answers: number): { httpClient: HttpClient; died: Promise<unknown>; bury: () => void } {
+    let left = answers;
+    const end = new EventEmitter();
+    const died = once(end, "died");
+    const buried = once(end, "buried");
+    const httpClient: HttpClient = {
+        async sendRequest(request) {
+            if (left-- > 0) {
+                return azure.httpClient.sendRequest(request);
+            }
+            end.emit("died");
+            await buried;
+            throw new Error("This start is over.");
+        },
+    };
+    return { httpClient, died, bury: () => end.emit("buried") };
+}
+
+test.each(["diskUpload", "diskDownload", "diskCopy"] as const)(
+    "%s: broken off at any request, it goes on, and no access stays",
+    async (kind) => {
+        const from = join(own, "from.vhd");
+        const to = join(own, "to.vhd");
+        writeFileSync(from, vhd);
+        await azure.add({ name: "there" }, "disks", vhd);
+        const orders: Record<typeof kind, TransferOrder> = {
+            diskUpload: { kind: "diskUpload", signIn: "anna", from, to: newDisk("new") },
+            diskDownload: { kind: "diskDownload", signIn: "anna", from: refOf("there"), to, ifThere: "ask" },
+            diskCopy: await copyOrder(refOf("there"), "new", "northeurope"),
+        };
+        const deaths = 4;
+        const dead: { manager: TransferManager; bury: () => void }[] = [];
+        for (let death = 0; death < deaths; death++) {
+            // Each start gets a few answers more than the one before, and then none: to the service it has died.
+            const { httpClient, died, bury } = dyingClient(1 + 2 * death);
+            const manager = await openTransfers(toolsOf(httpClient, `data${death}`));
+            dead.push({ manager, bury });
+            if (death === 0) {
+                manager.start(orders[kind], "disk", "");
+            }
+            // The last start may have had next to nothing left to do.
+            const done = new Promise<void>((resolve) => {
+                const look = (): void => (manager.list()[0]?.state === "done" ? resolve() : undefined);
+                manager.onChange(look);
+                look();
+            });
+            await Promise.race([died, done]);
+            // The next start finds what lay on the disk at that moment.
+            cpSync(join(own, `data${death}`), join(own, `data${death + 1}`), { recursive: true });
+        }
+        const manager = await openTransfers(toolsOf(azure.httpClient, `data${deaths}`));
+        await until(manager, manager.list()[0]!.id, "done");
+        await manager.end();
+        expect((kind === "diskDownload" ? readFileSync(to) : await azure.contentOf("new")).equals(vhd)).toBe(true);
+        expect(names()).toEqual(kind === "diskDownload" ? ["there"] : ["new", "there"]);
+        expect(states().every((state) => state === "Unattached")).toBe(true);
+        for (const { manager, bury } of dead) {
+            const ended = manager.end();
+            bury();
+            await ended;
+        }
+    },
+    120_000,
+);
+
+test("a cancelled upload leaves no disk behind, and one that can't be removed stays in the list", async () => {
+    const from = join(own, "from.vhd");
+    writeFileSync(from, vhd);
+    let isCut = false;
+    const cutting: HttpClient = {
+        async sendRequest(request) {
+            if (isCut) {
+                throw Object.assign(new Error("refused"), { statusCode: 403, code: "AuthorizationFailed" });
+            }
+            return azure.httpClient.sendRequest(request);
+        },
+    };
+    const manager = await openTransfers(toolsOf(cutting));
+    const id = manager.start({ kind: "diskUpload", signIn: "anna", from, to: newDisk("new") }, "disk", "");
+    await expect.poll(() => states(), { interval: 5, timeout: 20_000 }).toEqual(["ActiveUpload"]);
+    manager.pause(id);
+    isCut = true;
+    await manager.cancel(id);
+    expect(manager.list()).toMatchObject([{ state: "paused", why: expect.stringContaining("could not be removed") }]);
+    isCut = false;
+    await manager.cancel(id);
+    expect(manager.list()).toEqual([]);
+    expect(names()).toEqual([]);
+    await manager.end();
+}, 60_000);
+
+test("what may not be copied, downloaded or replaced is refused with its reason", async () => {
+    await azure.add({ name: "closed", properties: { networkAccessPolicy: "DenyAll" } as never }, "disks", vhd);
+    await azure.add({ name: "people", properties: { dataAccessAuthMode: "AzureActiveDirectory" } as never }, "disks", vhd);
+    await azure.add({ name: "full" }, "snapshots", vhd);
+    const download = async (name: string): Promise<string> =>
+        run({ kind: "diskDownload", signIn: "anna", from: refOf(name), to: join(own, "x.vhd"), ifThere: "ask" });
+    expect(await run(await copyOrder(refOf("closed"), "new", "northeurope"))).toContain("copy it within its region instead");
+    expect(await run(await copyOrder(refOf("full", "snapshot"), "new", "northeurope"))).toContain("only incremental ones");
+    expect(await run(await copyOrder(refOf("closed"), "people"))).toContain("There is a disk shop/people already");
+    const approved = await copyOrder(refOf("people"), "new");
+    azure.resources.forEach(({ properties }) => (properties.publicNetworkAccess = "Disabled"));
+    expect(await run(approved)).toContain("have changed since");
+    expect(await download("closed")).toContain("lets nobody at its data over the network");
+    azure.resources.forEach(({ properties }) => (properties.publicNetworkAccess = "Enabled"));
+    expect(await download("people")).toContain("Microsoft Entra");
+    expect(names()).toEqual(["closed", "full", "people"]);
+    expect(readdirSync(own).filter((name) => name.startsWith("x"))).toEqual([]);
+}, 60_000);
+
+test.each<[string, () => Buffer, string]>([
+    ["no VHD", () => content, "the footer at its end is missing"],
+    ["an empty file", () => Buffer.alloc(0), "the footer at its end is missing"],
+    ["VHDX", () => Buffer.concat([Buffer.from("vhdxfile"), content]), "Convert it into a VHD first"],
+    ["cut off", () => Buffer.concat([content.subarray(mega), vhdFooter(content.length)]), "Copy it anew"],
+    ["differences", () => Buffer.concat([content, vhdFooter(content.length, 4)]), "Merge the two first"],
+    ["too small", () => fixedVhd(Buffer.alloc(19 * mega)), "from 20 MB to 32 TB"],
+    ["no whole megabytes", () => fixedVhd(Buffer.alloc(20 * mega + 512)), "Enlarge the disk to 21 MB first"],
+    ["damaged", () => vhd.with(vhd.length - 400, 1) as Buffer, "the sum in its footer is wrong"],
+    ["a lost table", () => Buffer.concat([Buffer.alloc(2048), vhdFooter(content.length, 3)]), "doesn't say where its blocks are"],
+])("a file that Azure would refuse is refused before it is sent: %s", async (_, make, why) => {
+    const path = join(own, "disk.vhd");
+    writeFileSync(path, make());
+    await expect(checkLocalVhd(path)).rejects.toThrow(why);
+});

@@ -1,0 +1,73 @@
+import { buffer } from "node:stream/consumers";
+import type { StorageTools } from "../azure-storage/storageAreas.ts";
+import { retryOptions, withAgent } from "../azure-storage/storageClients.ts";
+import { proxyAgentFor } from "../azure-storage/proxyAgent.ts";
+import type { DiskPort } from "./diskPort.ts";
+import type { AzureDiskReference } from "./diskReference.ts";
+import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
+
+/** The content of a disk as one large file: a fixed VHD. */
+export interface DiskContent extends DiskPageWriter {
+    look(signal: AbortSignal): Promise<{ size: number; etag: string | undefined }>;
+    /** From `from` to before `until`. Another content than that of the etag is refused. */
+    read(from: number, until: number, etag: string | undefined, signal: AbortSignal): Promise<Uint8Array>;
+}
+
+/** Opens what lies at a signed address. */
+export type OpenDiskContent = (address: string) => Promise<DiskContent>;
+
+export const openSdkDiskContent =
+    ({ proxy }: Pick<StorageTools, "proxy">): OpenDiskContent =>
+    async (address) => {
+        const { AnonymousCredential, newPipeline, PageBlobClient } = await import("@azure/storage-blob");
+        const pipeline = newPipeline(new AnonymousCredential(), { retryOptions });
+        const client = new PageBlobClient(address, withAgent(pipeline, proxyAgentFor(address, await proxy())));
+        return {
+            async look(abortSignal) {
+                const { contentLength = 0, etag } = await client.getProperties({ abortSignal });
+                return { size: contentLength, etag };
+            },
+            async read(from, until, ifMatch, abortSignal) {
+                const { readableStreamBody } = await client.download(from, until - from, { abortSignal, conditions: { ifMatch } });
+                return buffer(readableStreamBody!);
+            },
+            async write(from, bytes, abortSignal) {
+                await client.uploadPages(bytes, from, bytes.length, { abortSignal });
+            },
+        };
+    };
+
+/** Grants access to a disk's content, and again when it ends in the middle of a long transfer. Whoever asks revokes it. */
+export async function openGranted(
+    port: DiskPort,
+    open: OpenDiskContent,
+    ref: AzureDiskReference,
+    access: "Read" | "Write",
+    signal: AbortSignal,
+): Promise<DiskContent> {
+    const grant = async (): Promise<DiskContent> => open(await port.grant(ref, access, signal));
+    let current = grant();
+    await current;
+
+    async function withAccess<Result>(work: (content: DiskContent) => Promise<Result>): Promise<Result> {
+        const used = current;
+        try {
+            return await work(await used);
+        } catch (error) {
+            if ((error as { statusCode?: number }).statusCode !== 403 || signal.aborted) {
+                throw error;
+            }
+            // Many parts notice it at once, and one asks.
+            if (current === used) {
+                current = grant();
+            }
+            return work(await current);
+        }
+    }
+
+    return {
+        look: (abort) => withAccess((content) => content.look(abort)),
+        read: (from, until, etag, abort) => withAccess((content) => content.read(from, until, etag, abort)),
+        write: (from, bytes, abort) => withAccess((content) => content.write(from, bytes, abort)),
+    };
+}

@@ -1,0 +1,74 @@
+import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import { serviceError } from "../../azure-storage/serviceErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
+import type { TransferBackend, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
+import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../../copyPolicy.ts";
+import type { DiskCopyOrder } from "../diskOrders.ts";
+import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
+import { copyProblem, readSource } from "../diskRules.ts";
+import { makeOwn, removeOwn } from "../ownDisks.ts";
+import { copyCrossRegionItem, removeHelpers } from "../upload/diskCrossCopyItem.ts";
+import type { DiskTransferTools } from "../upload/diskUploadBackend.ts";
+
+interface DiskCopyItem extends TransferItem {
+    /** Marks what the copy makes. */
+    job: string;
+}
+
+/** The source must be what the user has agreed to copy, with the same protections. */
+function refuseOthers(source: Disk, { approval, to }: DiskCopyOrder): void {
+    const refusal = copyProblem(source, to.region);
+    if (refusal) {
+        throw new StorageRefusal(refusal);
+    }
+    if (!isDeepStrictEqual(copyApprovalOf(source), approval)) {
+        throw new StorageRefusal(
+            storageError("conflict", `The ${subjectOf(source.ref)} or its protections have changed since. Start the copy anew.`),
+        );
+    }
+}
+
+async function removeAll(port: DiskPort, order: DiskCopyOrder, job: string): Promise<void> {
+    await removeOwn(port, order.to.ref, job);
+    await removeHelpers(port, order, job);
+}
+
+/** Copies disks and snapshots into new disks. All of it happens in Azure, so a restart only looks how far it is. */
+export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem> => ({
+    atOnce: 1,
+    mustCleanUp: true,
+    async *plan({ signIn, from }, signal) {
+        const { size } = await readSource(await portOf(signIn), from, signal);
+        yield [{ path: from.name, size, job: randomUUID() }];
+    },
+    async run(order, { job, size }, run) {
+        const { signal } = run;
+        const port = await portOf(order.signIn);
+        const { ref, region, ...kind } = order.to;
+        const source = await readSource(port, order.from, signal);
+        let told = 0;
+        const progress = (share: number): void => {
+            run.progress(share * size - told);
+            told = share * size;
+        };
+        refuseOthers(source, order);
+        run.keep({ begun: true }, true);
+        try {
+            if (region === source.location) {
+                await makeOwn(port, { ref, job, body: copyDiskBody(copyCreateOptions(source, kind, source.ref), job), signal, progress });
+            } else {
+                await copyCrossRegionItem(port, source, order, job, signal, progress);
+            }
+            progress(1);
+            return "done";
+        } catch (error) {
+            const { category } = serviceError(error) as StorageError;
+            if (!signal.aborted && category !== "unreachable") {
+                await removeAll(port, order, job);
+            }
+            throw error;
+        }
+    },
+    cleanUp: async (order, { job }) => removeAll(await portOf(order.signIn), order, job),
+});

@@ -1,0 +1,29 @@
+import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
+import type { TransferBackend } from "../../azure-storage/transfers/transferItemSeams.ts";
+import type { DiskUploadOrder } from "../diskOrders.ts";
+import type { DiskPort } from "../diskPort.ts";
+import { removeOwn } from "../ownDisks.ts";
+import type { OpenDiskContent } from "../sdkDiskContent.ts";
+import { checkLocalVhd, uploadDiskItem, type DiskUploadFacts, type DiskUploadItem } from "./diskUploadItem.ts";
+
+/** What the backends for disks stand on. */
+export interface DiskTransferTools {
+    /** The disks that a sign-in reaches. */
+    portOf(signIn: string): Promise<DiskPort>;
+    open: OpenDiskContent;
+}
+
+/** Uploads local VHD files as managed disks. */
+export const createDiskUploadBackend = ({
+    portOf,
+    open,
+}: DiskTransferTools): TransferBackend<DiskUploadOrder, DiskUploadItem, DiskUploadFacts> => ({
+    atOnce: 1,
+    mustCleanUp: true,
+    async *plan({ from }) {
+        yield [{ path: basename(from), job: randomUUID(), ...(await checkLocalVhd(from)) }];
+    },
+    run: async (order, item, run) => uploadDiskItem(await portOf(order.signIn), open, order, item, run),
+    cleanUp: async ({ signIn, to }, { job }) => removeOwn(await portOf(signIn), to.ref, job),
+});

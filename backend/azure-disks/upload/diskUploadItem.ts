@@ -1,0 +1,142 @@
+import { stat } from "node:fs/promises";
+import { serviceError } from "../../azure-storage/serviceErrors.ts";
+import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
+import type { ItemOutcome, ItemRun, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
+import { CREATION_TAG } from "../../copyPolicy.ts";
+import type { DiskUploadOrder } from "../diskOrders.ts";
+import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
+import { endAccess, makeOwn, removeOwn } from "../ownDisks.ts";
+import { openGranted, type OpenDiskContent } from "../sdkDiskContent.ts";
+import type { DiskPageWriter } from "./diskPageWriter.ts";
+import { openLocalVhd, type LocalVhd } from "./localVhd.ts";
+
+export interface DiskUploadItem extends TransferItem {
+    /** Marks the new disk. */
+    job: string;
+}
+
+export interface DiskUploadFacts {
+    /** The local file's, as they were at the beginning. */
+    size: number;
+    changed: number;
+    /** All before this place has arrived. */
+    until: number;
+    /** Only the access to the disk is still to be ended. */
+    isWhole?: boolean;
+}
+
+/** The most that the service takes at once. */
+const partSize = 4 * 1024 ** 2;
+const partsAtOnce = 6;
+const empty = Buffer.alloc(partSize);
+/** Between two notes of how far it is (ms). */
+const betweenNotes = 1000;
+
+/** Answers the size of what would be sent. */
+export async function checkLocalVhd(path: string): Promise<{ size: number }> {
+    const { size, close } = await openLocalVhd(path);
+    await close();
+    return { size };
+}
+
+const isUploading = ({ state }: Disk): boolean => state === "ReadyToUpload" || state === "ActiveUpload";
+
+const bodyOf = ({ to, system }: DiskUploadOrder, uploadSizeBytes: number, job: string): object => ({
+    location: to.region,
+    sku: { name: to.sku },
+    ...(to.zone && { zones: [to.zone] }),
+    tags: { [CREATION_TAG]: job },
+    properties: {
+        creationData: { createOption: "Upload", uploadSizeBytes },
+        ...(system && { osType: system.type, hyperVGeneration: system.generation }),
+    },
+});
+
+/** Writes all from `first` on but what is empty, and tells up to where everything has arrived. */
+async function writeParts(vhd: LocalVhd, writer: DiskPageWriter, first: number, signal: AbortSignal, arrived: (until: number) => void) {
+    let next = first;
+    const open = new Set<number>();
+    const work = async (): Promise<void> => {
+        while (next < vhd.size) {
+            signal.throwIfAborted();
+            const from = next;
+            next = Math.min(vhd.size, from + partSize);
+            open.add(from);
+            const bytes = await vhd.read(from, next);
+            if (!empty.subarray(0, bytes.length).equals(bytes)) {
+                await writer.write(from, bytes, signal);
+            }
+            open.delete(from);
+            arrived(Math.min(next, ...open));
+        }
+    };
+    await Promise.all(Array.from({ length: partsAtOnce }, work));
+}
+
+/** Uploads a local VHD as a managed disk. Whatever ends it for good also ends the access and removes what isn't whole. */
+export async function uploadDiskItem(
+    port: DiskPort,
+    open: OpenDiskContent,
+    order: DiskUploadOrder,
+    { job }: DiskUploadItem,
+    run: ItemRun<DiskUploadFacts>,
+): Promise<ItemOutcome> {
+    const { signal } = run;
+    const { ref } = order.to;
+    const { size, mtimeMs: changed } = await stat(order.from);
+    let { facts } = run;
+    let disk = await port.read(ref, signal);
+    if (disk && disk.job !== job) {
+        throw new StorageRefusal(storageError("conflict", `There is a ${subjectOf(ref)} already. Choose another name.`));
+    }
+    if (facts?.isWhole && disk) {
+        await endAccess(port, disk);
+        return "done";
+    }
+    const isSame = facts?.size === size && facts.changed === changed;
+    if (disk && (!isSame || !isUploading(disk))) {
+        // Somebody has ended the upload too early, or the file is another one: nothing of it is of use.
+        await removeOwn(port, ref, job);
+        disk = undefined;
+    }
+    facts = disk && isSame ? facts! : { size, changed, until: 0 };
+    run.keep(facts, true);
+
+    const vhd = await openLocalVhd(order.from);
+    try {
+        if (!disk) {
+            await makeOwn(port, { ref, job, body: bodyOf(order, vhd.size, job), signal });
+        }
+        const content = await openGranted(port, open, ref, "Write", signal);
+        let { until } = facts;
+        let noted = Date.now();
+        run.progress(until);
+        await writeParts(vhd, content, until, signal, (now) => {
+            if (now > until) {
+                run.progress(now - until);
+                until = now;
+            }
+            if (Date.now() > noted + betweenNotes) {
+                noted = Date.now();
+                run.keep({ size, changed, until });
+            }
+        });
+        const end = await stat(order.from);
+        if (end.size !== size || end.mtimeMs !== changed) {
+            throw new StorageRefusal(
+                storageError("conflict", "The file changed on this computer while it was sent. Try it again when nobody writes to it."),
+            );
+        }
+    } catch (error) {
+        const { category } = serviceError(error) as StorageError;
+        if (!signal.aborted && category !== "unreachable") {
+            await removeOwn(port, ref, job);
+        }
+        throw error;
+    } finally {
+        await vhd.close();
+    }
+    run.keep({ size, changed, until: vhd.size, isWhole: true }, true);
+    await port.revoke(ref);
+    return "done";
+}

@@ -1,0 +1,101 @@
+import { Dialog } from "radix-ui";
+import { useState, type ReactNode } from "react";
+import type { NewDisk } from "../../backend/azure-disks/diskOrders.ts";
+import { ChoiceRow, TextRow } from "../connections/formRows.tsx";
+import { closeStorageDialog } from "../storage-properties/storageDialogs.ts";
+import { disksOf, subscriptionOf, type DiskPlace } from "./diskStore.ts";
+import { diskTypes, nameProblem, typeText } from "./diskWords.ts";
+import "./disks.css";
+
+export interface DiskDraft {
+    name: string;
+    region: string;
+    group: string;
+    sku: string;
+}
+
+interface Props {
+    place: DiskPlace;
+    draft: DiskDraft;
+    change: (changed: Partial<DiskDraft>) => void;
+    /** What the button does. */
+    verb: string;
+    /** Whether all but the fields of this form allows it. */
+    mayStart?: boolean;
+    start: (disk: NewDisk) => void;
+    /** More fields. */
+    rows?: ReactNode;
+    /** Stands below the fields. */
+    children?: ReactNode;
+}
+
+export function useDiskDraft(first: DiskDraft): [DiskDraft, Props["change"]] {
+    const [draft, setDraft] = useState(first);
+    return [draft, (changed) => setDraft((before) => ({ ...before, ...changed }))];
+}
+
+/** Azure's names know no letter case. */
+const isSame = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
+
+function problemOf(place: DiskPlace, { name, group }: DiskDraft): string | undefined {
+    const isTaken = disksOf(place).disks?.some(
+        ({ ref }) => ref.kind === "disk" && isSame(ref.name, name) && isSame(ref.resourceGroup, group),
+    );
+    return isTaken ? `There is a disk ${name} in ${group} already.` : nameProblem(name);
+}
+
+/** Asks what a new disk is called, where it goes and what it is. */
+export function NewDiskForm({ place, draft, change, verb, mayStart = true, start, rows, children }: Props): ReactNode {
+    const { name, region, group, sku } = draft;
+    const { places } = disksOf(place);
+    const problem = problemOf(place, draft);
+    return (
+        <form
+            onSubmit={(event) => {
+                event.preventDefault();
+                closeStorageDialog();
+                const ref = { kind: "disk", subscriptionId: subscriptionOf(place)!.id, resourceGroup: group, name } as const;
+                start({ ref, region, sku });
+            }}
+        >
+            <div className="form">
+                <TextRow
+                    label="Name"
+                    value={name}
+                    onValue={(value) => change({ name: value.trim() })}
+                    autoFocus
+                    aria-invalid={problem !== undefined}
+                    hint={problem && <span className="failed">{problem}</span>}
+                />
+                <ChoiceRow
+                    label="Region"
+                    choices={Object.fromEntries(places!.regions.map((one) => [one.name, one.title]))}
+                    value={region}
+                    onValue={(value) => change({ region: value })}
+                />
+                <ChoiceRow
+                    label="Resource group"
+                    choices={Object.fromEntries(places!.groups.map((one) => [one, one]))}
+                    value={group}
+                    onValue={(value) => change({ group: value })}
+                />
+                <ChoiceRow
+                    label="Type"
+                    choices={{ ...diskTypes, [sku]: typeText(sku) }}
+                    value={sku}
+                    onValue={(value) => change({ sku: value })}
+                />
+                {rows}
+            </div>
+            {children}
+            <footer>
+                <Dialog.Close type="button" className="plain-button">
+                    Make none
+                </Dialog.Close>
+                <button type="submit" className="push-button" disabled={problem !== undefined || !mayStart}>
+                    {verb}
+                </button>
+            </footer>
+        </form>
+    );
+}
