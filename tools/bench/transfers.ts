@@ -13,7 +13,6 @@ import { emulatorClients, emulatorTools, startStorageEmulator } from "../storage
 const megabyte = 1024 * 1024;
 const size = Number(process.env.MEGABYTES ?? 1024) * megabyte;
 const smallFiles = 2000;
-const rounds = 3;
 
 type Work = () => Promise<unknown>;
 
@@ -59,7 +58,7 @@ export async function bench(): Promise<Measure[]> {
         const blob = container.getBlockBlobClient("large.bin");
 
         /** The best of each, in turns: what else this computer does strikes all of them. */
-        async function fastest(works: Work[]): Promise<number[]> {
+        async function fastest(works: Work[], rounds: number): Promise<number[]> {
             const best = works.map(() => Infinity);
             for (let round = 0; round < rounds; round++) {
                 for (const [at, work] of works.entries()) {
@@ -70,8 +69,8 @@ export async function bench(): Promise<Measure[]> {
             }
             return best;
         }
-        async function measure(name: string, ours: Work, theirs: Work[]): Promise<Measure[]> {
-            const [own, ...others] = await fastest([ours, ...theirs]);
+        async function measure(name: string, ours: Work, theirs: Work[], rounds = 3): Promise<Measure[]> {
+            const [own, ...others] = await fastest([ours, ...theirs], rounds);
             return [
                 { name: `${name}, ms`, value: own!, unit: "ms" },
                 { name: `${name}, speed as a share of the vendor's client's`, value: Math.min(...others) / own!, unit: "" },
@@ -81,16 +80,21 @@ export async function bench(): Promise<Measure[]> {
         const measures = [
             ...(await measure("a large file up", upload(from), [uploadFile(4), uploadFile(8)])),
             ...(await measure("a large file down", download("large.bin"), [() => blob.downloadToFile(join(folder, "down.bin"))])),
-            ...(await measure("2,000 small files up", upload(small), [
-                () =>
-                    each(
-                        readdirSync(small),
-                        async (name) => {
-                            await container.getBlockBlobClient(`theirs/${name}`).uploadFile(join(small, name));
-                        },
-                        16,
-                    ),
-            ])),
+            ...(await measure(
+                "2,000 small files up",
+                upload(small),
+                [
+                    () =>
+                        each(
+                            readdirSync(small),
+                            async (name) => {
+                                await container.getBlockBlobClient(`theirs/${name}`).uploadFile(join(small, name));
+                            },
+                            16,
+                        ),
+                ],
+                1,
+            )),
         ];
         await manager.end();
         return measures;

@@ -65,6 +65,8 @@ export async function downloadSdkItem(
     const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !done.has(part));
     kept.forEach((part) => run.progress(lengthOf(part)));
 
+    // Whoever cancels has the part file removed, too, however little there is of it.
+    run.keep({ etag, parts: kept });
     const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
     let noting = Promise.resolve();
     let isNoting = false;

@@ -153,18 +153,29 @@ test.each(["upload", "download"] as const)(
             path,
             "",
         );
-        for (let kill = 0; kill < 5; kill++) {
-            await wait(Math.random() * 600);
+        let seen: Transfer[] = [];
+        const follow = (): void => {
+            seen = [];
+            // It ends with the process.
+            process.transfers
+                .watch()
+                .onPart((transfers) => (seen = transfers))
+                .catch(() => {});
+        };
+        const state = (): string => (seen[0]?.state === "done" ? "done" : (seen[0]?.bytes.done ?? 0) > 0 ? "moving" : "waiting");
+        let kills = 0;
+        for (follow(); kills < 5; kills++) {
+            await expect.poll(state, { timeout: 30_000, interval: 5 }).not.toBe("waiting");
+            if (state() === "done") {
+                break;
+            }
+            await wait(Math.random() * 300);
             await process.kill();
             process = await openProcess();
+            follow();
         }
-        let seen: Transfer[] = [];
-        const watching = process.transfers.watch().onPart((transfers) => (seen = transfers));
-        // It ends with the process.
-        watching.catch(() => {});
-        await expect.poll(() => seen[0]?.state, { timeout: 30_000 }).toBe("done");
-        watching.cancel();
-        await watching.catch(() => {});
+        expect(kills).toBeGreaterThan(0);
+        await expect.poll(state, { timeout: 30_000 }).toBe("done");
         const arrived =
             kind === "upload"
                 ? await container.getBlobClient(`${path}/large.bin`).downloadToBuffer()
@@ -175,6 +186,22 @@ test.each(["upload", "download"] as const)(
     },
     90_000,
 );
+
+test("what is cancelled leaves only whole files", async () => {
+    for (let at = 0; at < 40; at++) {
+        await container.getBlockBlobClient(`cancelled/${at}`).upload("whole", 5);
+    }
+    const manager = await open();
+    const to = join(own, "down");
+    const items = [{ kind: "folder", path: "cancelled/" } as const];
+    const id = manager.start({ kind: "download", from: holder, items, to, ifThere: "ask" }, "x", to);
+    await expect.poll(() => manager.list()[0]!.files.done, { interval: 1 }).toBeGreaterThan(0);
+    await manager.cancel(id);
+    for (const name of readdirSync(join(to, "cancelled"))) {
+        expect(readFileSync(join(to, "cancelled", name), "utf8"), name).toBe("whole");
+    }
+    await manager.end();
+}, 60_000);
 
 test("a hundred thousand items need no memory of their own", () => {
     const index = createLedgerDiskIndex<{ path: string; size: number }>(own);
