@@ -98,13 +98,20 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             await file.check();
             const facts = broken ?? { job: randomUUID(), stamp, known: run.ifThere === "replace" ? undefined : null };
             if (!broken || !(await isThereAlready(to, path, bytes, signal))) {
-                run.keep(facts);
+                if (writer.begin) {
+                    // It leaves something behind when it is broken off.
+                    run.keep(facts);
+                }
                 try {
                     await writer.write(path, facts.job, bytes, properties, facts.known, signal);
                 } catch (error) {
                     // Most names are free, so nobody looks before.
                     if (run.ifThere === "replace" || (serviceError(error) as StorageError).category !== "conflict" || !(await look())) {
                         throw error;
+                    }
+                    if (run.isAgain && (await isThereAlready(to, path, bytes, signal))) {
+                        run.progress(size);
+                        return "done";
                     }
                     await writer.discard(path, facts.job);
                     return taken;

@@ -12,6 +12,8 @@ export interface ItemRun<Facts> {
     /** Aborts when the transfer pauses or is cancelled, and when the program ends. */
     signal: AbortSignal;
     ifThere: IfThere;
+    /** The transfer was broken off before: the item may have been done without anybody noting it. */
+    isAgain: boolean;
     /** What was kept when the item was broken off. */
     facts: Facts | undefined;
     /** The item goes on from there after the process has been ended. With `surely` also after the computer has. */

@@ -49,6 +49,8 @@ interface Running {
     state: TransferState;
     why?: string;
     stop: AbortController;
+    /** It was broken off, so some items may be done without being noted. */
+    isAgain: boolean;
     /** Settles when nothing of it runs. */
     rest: Promise<void>;
     speed: ReturnType<typeof createSpeed>;
@@ -112,6 +114,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
             state = await backends[order.kind].run(order, item, {
                 signal: stop.signal,
                 ifThere: ifThereOf(order),
+                isAgain: transfer.isAgain,
                 facts: readFacts(id, at),
                 keep: (facts, surely = false) => write(factsOf(folder, id, at), facts, surely),
                 progress(bytes) {
@@ -206,6 +209,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                     return;
                 }
                 transfer.why = refused.message;
+                transfer.isAgain = true;
                 if (refused.category !== "unreachable") {
                     transfer.state = "failed";
                     tell();
@@ -236,6 +240,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
             manifest,
             state,
             stop: new AbortController(),
+            isAgain: false,
             rest: Promise.resolve(),
             speed: createSpeed(),
             under: new Map(),
@@ -276,6 +281,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         } else if ("manifest" in recovered) {
             const { manifest } = recovered;
             const transfer = add(id, manifest, manifest.isFinished ? "done" : "paused");
+            transfer.isAgain = true;
             if (manifest.isPlanned) {
                 transfer.index = createLedgerDiskIndex(join(folder, id));
             }
@@ -306,6 +312,7 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         pause(id) {
             const transfer = find(id);
             change(transfer, { isPaused: true });
+            transfer.isAgain = true;
             transfer.stop.abort(new Error("Paused."));
             transfer.state = "paused";
             tell();

@@ -187,6 +187,22 @@ test.each(["upload", "download"] as const)(
     90_000,
 );
 
+test("small files that had arrived when the transfer was paused aren't asked about", async () => {
+    mkdirSync(join(own, "small"));
+    for (let at = 0; at < 200; at++) {
+        writeFileSync(join(own, `small/${at}`), `file ${at}`);
+    }
+    const manager = await open();
+    const id = manager.start({ kind: "upload", from: [join(own, "small")], to: holder, folder: "paused/", options }, "x", "");
+    for (let done = 0; done < 150; done += 30) {
+        await expect.poll(() => manager.list()[0]!.files.done, { interval: 1, timeout: 20_000 }).toBeGreaterThan(done);
+        manager.pause(id);
+        manager.goOn(id);
+    }
+    expect(await until(manager, id, "done", "asks", "failed")).toMatchObject({ state: "done", files: { done: 200 } });
+    await manager.end();
+}, 60_000);
+
 test("what is cancelled leaves only whole files", async () => {
     for (let at = 0; at < 40; at++) {
         await container.getBlockBlobClient(`cancelled/${at}`).upload("whole", 5);
