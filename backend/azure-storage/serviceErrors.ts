@@ -97,14 +97,22 @@ const refused = ["unknown", "The service didn't do this. Try again in a minute."
 const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|UND_ERR)/;
 
 /** The first sentence of what the service said itself. Ids and times follow in lines of their own. */
-const ownWords = (message = ""): string => message.split(/\n|RequestId:/, 1)[0]!.trim();
+const ownWords = (message: string): string => message.split(/\n|RequestId:/, 1)[0]!.trim();
 
 /** Makes a refusal of whatever went wrong, once, where an answer leaves for the window. */
 export function serviceError(error: unknown): unknown {
     if (typeof error !== "object" || error === null || error instanceof StorageRefusal) {
         return error;
     }
-    const { name, message, statusCode, details, code = details?.errorCode ?? details?.odataError?.code } = error as ServiceFailure;
+    const {
+        name,
+        message = "",
+        statusCode,
+        details,
+        code: given = details?.errorCode ?? details?.odataError?.code,
+    } = error as ServiceFailure;
+    // The local emulator says so under the code of a firewall.
+    const code = message.startsWith("Server failed to authenticate the request") ? "AuthenticationFailed" : given;
     const onTheWay = connectErrorIn(error);
     if (onTheWay) {
         return onTheWay;

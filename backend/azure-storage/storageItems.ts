@@ -52,6 +52,12 @@ export function foldersTo(folder: string): string[] {
     return folders;
 }
 
+/** Without those that lie in a folder among them. */
+export function outermost<Item extends { path: string }>(items: readonly Item[]): Item[] {
+    const chosen = new Set(items.map(({ path }) => path));
+    return items.filter(({ path }) => !foldersTo(folderOf(path)).some((folder) => chosen.has(folder)));
+}
+
 /** An address can't hold these names: it would lead to another file. */
 const unreachable = /(?:^|\/)\.{1,2}(?:\/|$)|\\/;
 

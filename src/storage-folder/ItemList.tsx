@@ -5,6 +5,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { chooseItem, choosingBy } from "./choosing.ts";
 import type { FolderList } from "./folderLists.ts";
 import { placeOf, comparerOf, type ItemOrder, type SortColumn } from "./folderState.ts";
+import { blanksAround } from "./itemWords.ts";
 import { shownMoment } from "../storage/moments.ts";
 
 /** In pixels. */
@@ -43,6 +44,7 @@ interface RowProps {
 
 /** Scrolling draws only those that come into view. */
 const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: RowProps): ReactNode {
+    const blanks = blanksAround(nameOf(item.path));
     return (
         <div
             id={id}
@@ -56,6 +58,7 @@ const Row = memo(function Row({ id, item, index, isChosen, hasCursor, place }: R
             <span role="gridcell" data-column="name">
                 <Icon name={item.kind === "folder" ? "folder" : "document"} />
                 {item.isDeleted ? <s>{nameOf(item.path)}</s> : <b>{nameOf(item.path)}</b>}
+                {blanks && <small>{blanks}</small>}
                 {item.isDeleted && <small>deleted</small>}
                 {place && <small>{place}</small>}
             </span>

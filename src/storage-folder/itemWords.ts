@@ -16,3 +16,7 @@ export function itemsTitle(items: readonly StorageItem[]): string {
 }
 
 export const sizeOfAll = (items: readonly StorageItem[]): string => sizeText(items.reduce((sum, { size = 0 }) => sum + size, 0));
+
+/** What nobody could see of a name. */
+export const blanksAround = (name: string): string | undefined =>
+    name !== name.trimStart() ? "begins with a blank" : name !== name.trimEnd() ? "ends with a blank" : undefined;

@@ -84,20 +84,31 @@ export async function downloadItems(from: StorageHolder, items: readonly Storage
 
 export async function deleteItems(from: StorageHolder, items: readonly StorageItem[]): Promise<void> {
     await inTransfers(async () => {
-        const { files, bytes, leased } = await countItems(from, items);
+        const { files, bytes, leased, held } = await countItems(from, items);
+        const staying = leased - held;
         const names = items.slice(0, 10).map(({ path }) => nameOf(path));
         const choice = await ask({
             title: `Delete ${titleOf(items)} from ${from.name}?`,
             text: [
-                `${counted(files, "file")}, ${sizeText(bytes)}.`,
+                files === 0 ? "No file is in it." : `${counted(files, "file")}, ${sizeText(bytes)}.`,
                 ...(items.length > 1
                     ? [`${names.join(", ")}${items.length > names.length ? ` and ${items.length - names.length} more` : ""}.`]
                     : []),
-                ...(leased > 0 ? [`${counted(leased, "file")} held by a lease will stay.`] : []),
+                ...(staying > 0 ? [`${counted(staying, "file")} will stay, held by somebody else's lease.`] : []),
+                ...(held > 0 ? [`You hold the lease of ${counted(held, "file")}, which won't stop you.`] : []),
                 "They come back only if the account keeps deleted files for a while.",
             ].join(" "),
             stay: "Keep them",
-            choices: [{ id: "delete", label: `Delete ${counted(files, "file")}`, kind: "danger" }],
+            choices:
+                files > 0 && files === staying
+                    ? []
+                    : [
+                          {
+                              id: "delete",
+                              label: `Delete ${files === 0 ? titleOf(items) : counted(files - staying, "file")}`,
+                              kind: "danger",
+                          },
+                      ],
         });
         if (choice) {
             const wanted = items.map(({ kind, path, etag }) => ({ kind, path, etag }));

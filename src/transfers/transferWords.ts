@@ -40,7 +40,7 @@ export function progressText(transfer: Transfer): string {
             const isCounted = bytes.all === 0;
             const left = isCounted ? files.all - files.done : bytes.all - bytes.done;
             const pace = isCounted ? `${Math.round(speed)} a second` : `${sizeText(speed)}/s`;
-            return `${amount}, ${pace}, ${shownDuration((1000 * left) / speed)} left`;
+            return `${amount}, ${pace}, ${shownDuration(Math.max(1000, (1000 * left) / speed))} left`;
         }
         case "paused":
             return `Paused at ${amount}`;

@@ -2,7 +2,7 @@ import type { Handlers } from "../../../desktop/requests.ts";
 import { providerOf } from "../providerOf.ts";
 import { createSdkBlobPort } from "../sdkBlobPort.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import { isFolder } from "../storageItems.ts";
+import { isFolder, outermost } from "../storageItems.ts";
 import type { StorageAmount, StorageFolderRequests } from "./requests.ts";
 
 export const createStorageFolderHandlers = (tools: StorageTools): Handlers<StorageFolderRequests> => ({
@@ -17,8 +17,8 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
     count: {
         async lasting({ signal, send }, holder, paths) {
             const provider = await providerOf(tools, holder);
-            const amount: StorageAmount = { files: 0, bytes: 0, leased: 0 };
-            for (const path of paths) {
+            const amount: StorageAmount = { files: 0, bytes: 0, leased: 0, held: 0 };
+            for (const { path } of outermost(paths.map((path) => ({ path })))) {
                 const pages = isFolder(path)
                     ? provider.walk(holder.name, path, signal)
                     : [[await provider.look(holder.name, path, signal)]];
@@ -26,7 +26,10 @@ export const createStorageFolderHandlers = (tools: StorageTools): Handlers<Stora
                     const files = page.filter((item) => item?.kind === "file");
                     amount.files += files.length;
                     amount.bytes += files.reduce((sum, file) => sum + (file!.size ?? 0), 0);
-                    amount.leased += files.filter((file) => file!.isLeased).length;
+                    const leased = files.filter((file) => file!.isLeased);
+                    const ids = await Promise.all(leased.map((file) => tools.leases.leaseIdOf(holder, file!.path)));
+                    amount.leased += leased.length;
+                    amount.held += ids.filter((id) => id !== undefined).length;
                     await send({ ...amount });
                 }
             }

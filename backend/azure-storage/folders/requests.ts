@@ -5,8 +5,9 @@ import type { StorageHolder, StorageItem } from "../storageItems.ts";
 export interface StorageAmount {
     files: number;
     bytes: number;
-    /** Held by a lease. */
+    /** Files that are leased, whoever holds it, and how many of these leases are Pelquin's own. */
     leased: number;
+    held: number;
 }
 
 export interface StorageFolderRequests {

@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
+import { createStorageFolderHandlers } from "../folders/ipcHandlers.ts";
 import { serviceError } from "../serviceErrors.ts";
+import type { StorageTools } from "../storageAreas.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { keepLeases } from "./leaseKeeper.ts";
 import { createLeaseStore, LEASE_STORE_MAX_PER_ACCOUNT } from "./leaseStore.ts";
@@ -50,6 +52,18 @@ test("a container with a lease is deleted by its holder only", async () => {
     // It went with the container, and nobody has lost it.
     await keeper.renew({ holder, path: "" });
     expect(await store.list()).toEqual([]);
+});
+
+test("whoever is about to delete hears which leases won't stop them", async () => {
+    for (const path of ["ours", "theirs", "free"]) {
+        await others.getBlockBlobClient(`counted/${path}`).upload("one", 3);
+    }
+    await keeper.acquire({ holder, path: "counted/ours" }, false);
+    await others.getBlobClient("counted/theirs").getBlobLeaseClient().acquireLease(15);
+    const { count } = createStorageFolderHandlers({ clients, leases: store } as StorageTools);
+    const amount = count.lasting({ signal: new AbortController().signal, send: async () => {} }, holder, ["counted/", "counted/ours"]);
+    expect(await amount).toEqual({ files: 3, bytes: 9, leased: 2, held: 1 });
+    await keeper.release({ holder, path: "counted/ours" });
 });
 
 test("a lease outlives the program; one that was broken meanwhile is told as lost and named no more", async () => {

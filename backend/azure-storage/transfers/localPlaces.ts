@@ -1,6 +1,6 @@
 import { extname, join } from "node:path";
 import { platform } from "node:process";
-import { folderOf, foldersTo, isFolder } from "../storageItems.ts";
+import { folderOf, isFolder } from "../storageItems.ts";
 
 /** Systems on which "a" and "A" are one file. */
 const isCaseBlind = platform === "win32" || platform === "darwin";
@@ -9,12 +9,6 @@ interface LocalFolder {
     place: string;
     /** What lies in it by now. */
     taken: Set<string>;
-}
-
-/** Without those that lie in a folder among them. */
-export function outermost<Item extends { path: string }>(items: readonly Item[]): Item[] {
-    const chosen = new Set(items.map(({ path }) => path));
-    return items.filter(({ path }) => !foldersTo(folderOf(path)).some((folder) => chosen.has(folder)));
 }
 
 /** The folder that all of them lie in. */
