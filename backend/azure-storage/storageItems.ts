@@ -55,7 +55,7 @@ export function foldersTo(folder: string): string[] {
 /** Without those that lie in a folder among them. */
 export function outermost<Item extends { path: string }>(items: readonly Item[]): Item[] {
     const chosen = new Set(items.map(({ path }) => path));
-    return items.filter(({ path }) => !foldersTo(folderOf(path)).some((folder) => chosen.has(folder)));
+    return items.filter(({ path }) => !foldersTo(folderOf(path)).some((folder) => folder !== path && chosen.has(folder)));
 }
 
 /** An address can't hold these names: it would lead to another file. */

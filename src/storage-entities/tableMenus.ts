@@ -3,11 +3,10 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { readContents } from "../storage/accountContents.ts";
+import { closeTabsOf } from "../storage/closeTabsOf.ts";
 import { copyTable, pasteTable } from "../transfers/copying.ts";
-import { closeTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { entityRequests } from "./entityRequests.ts";
-import type { EntityState } from "./entityState.ts";
-import { entitiesKind, openEntitiesTab } from "./openEntities.ts";
+import { openEntitiesTab } from "./openEntities.ts";
 
 async function newTable(account: StorageAccount, typed = ""): Promise<void> {
     const given = await askValues({
@@ -45,11 +44,7 @@ async function deleteTable(account: StorageAccount, name: string): Promise<void>
     }
     try {
         await entityRequests.remove(account.id, name);
-        const open = useWorkspaceStore.getState().tabs.filter(({ kind, state }) => {
-            const shown = (state ?? {}) as Partial<EntityState>;
-            return kind === entitiesKind && shown.account === account.id && shown.table === name;
-        });
-        await Promise.all(open.map(({ id }) => closeTab(id)));
+        await closeTabsOf((shown) => shown.account === account.id && shown.table === name);
         tell(`${name} is deleted.`);
     } catch (error) {
         tell(`${name} could not be deleted: ${(error as Error).message}`, { failed: true });

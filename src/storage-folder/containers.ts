@@ -1,11 +1,12 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
-import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts";
+import { isSameHolder, type StorageHolder } from "../../backend/azure-storage/storageItems.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { readContents } from "../storage/accountContents.ts";
+import { closeTabsOf } from "../storage/closeTabsOf.ts";
 import { countItems, tellFailure } from "./folderChanges.ts";
 import { storageFolders } from "./folderLists.ts";
 import { openFolder } from "./openFolder.ts";
@@ -62,6 +63,8 @@ export const deleteHolder = (account: StorageAccount, kind: Kind, name: string):
         });
         if (choice) {
             await kinds[kind].remove(account.id, name);
+            const gone = { account: account.id, kind, name };
+            await closeTabsOf(({ holder }) => holder !== undefined && isSameHolder(holder as StorageHolder, gone));
             readContents(account, kinds[kind].content);
             tell(`${name} is deleted.`);
         }

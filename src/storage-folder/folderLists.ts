@@ -3,6 +3,7 @@ import { create } from "zustand";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../backend/azure-storage/folders/requests.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../backend/azure-storage/search/requests.ts";
 import type { StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import type { BackendError } from "../backend/connection.ts";
 import { backend } from "../backend/index.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 import { comparerOf, mergeItems, shownIn, type FolderState, type ItemOrder } from "./folderState.ts";
@@ -93,7 +94,7 @@ export async function readFolder(
     useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, list) }));
 
     let items: readonly StorageItem[] = [];
-    let end: Pick<FolderList, "state" | "failure"> = { state: "whole" };
+    let end: Pick<FolderList, "state" | "failure"> & { items?: [] } = { state: "whole" };
     const current = (): FolderList | undefined => (readings.get(tab) === own ? folderListOf(tab) : undefined);
     const reading = ask(state, isAnew, (page, read) => {
         const now = current();
@@ -118,7 +119,8 @@ export async function readFolder(
         await reading;
     } catch (error) {
         if (end.state === "whole") {
-            end = { state: "failed", failure: (error as Error).message };
+            const { message, category } = error as BackendError;
+            end = { state: "failed", failure: message, ...(category === "missing" && { items: [] }) };
         }
     }
     const now = current();

@@ -62,6 +62,7 @@ test("a container is walked through, searched, changed and deleted", async () =>
     await page.getByRole("menuitem", { name: "Delete…" }).click();
     await page.getByRole("button", { name: `Delete ${name} with 5 files` }).click();
     await page.getByText(`${name} is deleted.`).waitFor();
+    expect(await page.getByRole("tab", { name }).count()).toBe(0);
     expect(await container.exists()).toBe(false);
 }, 90_000);
 

@@ -3,6 +3,7 @@ import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { readContents } from "../storage/accountContents.ts";
+import { closeTabsOf } from "../storage/closeTabsOf.ts";
 import { decoded, encoded, messageFormOf, messagesOf, queueRequests, readQueue, type QueuePlace } from "./queueMessages.ts";
 import { openQueue } from "./queueTab.tsx";
 
@@ -147,6 +148,7 @@ export async function deleteQueue(account: StorageAccount, queue: string): Promi
         });
         if (choice) {
             await queueRequests.remove(account.id, queue);
+            await closeTabsOf((shown) => shown.account === account.id && shown.queue === queue);
             readContents(account, "queues");
             tell(`${queue} is deleted.`);
         }

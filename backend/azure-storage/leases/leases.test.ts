@@ -63,6 +63,8 @@ test("whoever is about to delete hears which leases won't stop them", async () =
     const { count } = createStorageFolderHandlers({ clients, leases: store } as StorageTools);
     const amount = count.lasting({ signal: new AbortController().signal, send: async () => {} }, holder, ["counted/", "counted/ours"]);
     expect(await amount).toEqual({ files: 3, bytes: 9, leased: 2, held: 1 });
+    const all = count.lasting({ signal: new AbortController().signal, send: async () => {} }, holder, [""]);
+    expect(await all).toMatchObject({ leased: 2, held: 1 });
     await keeper.release({ holder, path: "counted/ours" });
 });
 
