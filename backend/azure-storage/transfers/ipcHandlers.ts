@@ -12,6 +12,7 @@ import { planFileDownload } from "../files/fileDownloadPlanning.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import { createTableCopyBackend } from "../tables/copy/tableCopyBackend.ts";
 import { createSdkTablePort } from "../tables/sdkTablePort.ts";
@@ -40,9 +41,13 @@ const accountsOf = (order: Exclude<TransferOrder, { signIn: string }>): string[]
         ({ account }) => account,
     );
 
+function waitForSignIn(error: Error): never {
+    throw new StorageRefusal(storageError("unreachable", error.message));
+}
+
 /** The manager with all that it can transfer. */
 export function openTransfers(tools: TransferTools): Promise<TransferManager> {
-    const { clients, credentials, folder } = tools;
+    const { clients, folder } = tools;
     async function writerOf({ account, kind, name }: StorageHolder, type: BlobType): Promise<FileWriter> {
         if (kind === "share") {
             return createShareWriter(await clients.share(account), name);
@@ -63,7 +68,7 @@ export function openTransfers(tools: TransferTools): Promise<TransferManager> {
             kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
     });
     const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
-    const disks = { portOf: (signIn: string) => openDisks(tools, signIn), open: openSdkDiskContent(tools) };
+    const disks = { portOf: (signIn: string) => openDisks(tools, signIn).catch(waitForSignIn), open: openSdkDiskContent(tools) };
     const backends = {
         ...createSdkBackend(deps, sendFile, slots),
         copy,
@@ -78,7 +83,8 @@ export function openTransfers(tools: TransferTools): Promise<TransferManager> {
         backends: backends as unknown as Record<TransferOrder["kind"], TransferBackend>,
         async problemOf({ order }) {
             try {
-                await ("signIn" in order ? credentials.of(order.signIn) : Promise.all(accountsOf(order).map(clients.access)));
+                // Disks are waited for until somebody signs in again: what a transfer has begun there must not stay.
+                await ("signIn" in order ? undefined : Promise.all(accountsOf(order).map(clients.access)));
                 return undefined;
             } catch (error) {
                 return (error as Error).message;

@@ -53,6 +53,8 @@ interface Running {
     isAgain: boolean;
     /** Settles when nothing of it runs. */
     rest: Promise<void>;
+    /** It was cancelled, and the user knows that something of it could not be removed. */
+    hasRemains?: boolean;
     speed: ReturnType<typeof createSpeed>;
     /** Bytes of items that are under way. */
     under: Map<number, number>;
@@ -328,20 +330,24 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
             stop.abort(new Error("Cancelled."));
             await transfer.rest;
             const { cleanUp, mustCleanUp } = backends[manifest.order.kind];
-            for (let at = index?.next("waiting", 0) ?? -1; at >= 0; at = index!.next("waiting", at + 1)) {
-                const facts = readFacts(id, at);
-                try {
-                    if (facts !== undefined) {
-                        await cleanUp(manifest.order, index!.read(at), facts);
-                    }
-                } catch (error) {
-                    // Elsewhere it goes by itself after a week, or is a part file that says so by its name.
-                    if (mustCleanUp) {
-                        const { message } = serviceError(error) as StorageError;
-                        Object.assign(transfer, { state: "paused", why: `What it had begun could not be removed. ${message}` });
-                        change(transfer, { isPaused: true });
-                        tell();
-                        return;
+            // What failed has cleaned up itself, unless that failed, too.
+            for (const state of mustCleanUp ? (["waiting", "failed"] as const) : (["waiting"] as const)) {
+                for (let at = index?.next(state, 0) ?? -1; at >= 0; at = index!.next(state, at + 1)) {
+                    const facts = readFacts(id, at);
+                    try {
+                        if (facts !== undefined || state === "failed") {
+                            await cleanUp(manifest.order, index!.read(at), facts);
+                        }
+                    } catch (error) {
+                        // Elsewhere it goes by itself after a week, or is a part file that says so by its name.
+                        if (mustCleanUp && !transfer.hasRemains) {
+                            const { message } = serviceError(error) as StorageError;
+                            const why = `What it had begun could not be removed. ${message} Stop it once more to forget it all the same.`;
+                            Object.assign(transfer, { state: "paused", why, hasRemains: true });
+                            change(transfer, { isPaused: true });
+                            tell();
+                            return;
+                        }
                     }
                 }
             }
