@@ -54,6 +54,7 @@ import { registerBlueprintTools } from "./mcp-blueprint/registerBlueprintTools.t
 import { registerDebugSessionTools } from "./mcp-debug-tools/sessionTools.ts";
 import { registerMcpPackageTools } from "./mcp-packages/mcpPackageTools.ts";
 import { registerUiExportResultsTool } from "./mcp-ui-control/exportTools.ts";
+import { registerDiskTransferTools } from "./mcp-storage/disks/storageDiskTransferTools.ts";
 import { registerHnsAclTools } from "./mcp-storage/hns/hnsAclTool.ts";
 import { registerS5StorageTools } from "./mcp-storage/queues/storageQueueTools.ts";
 import { registerS2StorageTools } from "./mcp-storage/s2/tools.ts";
@@ -199,6 +200,7 @@ async function main(): Promise<void> {
     registerS2StorageTools(tools, storageTools);
     registerS5StorageTools(tools, storageTools);
     registerHnsAclTools(tools, storageTools);
+    registerDiskTransferTools(tools, { ...storageTools, azure });
     const mcpServer = registerMcpServerIpcHandlers(ipc, {
         userData,
         home: assistantHome,

@@ -6,6 +6,7 @@ import { registerSchemaTools } from "../ai-workspace/schemaTools.ts";
 import { registerBlueprintTools } from "../mcp-blueprint/registerBlueprintTools.ts";
 import { registerDebugSessionTools } from "../mcp-debug-tools/sessionTools.ts";
 import { registerMcpPackageTools } from "../mcp-packages/mcpPackageTools.ts";
+import { registerDiskTransferTools } from "../mcp-storage/disks/storageDiskTransferTools.ts";
 import { registerHnsAclTools } from "../mcp-storage/hns/hnsAclTool.ts";
 import { registerS5StorageTools } from "../mcp-storage/queues/storageQueueTools.ts";
 import { registerS2StorageTools } from "../mcp-storage/s2/tools.ts";
@@ -40,6 +41,7 @@ test("a client gets every tool with two lines on what it does and gives, and rea
     registerS2StorageTools(tools, storage);
     registerS5StorageTools(tools, storage);
     registerHnsAclTools(tools, storage);
+    registerDiskTransferTools(tools, { ...storage, azure: { read: async () => ({ environment: "public", apps: {}, signIns: [] }) } });
 
     const endpoint = await openMcpEndpoint(0, (caller) => buildMcpServer(tools, caller));
     const { token } = endpoint.admit({ client: "Test", session: "1" });
