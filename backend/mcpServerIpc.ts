@@ -112,7 +112,7 @@ export function registerMcpServerIpcHandlers(
                 }
             } catch (error) {
                 const { code, message } = error as NodeJS.ErrnoException;
-                failure = code === "EADDRINUSE" ? "Another program listens at this port. Choose another one." : message;
+                failure = code === "EADDRINUSE" ? "Another program listens at this port. Choose another port." : message;
             }
             tell();
         });
@@ -149,7 +149,7 @@ export function registerMcpServerIpcHandlers(
             record.keepValues(isKept);
             tell();
         },
-        record: { lasting: (call, search) => watchState(() => findCalls(record, search), record.onChange).lasting(call) },
+        record: { lasting: (call, search) => watchState(() => findCalls(record, search, call.signal), record.onChange).lasting(call) },
     });
     void apply();
 

@@ -23,7 +23,7 @@ export interface AuditFileStore {
 
 const lineEnd = 10;
 /** Read at once (bytes): a few milliseconds of work. */
-const blockSize = 256 * 1024;
+const blockSize = 64 * 1024;
 const readBlock = promisify(read);
 
 async function* linesFromEnd(file: number): AsyncGenerator<string, void, void> {

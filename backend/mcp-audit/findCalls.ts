@@ -9,8 +9,12 @@ function fits(call: RecordedCall, only: RecordSearch["only"], words: readonly st
     return words.every((word) => text.includes(word));
 }
 
-/** The newest calls that fit, and what happened since midnight by this computer's clock. */
-export async function findCalls(record: Pick<AuditFileStore, "newestFirst">, { only, words, count }: RecordSearch): Promise<FoundCalls> {
+/** The newest calls that fit, and what happened since midnight by this computer's clock. Gives up when nobody waits any more. */
+export async function findCalls(
+    record: Pick<AuditFileStore, "newestFirst">,
+    { only, words, count }: RecordSearch,
+    signal?: AbortSignal,
+): Promise<FoundCalls> {
     const wanted = words.toLowerCase().split(/\s+/).filter(Boolean);
     const midnight = new Date().setHours(0, 0, 0, 0);
     const found: FoundCalls = { calls: [], hasMore: false, today: { reads: 0, refused: 0, changes: [] } };
@@ -29,7 +33,7 @@ export async function findCalls(record: Pick<AuditFileStore, "newestFirst">, { o
                 found.hasMore = true;
             }
         }
-        if (found.hasMore && !isOfToday) {
+        if ((found.hasMore && !isOfToday) || signal?.aborted) {
             break;
         }
     }

@@ -177,7 +177,10 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                 </h1>
                 <section>
                     <h2>What it may use</h2>
-                    <p className="muted">Whatever it wants to change, you see first and allow or refuse, each time.</p>
+                    <p className="muted">
+                        What it reads goes to the maker of the agent. Whatever it wants to change, you see first and allow or refuse, each
+                        time.
+                    </p>
                     <AccessList />
                 </section>
                 <section className="selectable">
