@@ -72,8 +72,10 @@ async function copyLarge(
         run.progress(source.size);
     }
     if (phase !== "clear" && phase !== "done") {
-        const { tags, tier } = source;
-        await target.begin(target.addressOf(growing), { tags, tier }, to, run.ifThere === "replace", run.signal);
+        if (phase !== "settle") {
+            const { tags, tier } = source;
+            await target.begin(target.addressOf(growing), { tags, tier }, to, run.ifThere === "replace", run.signal);
+        }
         await follow(target, to, run, false);
     }
     if (phase !== "done") {

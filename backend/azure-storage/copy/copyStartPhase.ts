@@ -19,14 +19,21 @@ export async function readDestination(
     return { growing, own };
 }
 
-/** "begin" anew, "follow" the one that goes on, "name" what is whole, "clear" what is left of it, or nothing but "done". */
-export type CopyPhase = "begin" | "follow" | "name" | "clear" | "done";
+/**
+ * "begin" anew, "follow" the one that goes on, "name" what is whole, "settle" until it has its name, "clear" what is left of it, or
+ * nothing but "done".
+ */
+export type CopyPhase = "begin" | "follow" | "name" | "settle" | "clear" | "done";
 
 /** Where a copy goes on, by what the service has of it. */
 export function copyPhase({ growing, own }: ReadDestination, path: string, job: string): CopyPhase {
-    const isNamed = own?.copy?.from === growingName(path, job) && own.copy.state === "success";
-    if (isNamed) {
-        return growing ? "clear" : "done";
+    if (own?.copy?.from === growingName(path, job)) {
+        if (own.copy.state === "pending") {
+            return "settle";
+        }
+        if (own.copy.state === "success") {
+            return growing ? "clear" : "done";
+        }
     }
     return growing?.copy?.state === "success" ? "name" : growing?.copy?.state === "pending" ? "follow" : "begin";
 }

@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { runCopyItem, type CopyFacts } from "./copyItemRun.ts";
+import { mostAtOnce, type CopyDestination, type CopySource, type CopyTargetPort } from "./copyPort.ts";
+
+const source: CopySource = {
+    size: 2 * mostAtOnce,
+    etag: '"1"',
+    contentType: "text/plain",
+    metadata: {},
+    blobType: "block",
+    isArchived: false,
+};
+
+/** A service whose copies go on between two looks, as those of large files between accounts do. */
+function slowService() {
+    const blobs = new Map<string, CopyDestination>();
+    const begun: string[] = [];
+    const target: CopyTargetPort = {
+        async look(path) {
+            const blob = blobs.get(path);
+            if (blob?.copy?.state === "pending") {
+                blob.copy.done += mostAtOnce;
+                blob.copy.state = blob.copy.done >= source.size ? "success" : "pending";
+            }
+            return blob && structuredClone(blob);
+        },
+        async begin(address, _, to, mayReplace) {
+            if (blobs.has(to) && !mayReplace) {
+                throw new Error(`${to} is there already.`);
+            }
+            begun.push(to);
+            const copy = { id: String(begun.length), state: "pending", from: address.replace("at:", ""), done: 0 } as const;
+            blobs.set(to, { size: source.size, copy });
+        },
+        copyAtOnce: () => Promise.reject(new Error("It is too large.")),
+        addressOf: (path) => `at:${path}`,
+        stop: async () => {},
+        async remove(path) {
+            blobs.delete(path);
+        },
+    };
+    return { blobs, begun, target };
+}
+
+test("a large copy that is broken off at any question goes on with the same one", async () => {
+    for (let broken = 1; broken < 12; broken++) {
+        const { blobs, begun, target } = slowService();
+        let facts: CopyFacts | undefined;
+        const run = (questions: number): Promise<unknown> => {
+            let left = questions;
+            const ask =
+                <Given extends unknown[], Answer>(work: (...given: Given) => Promise<Answer>) =>
+                async (...given: Given): Promise<Answer> => {
+                    if (left-- === 0) {
+                        throw new Error("The process has ended.");
+                    }
+                    return work(...given);
+                };
+            const port = { ...target, look: ask(target.look), begin: ask(target.begin), remove: ask(target.remove) };
+            return runCopyItem(
+                { path: "large", to: "copy" },
+                {
+                    signal: new AbortController().signal,
+                    ifThere: "ask",
+                    isAgain: questions === Infinity,
+                    facts,
+                    keep: (kept) => (facts = kept),
+                    progress: () => {},
+                },
+                {
+                    source: { look: async () => source, addressOf: async () => "at:large" },
+                    target: port,
+                    throughHere: () => Promise.reject(new Error("The service can copy it.")),
+                },
+            );
+        };
+        await run(broken).catch(() => {});
+        expect(await run(Infinity)).toBe("done");
+        expect([...blobs.keys()], `broken off at question ${broken}`).toEqual(["copy"]);
+        expect(blobs.get("copy")!.copy!.state).toBe("success");
+        expect(begun.filter((path) => path !== "copy")).toHaveLength(1);
+    }
+}, 30_000);
