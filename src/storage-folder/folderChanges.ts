@@ -1,5 +1,5 @@
 import type { StorageAmount } from "../../backend/azure-storage/folders/requests.ts";
-import { folderOf, isFolder, nameOf, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
+import { folderOf, isFolder, nameOf, outermost, type StorageHolder, type StorageItem } from "../../backend/azure-storage/storageItems.ts";
 import { wasCancelled } from "../backend/connection.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { askValues } from "../pieces/questions.tsx";
@@ -22,16 +22,28 @@ export async function tellFailure(work: () => Promise<void>): Promise<void> {
     }
 }
 
-/** How much there is below some items. It may take long, so it can be ended. */
+const isKnown = ({ kind, size, isLeased }: StorageItem): boolean => kind === "file" && size !== undefined && !isLeased;
+
+/**
+ * How much there is in some items. What their list tells of files is enough, but for leases, which may be Pelquin's own. Folders
+ * may take long, so it can be ended.
+ */
 export async function countItems(holder: StorageHolder, items: readonly StorageItem[]): Promise<StorageAmount> {
+    const chosen = outermost(items);
+    const known = chosen.filter(isKnown);
+    const asked = chosen.filter((item) => !isKnown(item)).map(({ path }) => path);
+    const bytes = known.reduce((sum, { size = 0 }) => sum + size, 0);
+    if (asked.length === 0) {
+        return { files: known.length, bytes, leased: 0, held: 0 };
+    }
     const title = itemsTitle(items);
-    const counting = storageFolders.count(
-        holder,
-        items.map(({ path }) => path),
-    );
+    const counting = storageFolders.count(holder, asked);
     const shown = tellWork(`Counting what is in ${title}`, () => counting.cancel());
     try {
-        return await counting.onPart(({ files }) => shown.update(`Counting what is in ${title}: ${counted(files, "file")} so far`, 0));
+        const others = await counting.onPart(({ files }) =>
+            shown.update(`Counting what is in ${title}: ${counted(known.length + files, "file")} so far`, 0),
+        );
+        return { ...others, files: known.length + others.files, bytes: bytes + others.bytes };
     } finally {
         shown.end();
     }
