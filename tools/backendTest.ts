@@ -13,6 +13,10 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
     const ipc = createIpc();
     register(ipc);
     const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+    // Whoever ends it at once would break off a connection that is still being made.
+    const connected = new Promise((resolve) => {
+        server.once("connection", resolve);
+    });
     server.on("connection", (socket) => ipc.connect(socket));
     await new Promise((resolve) => {
         server.on("listening", resolve);
@@ -20,6 +24,7 @@ export async function openBackend(window: Connection, register: (ipc: Ipc) => vo
     // Node has none of its own before version 22.
     Object.assign(globalThis, { WebSocket });
     window.open(`ws://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    await connected;
     return async () => {
         await ipc.close(1000);
         server.close();
