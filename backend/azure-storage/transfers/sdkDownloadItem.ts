@@ -22,7 +22,7 @@ export interface DownloadFacts {
     isWhole?: boolean;
 }
 
-const partSize = 8 * 1024 * 1024;
+const partSize = 4 * 1024 * 1024;
 const partsAtOnce = 4;
 
 /** Ends the names of files that aren't whole. */

@@ -134,17 +134,18 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
         }
         run.keep(facts, true);
 
-        const lengthOf = (part: number): number => Math.min(writer.partSize, size - part * writer.partSize);
+        const partSize = writer.partSizeOf(size);
+        const lengthOf = (part: number): number => Math.min(partSize, size - part * partSize);
         const arrived = broken ? await writer.arrived(path, job, signal) : new Set<number>();
         if (arrived.size === 0) {
             await writer.begin?.(path, job, size, signal);
         }
         arrived.forEach((part) => run.progress(lengthOf(part)));
-        const waiting = Array.from({ length: Math.ceil(size / writer.partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
+        const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
         const send = (part: number): Promise<void> =>
             slots.within(async () => {
                 signal.throwIfAborted();
-                const bytes = await file.read(part * writer.partSize, lengthOf(part), signal);
+                const bytes = await file.read(part * partSize, lengthOf(part), signal);
                 await writer.writePart(path, job, part, bytes, signal);
                 run.progress(lengthOf(part));
             });

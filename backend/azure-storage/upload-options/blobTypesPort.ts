@@ -27,8 +27,8 @@ export type Known = string | null | undefined;
  * parts of one upload from those of others.
  */
 export interface FileWriter {
-    /** The bytes of a part, but for the last one. */
-    partSize: number;
+    /** The bytes of each part of a file, but for the last one. A file that was broken off goes on with the same. */
+    partSizeOf(size: number): number;
     /** A small file at once. */
     write(path: string, job: string, bytes: Uint8Array, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
     /** Whether each part has to wait for the one before. */

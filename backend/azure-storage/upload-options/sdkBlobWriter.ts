@@ -3,7 +3,17 @@ import type { BlobHTTPHeaders, BlobServiceClient, BlockBlobClient } from "@azure
 import { checkPath } from "../storageItems.ts";
 import type { FileProperties, FileWriter, Known } from "./blobTypesPort.ts";
 
-const partSize = 8 * 1024 * 1024;
+/** In bytes. Larger files have larger parts, since the service takes no more than so many of them. */
+const usualPart = 4 * 1024 * 1024;
+const mostParts = 50_000;
+
+function partSizeOf(size: number): number {
+    let partSize = usualPart;
+    while (size / partSize > mostParts) {
+        partSize *= 2;
+    }
+    return partSize;
+}
 
 /** Of one length for all parts of a blob, and different for each upload. */
 const blockId = (job: string, part: number): string => Buffer.from(`${job}-${String(part).padStart(6, "0")}`).toString("base64");
@@ -42,7 +52,7 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
     }
 
     return {
-        partSize,
+        partSizeOf,
         async write(path, _, bytes, properties, known, abortSignal) {
             await blobOf(path).upload(bytes, bytes.length, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
         },
@@ -52,7 +62,7 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
             await blobOf(path).stageBlock(blockId(job, part), bytes, bytes.length, { transactionalContentMD5: sumOf(bytes), abortSignal });
         },
         async finish(path, job, size, properties, known, abortSignal) {
-            const blocks = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => blockId(job, part));
+            const blocks = Array.from({ length: Math.ceil(size / partSizeOf(size)) }, (_, part) => blockId(job, part));
             await blobOf(path).commitBlockList(blocks, { ...settings(properties), conditions: conditionsOf(known), abortSignal });
         },
         // Nobody can remove them: they go by themselves.

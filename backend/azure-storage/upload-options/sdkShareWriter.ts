@@ -21,7 +21,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
     const growing = (path: string, job: string): ShareFileClient => fileAt(`${path}.unfinished-${job}`);
 
     const writer: FileWriter = {
-        partSize,
+        partSizeOf: () => partSize,
         async write(path, job, bytes, properties, known, signal) {
             await writer.begin!(path, job, bytes.length, signal);
             if (bytes.length > 0) {

@@ -33,7 +33,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
     const paging = (path: string, job: string) => inContainer.getPageBlobClient(growingName(path, job));
 
     const writer: FileWriter = {
-        partSize,
+        partSizeOf: () => partSize,
         isInOrder: type === "append",
         async write(path, job, bytes, properties, known, signal) {
             await writer.begin!(path, job, bytes.length, signal);
