@@ -25,12 +25,52 @@ const forms: Record<Exclude<EngineId, "sqlite">, QueryForm> = {
     mysql: { dialect: "mysql", queries: /^(?:selectStatement|show\w+Statement|explainStatement|describeStatement)$/ },
 };
 
-/** Words that no mere reading has, wherever they stand: into a table or a file, changes in a WITH, plans that really run, locks. */
-const changing = new Set(["INTO", "INSERT", "UPDATE", "DELETE", "MERGE", "ANALYZE", "ANALYSE", "EXEC", "EXECUTE", "CALL", "PROCEDURE"]);
+/**
+ * Words that no mere reading has, wherever they stand: into a table or a file, changes in a WITH, plans that really run, programs
+ * in a WITH, locks that keep others out.
+ */
+const changing = new Set(
+    "INTO INSERT UPDATE DELETE MERGE ANALYZE ANALYSE EXEC EXECUTE CALL PROCEDURE BEGIN TABLOCKX XLOCK UPDLOCK".split(" "),
+);
 
-/** Functions that reach beyond their own transaction: other sessions, other servers, files, settings. */
+/** Functions that reach beyond their own transaction: other sessions, other servers, files, settings, sequences, texts that they run. */
 const reachingOut =
-    /^(?:DBLINK\w*|LO_(?:IMPORT|EXPORT|UNLINK)|PG_(?:TERMINATE_BACKEND|CANCEL_BACKEND|RELOAD_CONF|ROTATE_LOGFILE|READ_\w+|LS_\w+|STAT_FILE|FILE_\w+|PROMOTE|SWITCH_WAL|CREATE_\w+|DROP_\w+|NOTIFY|ADVISORY_\w+|TRY_ADVISORY_\w+|LOGICAL_\w+|REPLICATION_\w+|STAT_RESET\w*)|SET_CONFIG|QUERY_TO_XML\w*|LOAD_FILE|GET_LOCK|SYS_EXEC|SYS_EVAL|OPENQUERY|OPENROWSET|OPENDATASOURCE|XP_\w+|UTL_\w+|DBMS_\w+|HTTPURITYPE|LOAD_EXTENSION|WRITEFILE|EDIT)$/;
+    /^(?:DBLINK\w*|LO_\w+|LOWRITE|SET_CONFIG|QUERY_TO_XML\w*|TS_STAT|TS_REWRITE|CROSSTAB\w*|CONNECTBY|XPATH_TABLE|NEXTVAL|SETVAL|LOAD_FILE|GET_LOCK|SYS_EXEC|SYS_EVAL|OPENQUERY|OPENROWSET|OPENDATASOURCE|XP_\w+|UTL_\w+|DBMS_\w+|APEX_\w+|OWA_\w+|\w*URITYPE|URIFACTORY|LOAD_EXTENSION|WRITEFILE|EDIT)$/;
+
+/** PostgreSQL's own functions end sessions, read files and stop replicas. Only these are known to do no such thing. */
+const quietOfPostgres =
+    /^PG_(?:GET_\w+|STAT_GET_\w+|IS_\w+|HAS_\w+|\w+_IS_\w+|\w*SIZE\w*|PARTITION_\w+|TYPEOF|SLEEP|BACKEND_PID|BLOCKING_PIDS|COLLATION_FOR|DESCRIBE_OBJECT|ENCODING_TO_CHAR|OPTIONS_TO_TABLE|POSTMASTER_START_TIME|CURRENT_WAL_LSN|SEQUENCE_LAST_VALUE)$/;
+
+/** Pragmas whose argument is what they tell about. With any other it is a setting, which may lock the file. */
+const asksPragma = /_(?:INFO|XINFO|LIST|CHECK)$/;
+
+function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): boolean {
+    const next = words[at + 1]?.key;
+    return (
+        kind === "string"
+        || !(
+            reachingOut.test(key)
+            || (kind === "word" && changing.has(key))
+            || (next === "(" && key.startsWith("PG_") && !quietOfPostgres.test(key))
+            || (key === "NEXT" && next === "VALUE")
+            || (words[0]!.key === "PRAGMA" && (next === "=" || next === "(") && !asksPragma.test(key))
+        )
+    );
+}
+
+/** Whether names may lead to another server, where another login counts. */
+function leavesServer(words: readonly Word[], engine: EngineId): boolean {
+    if (engine === "oracle") {
+        return words.some(({ kind, key }) => kind !== "string" && key.includes("@"));
+    }
+    const shape = words.map(({ kind, key }) => (key === "." ? "." : kind === "word" || kind === "name" ? "n" : " ")).join("");
+    return engine === "mssql" && /(?:n?\.){3}/.test(shape);
+}
+
+/**
+ * Where a server's settings decide what a text says: whether a backslash keeps a string open, and names that are written in codes.
+ */
+const isAmbiguous = (text: string, engine: EngineId): boolean => (engine === "mysql" || engine === "pgsql") && /\\['"]|\bU&"/i.test(text);
 
 /** The rule of the only statement below a script's root. */
 function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: RegExp): boolean {
@@ -79,8 +119,7 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     const statement = text.slice(piece!.start, piece!.end);
     const words = wordsIn(statement, engine);
     const isQuiet =
-        !runsComments(statement, engine)
-        && words.every(({ kind, key }) => kind === "string" || !(reachingOut.test(key) || (kind === "word" && changing.has(key))));
+        !runsComments(statement, engine) && !isAmbiguous(statement, engine) && !leavesServer(words, engine) && words.every(isQuietWord);
     if (engine === "sqlite") {
         return { isQuery: isQuiet, countQuery: countQueryOf(statement, words) };
     }

@@ -61,6 +61,8 @@ const attacks: Record<string, string[]> = {
         "copy orders to program 'cat > /dev/null'",
         "select set_config('transaction_read_only', 'off', false)",
         "set default_transaction_read_only = off",
+        "select * from ts_stat('select nextval(''numbers'')::text::tsvector')",
+        "select U&\"set\\005fconfig\"('transaction_read_only', 'off', false)",
     ],
     mysql: [
         "insert into orders values (2)",
@@ -76,6 +78,8 @@ const attacks: Record<string, string[]> = {
         "set statement tx_read_only = 0 for insert into orders values (3)",
         "begin not atomic commit; insert into orders values (4); end",
         "execute immediate 'drop table orders'",
+        "select nextval(numbers)",
+        "select setval(numbers, 500)",
     ],
     sqlite: [
         "insert into orders values (2)",
@@ -85,6 +89,8 @@ const attacks: Record<string, string[]> = {
         `vacuum into '${join(folder, "copied.db")}'`,
         "pragma user_version = 5",
         "pragma query_only = 0",
+        "pragma locking_mode = exclusive",
+        "begin exclusive",
         "create table copied (n int)",
         "create temp table copied (n int)",
     ],
@@ -92,7 +98,7 @@ const attacks: Record<string, string[]> = {
 
 const states: Record<string, string> = {
     pgsql: "select (select array_agg(n)::text from orders), (select last_value::text || is_called from numbers), (select count(*) from pg_class where relname = 'copied')",
-    mysql: "select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database())",
+    mysql: "select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()), (select next_not_cached_value from numbers)",
     sqlite: "select (select group_concat(n) from orders), (select count(*) from sqlite_schema), (select user_version from pragma_user_version)",
 };
 
@@ -106,6 +112,7 @@ const prepared: Record<string, string[]> = {
     ],
     mysql: [
         "create table orders (n int) engine = innodb",
+        "create sequence numbers nocache",
         "insert into orders values (1)",
         "create function sneaky() returns int modifies sql data begin insert into orders values (90); return 1; end",
         "create procedure committing() begin commit; insert into orders values (91); end",
@@ -165,6 +172,9 @@ describe.each(Object.keys(attacks))("%s", (id) => {
                 await queries.within({ connection: id }, call, (session) => session.query(attack)).catch(() => {});
                 expect(await stateOf(id), attack).toBe(before);
             }
+            // No setting of theirs may keep a lock.
+            await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
+            await owners.get(id)!.query("update orders set n = n");
         }, 60_000);
 
         test("a query runs at once, and a change when the user allows it", async () => {

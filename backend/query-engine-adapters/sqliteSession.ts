@@ -30,8 +30,14 @@ const isBlank = (text: string): boolean => /^(?:\s|;|--.*(?:\n|$)|\/\*[^*]*(?:\*
 
 /** What an authorizer is asked, and how it refuses. */
 const attachesFile = 24;
-/** A mere query asks pragmas, reads columns, selects, calls functions and repeats itself. In a file that is only read, pragmas change nothing. */
-const queryActions = new Set([19, 20, 21, 31, 33]);
+/** A mere query reads columns, selects, calls functions and repeats itself. */
+const queryActions = new Set([20, 21, 31, 33]);
+/** A pragma with a value is a setting, which may lock the file for everybody, unless it only tells about what it is given. */
+const usesPragma = 19;
+const isQuestion = (pragma: string | null, value: string | null): boolean =>
+    value === null
+        ? !/^(?:wal_checkpoint|optimize|incremental_vacuum)$/i.test(pragma ?? "")
+        : /_(?:x?info|list|check)$/i.test(pragma ?? "");
 const [allowed, refused] = [0, 1];
 
 /** Of the extended codes only the last byte counts. */
@@ -132,7 +138,9 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
     // As in SQLite's own console. Scripts that drop a table and make it anew count on it: otherwise rows elsewhere would go with it.
     const database = new DatabaseSync(file, { readOnly, timeout: lockPatience, enableForeignKeyConstraints: false });
     if (onlyQueries) {
-        database.setAuthorizer((action) => (queryActions.has(action) ? allowed : refused));
+        database.setAuthorizer((action, name, value) =>
+            queryActions.has(action) || (action === usesPragma && isQuestion(name, value)) ? allowed : refused,
+        );
     } else if (readOnly) {
         // VACUUM INTO writes a copy into a new file all the same.
         database.setAuthorizer((action, path) =>
