@@ -33,7 +33,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await page.reload();
     await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
 
-    const client = new Client({ name: "Month end", version: "1" }, { versionNegotiation: { mode: "auto" } });
+    const client = new Client({ name: "Month\nend.", version: "1" }, { versionNegotiation: { mode: "auto" } });
     const headers = { Authorization: `Bearer ${token}` };
     await client.connect(new StreamableHTTPClientTransport(new URL(address), { requestInit: { headers } }));
     const run = (sql: string, signal?: AbortSignal) =>
