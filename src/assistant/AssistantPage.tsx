@@ -10,6 +10,7 @@ import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { useStorageAccounts } from "../storage/storageAccounts.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { AccessList } from "./AccessList.tsx";
 import { agents, tokenVariable, type AgentId } from "./agents.ts";
 import type { AssistantState } from "./assistantTab.tsx";
@@ -146,6 +147,7 @@ function headline({ isOn, address, failure }: McpServerState, connections: numbe
 const openOf = (places: readonly { assistant?: AssistantAccess }[]): number => places.filter(({ assistant }) => assistant).length;
 
 export default function AssistantPage({ state, setState }: TabProps<AssistantState>): ReactNode {
+    const own = useFirstFocus<HTMLDivElement>();
     const server = useMcpServer((known) => known.server);
     const { connections } = useConnectionStore();
     const { accounts } = useStorageAccounts();
@@ -154,7 +156,7 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
     }
     const { first, more } = headline(server, openOf(connections), openOf(accounts));
     return (
-        <div className="assistant-page">
+        <div ref={own} className="assistant-page">
             <div className="bar" data-region="bar">
                 <label className="check">
                     <input

@@ -9,6 +9,7 @@ import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { mcpServerRequests, useMcpServer } from "./mcpServer.ts";
 import type { RecordState } from "./recordTab.tsx";
 import { allowedOf, clockOf, headline, outcomeOf, titleOf, whenOf } from "./recordWords.ts";
@@ -178,12 +179,13 @@ function Calls({ state, setState, found, more }: TabProps<RecordState> & { found
 
 export default function RecordPage(props: TabProps<RecordState>): ReactNode {
     const { state, setState } = props;
+    const own = useFirstFocus<HTMLDivElement>();
     const [count, setCount] = useState(firstCount);
     const { found, failure } = useCalls(state, count);
     const keepsValues = useMcpServer(({ server }) => server?.keepsValues);
     const group = useId();
     return (
-        <div className="record-page">
+        <div ref={own} className="record-page">
             <div className="bar" data-region="bar">
                 <div className="segments" role="radiogroup" aria-label="What">
                     {Object.entries(kinds).map(([only, words]) => (

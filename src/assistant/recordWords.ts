@@ -34,7 +34,7 @@ function listed(names: readonly string[]): string {
 }
 
 /** What matters most of today. */
-export function headline({ reads, refused, changes }: FoundCalls["today"]): { first: string; more: string } {
+export function headline({ reads, refused, changes }: FoundCalls["today"]): { first: string; more?: string } {
     const read = `It read ${reads === 0 ? "nothing" : times(reads)}.`;
     const more = refused === 0 ? read : `${read} ${counted(refused, "request")} ${refused === 1 ? "was" : "were"} refused.`;
     const namesOf = (some: typeof changes): string => listed([...new Set(some.map(({ place }) => place?.name ?? "something"))]);
@@ -51,7 +51,7 @@ export function headline({ reads, refused, changes }: FoundCalls["today"]): { fi
         const what = `${rows > 0 ? `${counted(rows)} of ` : ""}${namesOf(done)}`;
         return { first: `Today it changed ${what}, ${times(done.length)}. You allowed ${done.length === 1 ? "it" : "each"}.`, more };
     }
-    return { first: reads + refused + changes.length === 0 ? "Today it did nothing." : "Today it changed nothing.", more };
+    return reads + refused + changes.length === 0 ? { first: "Today it did nothing." } : { first: "Today it changed nothing.", more };
 }
 
 export const allowedOf = ({ allowed }: RecordedCall): string =>

@@ -10,6 +10,7 @@ import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { Answer } from "./Answer.tsx";
 import { CallView } from "./CallView.tsx";
 import "./chat.css";
@@ -156,6 +157,7 @@ function Log({ id, conversation, connection }: { id: string; conversation: Conve
 }
 
 export default function ChatPage({ id, state, setState }: TabProps<ChatState>): ReactNode {
+    const own = useFirstFocus<HTMLDivElement>();
     const conversation = useConversation(id);
     const connection = useConnection(state.connection);
     const isOn = useMcpServer(({ server }) => server?.address !== undefined);
@@ -168,7 +170,7 @@ export default function ChatPage({ id, state, setState }: TabProps<ChatState>): 
         }
     }
     return (
-        <div className="chat-page">
+        <div ref={own} className="chat-page">
             <div className="bar" data-region="bar">
                 <PlaceButton
                     place={state.connection === undefined ? undefined : { connection: state.connection, database: state.database }}

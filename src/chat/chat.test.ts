@@ -29,6 +29,7 @@ async function openChat(): Promise<void> {
     const { page } = window;
     await page.getByRole("button", { name: /^New tab/ }).click();
     await page.getByRole("menuitem", { name: "Chat with the assistant" }).click();
+    await page.locator("textarea:focus").waitFor();
     await page.getByRole("button", { name: "Choose a connection" }).click();
     await page.getByRole("menuitemradio", { name: /Webshop/ }).click();
 }

@@ -7,7 +7,7 @@ import { lacksEmptyText } from "./compareStore.ts";
 import { MatchTable } from "./MatchTable.tsx";
 import { RowsChooser } from "./RowsChooser.tsx";
 import { TableList } from "./TableList.tsx";
-import { useFirstFocus } from "./useFirstFocus.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 import { withColumns } from "./wholeTables.ts";
 
 const optionNames: Record<keyof CompareOptions, string> = {

@@ -7,7 +7,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { choose, toggleRows, type PairStanding } from "./compareStore.ts";
 import type { DifferencesModel } from "./differencesModel.ts";
-import { useFirstFocus } from "./useFirstFocus.ts";
+import { useFirstFocus } from "../workspace/useFirstFocus.ts";
 
 interface Names {
     /** Of the connections, as people tell the sides apart. */

@@ -142,6 +142,7 @@ const windowCommands = {
     assistant: { label: "Assistant: what it may do, and how agents are connected", run: openAssistant },
     assistantRecord: { label: "Assistant: what it did", run: openRecord },
     chat: { label: "Chat with the assistant", run: () => openChat(placeInFront()) },
+    terminal: { label: "Open a terminal", run: () => openTab("terminal", "Terminal", { folder: "" }) },
     importConnections: { label: "Import connections", run: openImport },
     exportConnections: { label: "Export connections", applies: () => exportable().length > 0, run: () => openExport(exportable()) },
     closeTab: { label: "Close the tab", keys: ["Ctrl+W", "Ctrl+F4"], applies: hasTab, run: () => void closeWithQuestion(tabInFront()!.id) },

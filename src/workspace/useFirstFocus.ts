@@ -1,5 +1,5 @@
 import { useEffect, useRef, type RefObject } from "react";
-import { focusContent } from "../workspace/focus.ts";
+import { focusContent } from "./focus.ts";
 
 /** Is for an element that has come because the user asked for it: it takes the keys, unless he types elsewhere or looks at another tab by now. */
 export function useFirstFocus<Own extends HTMLElement>(): RefObject<Own | null> {
