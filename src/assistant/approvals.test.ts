@@ -59,7 +59,8 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await expect(givenUp).rejects.toThrow();
     await question.waitFor({ state: "detached" });
 
-    const allowed = run(change);
+    const allowed = run(`${change} /* \u202E */`);
+    await question.getByText("/* ⟨U+202E⟩ */").waitFor();
     await question.getByRole("button", { name: "Change 2 rows" }).click();
     expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
 

@@ -12,6 +12,13 @@ export const mcpServerRequests = backend.client<McpServerRequests>(MCP_SERVER_CH
 /** The server that agents work with, as the back end tells of it. Null until it has. */
 export const useMcpServer = create<{ server: McpServerState | null }>(() => ({ server: null }));
 
+/** Characters that nobody sees can turn the order of the others round, so that a text reads as another one. */
+const withHidden = (text: string): string =>
+    text.replaceAll(
+        /(?![\t\n\r])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu,
+        (hidden) => `⟨U+${hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0")}⟩`,
+    );
+
 const asked = new Map<string, AbortController>();
 
 /** There is no "don't ask again": each answer is for the text that stands there. */
@@ -23,7 +30,7 @@ async function put(
     const choice = await ask({
         title,
         text: `${client} asks. ${where}`,
-        sql: text,
+        sql: withHidden(text),
         stay: "Don't run",
         choices: [
             ...(connection ? [{ id: "script", label: "Put into a script" } as const] : []),
