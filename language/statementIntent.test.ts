@@ -73,3 +73,10 @@ test("the rows of a plain change can be counted beforehand", async () => {
     }
     expect(await counted("update a, b set a.x = 1 where a.id = b.id", "mysql")).toBeUndefined();
 });
+
+test("what counts rows beforehand, unasked, is a mere query itself", async () => {
+    expect(await counted("delete from orders where pg_terminate_backend(1)")).toBeUndefined();
+    expect(await counted("delete from orders where load_file('/etc/passwd') > ''", "mysql")).toBeUndefined();
+    expect(await counted("delete from orders where n = 1 drop table orders", "mssql")).toBeUndefined();
+    expect(await counted("delete from orders where writefile('x', 'y')", "sqlite")).toBeUndefined();
+});

@@ -109,6 +109,12 @@ function countQueryOf(text: string, words: readonly Word[]): string | undefined 
     return `select count(*) from ${text.slice(target.end, targetEnd).trim()}${where ? ` ${text.slice(where.start)}` : ""}`;
 }
 
+/** It runs before anybody is asked, with the conditions of a text that nobody has allowed yet. */
+async function safeCountQuery(text: string, words: readonly Word[], engine: EngineId): Promise<string | undefined> {
+    const query = countQueryOf(text, words);
+    return query !== undefined && (await intentOf(query, engine)).isQuery ? query : undefined;
+}
+
 /** Loads the dialect's parser. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
     const pieces = piecesOf(text, engine);
@@ -121,7 +127,7 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     const isQuiet =
         !runsComments(statement, engine) && !isAmbiguous(statement, engine) && !leavesServer(words, engine) && words.every(isQuietWord);
     if (engine === "sqlite") {
-        return { isQuery: isQuiet, countQuery: countQueryOf(statement, words) };
+        return { isQuery: isQuiet, countQuery: await safeCountQuery(statement, words, engine) };
     }
     const { dialect, queries } = forms[engine];
     const { parse, ruleNames } = await dialects[dialect]();
@@ -131,5 +137,5 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     }
     return isQuiet && isOnlyOne(tree, ruleNames, queries)
         ? { isQuery: true }
-        : { isQuery: false, countQuery: countQueryOf(statement, words) };
+        : { isQuery: false, countQuery: await safeCountQuery(statement, words, engine) };
 }

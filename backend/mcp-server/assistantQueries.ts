@@ -193,7 +193,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
                     return { answer, rows: answer.rows.length };
                 });
             }
-            const rows = place.assistant === "ask" ? await count(at, countQuery, call.signal) : undefined;
+            const rows = place.assistant === "ask" && isEnforced ? await count(at, countQuery, call.signal) : undefined;
             const what = isQuery
                 ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
                 : rows === undefined
