@@ -34,6 +34,9 @@ test("a program is debugged step by step once the user allows it, and ends with 
     const { session } = first.data as { session: string };
     expect((await call("debug_step", { session, step: "over" })).text).toContain("0: BOOKING.BOOK_MONTH, line 16");
     expect((await call("debug_variables", { session })).text).toContain("L_TOTAL");
+    ledger.assistant = undefined;
+    await expect(call("debug_variables", { session })).rejects.toThrow("hasn't opened Ledger");
+    ledger.assistant = "ask";
     const end = await call("debug_stop", { session });
     expect(end.data).toMatchObject({ state: "ended" });
     await expect(call("debug_step", { session, step: "on" })).rejects.toThrow("debug_program");

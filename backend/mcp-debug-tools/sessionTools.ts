@@ -82,6 +82,10 @@ export function registerDebugSessionTools(tools: ToolTable, { connections, gate,
         return debugged;
     }
 
+    /** As the user has it now: they may have closed the connection to the assistant meanwhile. */
+    const placeNow = async ({ place }: Debugged): Promise<AssistantPlace> =>
+        placeOf({ connection: await connectionBy(connections, place.id) });
+
     /** Settles when the program has stopped once more, or ended. */
     async function untilStopped(id: string, debugged: Debugged, stopsBefore: number, signal: AbortSignal): Promise<ToolAnswer> {
         clearTimeout(debugged.idle);
@@ -193,7 +197,7 @@ Gives where it stops next with its variables, or how it has ended. ${dataNotice}
         async run({ session, step }, call) {
             const debugged = sessionOf(session, call);
             const stops = debugged.progress?.stops ?? 0;
-            return gate.read(debugged.place, call, { text: `Step ${step}` }, async () => {
+            return gate.read(await placeNow(debugged), call, { text: `Step ${step}` }, async () => {
                 await requests.go(call, session, step satisfies Step);
                 return { answer: await untilStopped(session, debugged, stops, call.signal) };
             });
@@ -207,8 +211,8 @@ Gives where it stops next with its variables, or how it has ended. ${dataNotice}
 Gives their names, types and values. ${dataNotice}`,
         input: { ...sessionInput, frame: z.number().int().min(0).default(0).describe("The call's number, 0 for where it stands") },
         reads: true,
-        run({ session, frame }, call) {
-            const { place } = sessionOf(session, call);
+        async run({ session, frame }, call) {
+            const place = await placeNow(sessionOf(session, call));
             return gate.read(place, call, { text: `Read variables` }, async () => {
                 const variables = (await requests.variables(call, session, frame)).map(({ name, type, value }) => ({ name, type, value }));
                 const text = variables.map(({ name, type, value }) => `${name} (${type}) = ${value ?? "NULL"}`).join("\n") || "None.";
