@@ -59,7 +59,7 @@ test("an account is asked in the process for storage, and what it refuses comes 
     await accounts.save(account, { key: Buffer.from("wrong").toString("base64") });
     await expect(contents.list(account.id, "containers")).rejects.toMatchObject({
         category: "denied",
-        message: expect.stringMatching(/^The account refuses this/),
+        message: expect.stringMatching(/^The service doesn't accept this key/),
     });
     await accounts.save(account, secrets);
     await expect(contents.list("gone", "queues")).rejects.toThrow("This storage account is no longer saved.");

@@ -295,7 +295,8 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
         await ask(isAlone ? `begin read only; ${fixMode}` : fixMode).catch(() => {});
         const command = await send(statement, sink, true);
         if (isAlone && state() !== "none") {
-            await ask("commit");
+            // What a query's functions have set doesn't outlive it, where nothing but queries may run.
+            await ask(target.onlyQueries ? "rollback" : "commit");
         }
         return command;
     }
