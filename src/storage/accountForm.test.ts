@@ -26,7 +26,7 @@ test("an account that was pasted as a connection string stands in the tree with 
     await page.getByRole("heading", { name: "The account answers." }).waitFor();
     await page.getByRole("textbox", { name: "Key", exact: true }).fill("d3Jvbmc=");
     await page.getByRole("button", { name: "Test", exact: true }).click();
-    await page.getByRole("heading", { name: /^The account refuses this/ }).waitFor();
+    await page.getByRole("heading", { name: /^The service doesn't accept this key/ }).waitFor();
 
     // A signed address of a container reaches nothing else.
     await page.getByRole("button", { name: "New storage account" }).click();

@@ -69,7 +69,20 @@ test("completion offers the connected database's tables, and their columns behin
     await suggestion("product").waitFor();
     await keyboard.press("Tab");
     await keyboard.type(" p where p.pr");
-    await suggestion("price").waitFor();
+    // An offer doesn't wait for a database that is slow to answer: the next letter asks again.
+    await expect
+        .poll(
+            async () => {
+                const isThere = await suggestion("price").isVisible();
+                if (!isThere) {
+                    await keyboard.press("Backspace");
+                    await keyboard.type("r");
+                }
+                return isThere;
+            },
+            { interval: 500 },
+        )
+        .toBe(true);
     await keyboard.press("Tab");
     await window.page.locator(".view-line", { hasText: "select * from product p where p.price" }).waitFor();
 });
