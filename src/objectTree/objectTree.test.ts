@@ -6,7 +6,8 @@ import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { windowForEachTest } from "../../tools/windowTest.ts";
 
-const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql"), databaseServer("mariadb")]);
+// What other tests make on their servers would stand between the rows that are looked for.
+const [postgresql, mariadb] = await Promise.all([databaseServer("postgresql", "objectTree"), databaseServer("mariadb", "objectTree")]);
 const window = windowForEachTest((userData) => {
     const file = join(userData, "shop.db");
     const database = new DatabaseSync(file);
