@@ -22,8 +22,9 @@ export interface DownloadFacts {
     isWhole?: boolean;
 }
 
-const partSize = 4 * 1024 * 1024;
-const partsAtOnce = 4;
+const partSize = 8 * 1024 * 1024;
+/** More only wait for one another, and cost memory. */
+const partsAtOnce = 3;
 
 /** Ends the names of files that aren't whole. */
 export const unfinished = ".unfinished";
