@@ -29,7 +29,7 @@ interface Surroundings {
 
 export interface McpServerControl {
     /** Lets a program that Pelquin starts itself use the tools, for as long as it runs. Nothing while the server is off. */
-    admit(caller: Caller): (McpPairing & { end: () => void }) | undefined;
+    admit(caller: Caller): Promise<(McpPairing & { end: () => void }) | undefined>;
     end(): Promise<void>;
 }
 
@@ -154,10 +154,12 @@ export function registerMcpServerIpcHandlers(
     void apply();
 
     return {
-        admit(caller) {
-            const admitted = endpoint?.admit(caller);
-            return admitted && { address: endpoint!.address, ...admitted };
-        },
+        // A server that is still starting is waited for.
+        admit: (caller) =>
+            turns.take("", async () => {
+                const admitted = endpoint?.admit(caller);
+                return admitted && { address: endpoint!.address, ...admitted };
+            }),
         async end() {
             await close();
             record.close();

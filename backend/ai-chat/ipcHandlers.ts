@@ -31,7 +31,7 @@ export function registerAiChatIpcHandlers(ipc: Ipc, { userData, agent, connectio
     ipc.handle<ChatRequests>(CHAT_CHANNELS, {
         send: {
             async lasting({ signal, send }, { chat, text, connection, database, conversation }) {
-                const admitted = mcpServer.admit(callerOf(chat));
+                const admitted = await mcpServer.admit(callerOf(chat));
                 if (!admitted) {
                     throw new Error("The assistant's server doesn't run, so it can't look at your databases. Switch it on and send again.");
                 }

@@ -25,7 +25,7 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
         open: {
             async lasting({ signal, send }, id, size, folder) {
                 // Whatever runs in there can read the token, so it ends with the terminal.
-                const admitted = mcpServer.admit({ client: "Terminal", session: id });
+                const admitted = await mcpServer.admit({ client: "Terminal", session: id });
                 const { connections: saved } = await connections.state();
                 const open = saved.flatMap(({ name, assistant, readOnly }) => (assistant ? [{ name, assistant, readOnly }] : []));
                 let exitCode = 0;

@@ -1,5 +1,6 @@
 import { SeenSchemaLine } from "../ai-workspace/SeenSchemaLine.tsx";
 import { memo, useEffect, useLayoutEffect, useRef, type ReactNode } from "react";
+import type { McpServerState } from "../../backend/mcp-server/requests.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { mcpServerRequests, showApproval, useMcpServer } from "../assistant/mcpServer.ts";
 import { connectionRequests, useConnection } from "../connections/connectionStore.ts";
@@ -29,10 +30,13 @@ function accessOf({ assistant, readOnly }: SavedConnection): string {
           : "Only reads";
 }
 
+/** One that is still starting is waited for by whoever needs it. */
+const mayAnswer = ({ isOn, failure }: McpServerState): boolean => isOn && failure === undefined;
+
 /** What keeps the assistant from the databases, with the button that mends it. */
 function Need({ connection }: { connection: SavedConnection | undefined }): ReactNode {
     const server = useMcpServer((state) => state.server);
-    if (server && !server.address) {
+    if (server && !mayAnswer(server)) {
         return (
             <p className="chat-need">
                 <Icon name="warning" />
@@ -160,7 +164,7 @@ export default function ChatPage({ id, state, setState }: TabProps<ChatState>): 
     const own = useFirstFocus<HTMLDivElement>();
     const conversation = useConversation(id);
     const connection = useConnection(state.connection);
-    const isOn = useMcpServer(({ server }) => server?.address !== undefined);
+    const isOn = useMcpServer(({ server }) => server === null || mayAnswer(server));
     useEffect(() => void loadConversation(id).catch(tellFailure), [id]);
     const maySend = isOn && conversation !== undefined && !conversation.isAnswering && state.draft.trim() !== "";
     function send(): void {

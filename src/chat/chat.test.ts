@@ -42,13 +42,7 @@ async function say(text: string): Promise<void> {
 
 const change = "update orders set status = 'open' where status = 'new'";
 
-/**
- * Beside all other tests the played agent sometimes never answers, and nobody has found out why yet. Alone these two pass:
- * `PELQUIN_CHAT=1 npx vitest run src/chat`.
- */
-const testAlone = test.runIf(process.env.PELQUIN_CHAT);
-
-testAlone("a conversation reads by itself, asks before it changes, and goes on after a restart", async () => {
+test("a conversation reads by itself, asks before it changes, and goes on after a restart", async () => {
     await openChat();
     const { page } = window;
     const log = page.getByRole("log");
@@ -102,7 +96,7 @@ testAlone("a conversation reads by itself, asks before it changes, and goes on a
     await window.page.getByRole("log").getByText("--resume conversation-1").waitFor();
 }, 60_000);
 
-testAlone("a stopped answer stays, and what fails says what to do", async () => {
+test("a stopped answer stays, and what fails says what to do", async () => {
     await openChat();
     const log = window.page.getByRole("log");
     play([begun, ...streamed("m1", "Let me think."), { $wait: 60_000 }]);
