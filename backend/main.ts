@@ -8,8 +8,6 @@ import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
 import { createAiWorkspace } from "./ai-workspace/aiWorkspace.ts";
 import { registerAiWorkspaceIpcHandlers, setMainWindow, untilWindowGone } from "./ai-workspace/ipcHandlers.ts";
-import { registerSchemaTools } from "./ai-workspace/schemaTools.ts";
-import { createClaudeCodeAdapter } from "./ai-chat/agent/claudeCodeAdapter.ts";
 import { registerAiChatIpcHandlers } from "./ai-chat/ipcHandlers.ts";
 import { registerAzureEnvironmentIpcHandlers } from "./azure-environments/environmentIpc.ts";
 import { createAzureSettingsStore } from "./azure-environments/settingsStore.ts";
@@ -46,20 +44,8 @@ import { createAuditFileStore } from "./mcp-audit/auditFileStore.ts";
 import { createApprovals } from "./mcp-server/approvals.ts";
 import { createAssistantGate } from "./mcp-server/assistantGate.ts";
 import { createAssistantQueries } from "./mcp-server/assistantQueries.ts";
-import { registerConnectionTools } from "./mcp-server/connectionTools.ts";
-import { registerQueryTools } from "./mcp-server/queryTools.ts";
 import { createStatementIntents } from "./mcp-server/statementIntents.ts";
-import { createToolTable } from "./mcp-server/toolTable.ts";
-import { registerBlueprintTools } from "./mcp-blueprint/registerBlueprintTools.ts";
-import { registerDebugSessionTools } from "./mcp-debug-tools/sessionTools.ts";
-import { registerMcpPackageTools } from "./mcp-packages/mcpPackageTools.ts";
-import { registerUiExportResultsTool } from "./mcp-ui-control/exportTools.ts";
-import { registerDiskTransferTools } from "./mcp-storage/disks/storageDiskTransferTools.ts";
-import { registerHnsAclTools } from "./mcp-storage/hns/hnsAclTool.ts";
-import { registerS5StorageTools } from "./mcp-storage/queues/storageQueueTools.ts";
-import { registerS2StorageTools } from "./mcp-storage/s2/tools.ts";
-import { registerStorageTools } from "./mcp-storage/storageTools.ts";
-import { createToolTransfers } from "./mcp-storage/toolTransfers.ts";
+import type { ToolTable } from "./mcp-server/toolTable.ts";
 import { registerMcpServerIpcHandlers } from "./mcpServerIpc.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
@@ -174,7 +160,6 @@ async function main(): Promise<void> {
     });
     registerSchemaCompareIpcHandlers(ipc, structures.handlers);
 
-    const tools = createToolTable();
     const approvals = createApprovals();
     const assistantHome = join(userData, "assistant");
     const record = createAuditFileStore(assistantHome);
@@ -186,21 +171,24 @@ async function main(): Promise<void> {
         intentOf: createStatementIntents(processes),
         restructured: metaInfo.restructured,
     });
-    registerConnectionTools(tools, connections);
-    registerQueryTools(tools, assistantQueries);
     const workspace = createAiWorkspace({ userData, connections, metaInfo, open: sessions.open, gone: untilWindowGone });
     registerAiWorkspaceIpcHandlers(ipc, workspace);
-    registerSchemaTools(tools, { connections, gate, workspace, queries: assistantQueries });
-    registerUiExportResultsTool(tools, { connections, sessions, gate, areas: ipc });
-    registerBlueprintTools(tools, { connections, gate, areas: ipc });
-    registerMcpPackageTools(tools, assistantQueries);
-    registerDebugSessionTools(tools, { connections, gate, areas: ipc });
-    const storageTools = { accounts: storageAccounts, gate, areas: ipc, transfers: createToolTransfers(ipc) };
-    registerStorageTools(tools, storageTools);
-    registerS2StorageTools(tools, storageTools);
-    registerS5StorageTools(tools, storageTools);
-    registerHnsAclTools(tools, storageTools);
-    registerDiskTransferTools(tools, { ...storageTools, azure });
+    // Their schemas take a while to load and to make, which a start without the assistant doesn't spend.
+    const makeTools = async (): Promise<ToolTable> => {
+        const { createAssistantTools } = await import("./mcp-server/assistantTools.ts");
+        return createAssistantTools({
+            connections,
+            sessions,
+            storageAccounts,
+            azure,
+            gate,
+            workspace,
+            queries: assistantQueries,
+            areas: ipc,
+        });
+    };
+    let made: Promise<ToolTable> | undefined;
+    const tools = (): Promise<ToolTable> => (made ??= makeTools());
     const mcpServer = registerMcpServerIpcHandlers(ipc, {
         userData,
         home: assistantHome,
@@ -211,7 +199,13 @@ async function main(): Promise<void> {
         record,
     });
     registerTerminalIpcHandlers(ipc, { processes, mcpServer, connections });
-    registerAiChatIpcHandlers(ipc, { userData, agent: createClaudeCodeAdapter(), connections, mcpServer, tools });
+    registerAiChatIpcHandlers(ipc, {
+        userData,
+        agent: async () => (await import("./ai-chat/agent/claudeCodeAdapter.ts")).createClaudeCodeAdapter(),
+        connections,
+        mcpServer,
+        tools,
+    });
 
     const openWindow = !process.argv.includes("--no-window");
     const page = join(folder, "window");

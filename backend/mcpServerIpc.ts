@@ -22,7 +22,7 @@ interface Surroundings {
     /** The program of the stdio bridge, as it was built. */
     bridge: string;
     secrets: SecretStore;
-    tools: ToolTable;
+    tools: () => Promise<ToolTable>;
     approvals: Approvals;
     record: AuditFileStore;
 }
@@ -82,7 +82,8 @@ export function registerMcpServerIpcHandlers(
             import("./mcp-server/mcpEndpoint.ts"),
             import("./mcp-server/buildMcpServer.ts"),
         ]);
-        endpoint = await openMcpEndpoint(port, (caller) => buildMcpServer(tools, caller));
+        const table = await tools();
+        endpoint = await openMcpEndpoint(port, (caller) => buildMcpServer(table, caller));
         // Each says its own name.
         endpoint.admit({ client: "", session: "outside" }, await token());
         // The bridge's token lies in a file, so it is another one and ends with the server.

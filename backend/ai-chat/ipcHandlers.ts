@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { z } from "zod";
 import type { Ipc } from "../../desktop/ipc.ts";
 import { engines } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
@@ -10,10 +9,11 @@ import { CHAT_CHANNELS, type ChatRequests } from "./requests.ts";
 
 interface Surroundings {
     userData: string;
-    agent: AgentAdapter;
+    /** Loaded with the first message. */
+    agent: () => Promise<AgentAdapter>;
     connections: Pick<ConnectionStore, "state">;
     mcpServer: Pick<McpServerControl, "admit">;
-    tools: ToolTable;
+    tools: () => Promise<ToolTable>;
 }
 
 const callerOf = (chat: string): Caller => ({ client: "The chat", session: chat });
@@ -38,7 +38,7 @@ export function registerAiChatIpcHandlers(ipc: Ipc, { userData, agent, connectio
                 try {
                     const prompt = [await placeText(connection, database), text];
                     const folder = join(userData, "assistant", "chat");
-                    for await (const event of agent.run({ prompt, conversation, tools: admitted, folder, signal })) {
+                    for await (const event of (await agent()).run({ prompt, conversation, tools: admitted, folder, signal })) {
                         await send(event);
                     }
                 } finally {
@@ -48,7 +48,8 @@ export function registerAiChatIpcHandlers(ipc: Ipc, { userData, agent, connectio
         },
         callTool: {
             async lasting({ signal }, chat, name, given) {
-                const tool = tools.all().find((other) => other.name === name && other.page !== undefined);
+                const [{ z }, table] = await Promise.all([import("zod"), tools()]);
+                const tool = table.all().find((other) => other.name === name && other.page !== undefined);
                 if (!tool) {
                     throw new Error(`There is no tool "${name}" with a page.`);
                 }

@@ -13,6 +13,7 @@ import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
 import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "./formRows.tsx";
+import { TrialButton } from "./TrialButton.tsx";
 import { ProxyRow } from "./ProxyRow.tsx";
 import { LoginScript } from "./LoginScript.tsx";
 import { whyNotEnough } from "./readOnlyLogin.ts";
@@ -302,20 +303,12 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
                         >
                             Connect
                         </button>
-                        {isTrying ? (
-                            <button type="button" className="plain-button" onClick={() => stopTrial(id)}>
-                                Cancel the test
-                            </button>
-                        ) : (
-                            <button
-                                type="button"
-                                className="plain-button"
-                                disabled={!isComplete(draft)}
-                                onClick={() => void tryDraft(id, draft)}
-                            >
-                                Test
-                            </button>
-                        )}
+                        <TrialButton
+                            isTrying={isTrying}
+                            isComplete={isComplete(draft)}
+                            start={() => void tryDraft(id, draft)}
+                            stop={() => stopTrial(id)}
+                        />
                         <button
                             type="button"
                             className="plain-button"

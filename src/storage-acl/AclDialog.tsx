@@ -16,6 +16,7 @@ import { AclRows } from "./AclRows.tsx";
 import { changeBelow } from "./changeBelow.tsx";
 import { lakeRequests } from "./lakeRequests.ts";
 import "./storageAcl.css";
+import { RefusedChange, type Refusal } from "../storage-properties/RefusedChange.tsx";
 
 interface Place {
     holder: StorageHolder;
@@ -52,7 +53,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
     const [access, setAccess] = useState(found);
     const [isDefault, setDefault] = useState(false);
     const [below, setBelow] = useState<Below>("stay");
-    const [failure, setFailure] = useState<{ message: string; category?: string }>();
+    const [failure, setFailure] = useState<Refusal>();
     const [isSaving, setSaving] = useState(false);
     const isOfFolder = isFolder(path);
     const isChanged = !sameAccess(read, access);
@@ -138,16 +139,7 @@ function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNo
                 </div>
             )}
             {problem !== undefined && (isChanged || below === "whole") && <p className="warning">{problem}</p>}
-            {failure && (
-                <p className="warning failed" role="alert">
-                    {failure.message}
-                    {failure.category === "conflict" && (
-                        <button type="button" className="plain-button" onClick={() => void takePresent()}>
-                            Read it anew
-                        </button>
-                    )}
-                </p>
-            )}
+            {failure && <RefusedChange refusal={failure} takePresent={takePresent} />}
             <footer>
                 <Dialog.Close type="button" className="plain-button">
                     Leave it as it is

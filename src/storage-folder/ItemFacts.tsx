@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { nameOf } from "../../backend/azure-storage/storageItems.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
+import { FactList } from "../pieces/FactList.tsx";
 import { shownMoment } from "../storage/moments.ts";
 
 /** What the list knows of a single item, in full. */
@@ -18,16 +19,5 @@ export function ItemFacts({ items }: PanelPartProps): ReactNode {
         ["Type", contentType],
         ["Tier", tier],
     ];
-    return (
-        <dl className="facts selectable">
-            {facts
-                .filter(([, value]) => value !== undefined)
-                .map(([name, value]) => (
-                    <div key={name}>
-                        <dt>{name}</dt>
-                        <dd>{value}</dd>
-                    </div>
-                ))}
-        </dl>
-    );
+    return <FactList facts={facts} />;
 }

@@ -5,6 +5,7 @@ import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts"
 import { sizeText } from "../files/fileFacts.ts";
 import { askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { FactList } from "../pieces/FactList.tsx";
 import { shownMoment } from "../storage/moments.ts";
 import { tellFailure } from "./folderChanges.ts";
 import type { PanelPartProps } from "./panelParts.tsx";
@@ -57,18 +58,7 @@ export function SharePart({ holder }: PanelPartProps): ReactNode {
         ["Changed", shownMoment(facts.changed)],
         ...Object.entries(facts.metadata),
     ];
-    return (
-        <dl className="facts selectable">
-            {shown
-                .filter(([, value]) => value !== undefined)
-                .map(([label, value]) => (
-                    <div key={label}>
-                        <dt>{label}</dt>
-                        <dd>{value}</dd>
-                    </div>
-                ))}
-        </dl>
-    );
+    return <FactList facts={shown} />;
 }
 
 export function ShareHead({ holder }: PanelPartProps): ReactNode {

@@ -26,6 +26,7 @@ import { permissionLetters, withPermission } from "./permissionWords.ts";
 import { propertyRequests } from "./propertyRequests.ts";
 import { closeStorageDialog } from "./storageDialogs.ts";
 import type { Clock } from "./typedMoments.ts";
+import { RefusedChange, type Refusal } from "./RefusedChange.tsx";
 
 const publicAccesses: Record<PublicAccess, string> = {
     none: "Nobody",
@@ -108,7 +109,7 @@ interface AccessProps {
 function Access({ account, container, read, readAgain }: AccessProps): ReactNode {
     const [draft, setDraft] = useState(() => accessDraft(read));
     const [clock, setClock] = useState<Clock>("own");
-    const [failure, setFailure] = useState<{ message: string; category?: string }>();
+    const [failure, setFailure] = useState<Refusal>();
     const [isSaving, setSaving] = useState(false);
     const { publicAccess, policies } = draft;
     const isReadable = policies.every((policy) => policyProblem(policy, draft, clock) === undefined);
@@ -182,16 +183,7 @@ function Access({ account, container, read, readAgain }: AccessProps): ReactNode
                 New policy
             </button>
             {lost.length > 0 && <p className="warning">Addresses that refer to {lost.join(", ")} stop working.</p>}
-            {failure && (
-                <p className="warning failed" role="alert">
-                    {failure.message}
-                    {failure.category === "conflict" && (
-                        <button type="button" className="plain-button" onClick={() => void takePresent()}>
-                            Read it anew
-                        </button>
-                    )}
-                </p>
-            )}
+            {failure && <RefusedChange refusal={failure} takePresent={takePresent} />}
             <footer>
                 <Dialog.Close type="button" className="plain-button">
                     Leave it as it is

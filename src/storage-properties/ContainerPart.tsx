@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from "react";
 import type { AccountFacts, ContainerFacts } from "../../backend/azure-storage/properties/containerFacts.ts";
 import type { PublicAccess } from "../../backend/azure-storage/properties/resourceAclPort.ts";
+import { FactList } from "../pieces/FactList.tsx";
 import { shownMoment } from "../storage/moments.ts";
 import type { PanelPartProps } from "../storage-folder/panelParts.tsx";
 import { propertyRequests } from "./propertyRequests.ts";
@@ -63,18 +64,7 @@ export function ContainerPart({ holder: { account, name } }: PanelPartProps): Re
         ["Changed", shownMoment(facts.changed)],
         ...Object.entries(facts.metadata),
     ];
-    return (
-        <dl className="facts selectable">
-            {shown
-                .filter(([, value]) => value !== undefined)
-                .map(([label, value]) => (
-                    <div key={label}>
-                        <dt>{label}</dt>
-                        <dd>{value}</dd>
-                    </div>
-                ))}
-        </dl>
-    );
+    return <FactList facts={shown} />;
 }
 
 export function ContainerHead({ holder }: PanelPartProps): ReactNode {

@@ -3,6 +3,7 @@ import { azureEnvironments, type AzureEnvironmentId } from "../../backend/azure-
 import { readAccountText } from "../../backend/azure-storage/accounts/readAccountText.ts";
 import type { StorageService } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { ChoiceRow, SecretRow, TextRow } from "../connections/formRows.tsx";
+import { TrialButton } from "../connections/TrialButton.tsx";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
@@ -198,20 +199,12 @@ export default function AccountForm({ id, state: { draft }, setState }: TabProps
                         <button type="submit" className="push-button" disabled={!isComplete(draft)}>
                             Save
                         </button>
-                        {isTrying ? (
-                            <button type="button" className="plain-button" onClick={() => stopTrial(id)}>
-                                Cancel the test
-                            </button>
-                        ) : (
-                            <button
-                                type="button"
-                                className="plain-button"
-                                disabled={!isComplete(draft)}
-                                onClick={() => void tryDraft(id, draft)}
-                            >
-                                Test
-                            </button>
-                        )}
+                        <TrialButton
+                            isTrying={isTrying}
+                            isComplete={isComplete(draft)}
+                            start={() => void tryDraft(id, draft)}
+                            stop={() => stopTrial(id)}
+                        />
                     </footer>
                 </section>
                 {signingIn ? <SigningInView tabId={id} state={signingIn} /> : trial && <TrialView trial={trial} />}

@@ -1,0 +1,20 @@
+import type { ReactNode } from "react";
+
+interface Props {
+    isTrying: boolean;
+    isComplete: boolean;
+    start: () => void;
+    stop: () => void;
+}
+
+/** Tries what a form has, or stops that. */
+export const TrialButton = ({ isTrying, isComplete, start, stop }: Props): ReactNode =>
+    isTrying ? (
+        <button type="button" className="plain-button" onClick={stop}>
+            Cancel the test
+        </button>
+    ) : (
+        <button type="button" className="plain-button" disabled={!isComplete} onClick={start}>
+            Test
+        </button>
+    );
