@@ -87,7 +87,7 @@ test("a long value on the line doesn't hold up the keys", async () => {
     await keyboard.type(", @total");
     await window.page.getByText(`column ${script.length + ", @total".length + 1}`).waitFor();
     // Read as a whole, such a line would take minutes.
-    expect(performance.now() - before).toBeLessThan(30_000);
+    expect(performance.now() - before).toBeLessThan(10_000);
 });
 
 test("Enter ends a line unless a suggestion was chosen", async () => {
