@@ -64,6 +64,8 @@ test.runIf(server)(
                 return (await asked()) === last;
             })
             .toBe(true);
+        await page.waitForTimeout(6000);
+        expect(await asked()).toBe(last);
         await page.getByRole("tab", { name: /^Performance/ }).click();
         await expect.poll(asked).not.toBe(last);
     },
