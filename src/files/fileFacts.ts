@@ -5,12 +5,17 @@ export function sizeText(bytes: number): string {
     return `${unit === 0 || size >= 10 ? Math.round(size) : size.toFixed(1)} ${bytes === 1 ? "byte" : units[unit]}`;
 }
 
-const timeOfDay = new Intl.DateTimeFormat("en-GB", { hour: "2-digit", minute: "2-digit" });
-const dayAndMonth = new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short" });
-const wholeDate = new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short", year: "numeric" });
+const makeFormats = () => ({
+    timeOfDay: new Intl.DateTimeFormat("en-GB", { hour: "2-digit", minute: "2-digit" }),
+    dayAndMonth: new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short" }),
+    wholeDate: new Intl.DateTimeFormat("en-GB", { day: "numeric", month: "short", year: "numeric" }),
+});
+/** Made when first needed: the first of them takes longer than all else that the window's code does as it loads. */
+let formats: ReturnType<typeof makeFormats> | undefined;
 
 /** As short as it can be understood: today's with the time only. */
 export function changeText(time: number, now = new Date()): string {
+    const { timeOfDay, dayAndMonth, wholeDate } = (formats ??= makeFormats());
     const then = new Date(time);
     if (then.toDateString() === now.toDateString()) {
         return timeOfDay.format(then);
