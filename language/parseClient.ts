@@ -23,22 +23,22 @@ export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask">
 const newWorker = (engine: EngineId): ScriptWorker =>
     new Worker(new URL("./parseWorker.ts", import.meta.url), { type: "module", name: engine });
 
-/** Workers that warm up while no script of their language has been opened yet; nothing where one has. */
-const prepared = new Map<EngineId, ScriptWorker | undefined>();
+/** The workers that warm up for a script which may be opened, and `inUse` for engines whose scripts have one. */
+const workers = new Map<EngineId, ScriptWorker | "inUse">();
 
 /** In milliseconds; a parser holds some 50 MB. */
-const longestWait = 120_000;
+const longestWait = 300_000;
 
 /** Lets an engine's parser load and warm up for a script that is likely to be opened. */
 export function prepareParser(engine: EngineId): void {
-    if (prepared.has(engine)) {
+    if (workers.has(engine)) {
         return;
     }
     const worker = newWorker(engine);
-    prepared.set(engine, worker);
+    workers.set(engine, worker);
     function giveUp(): void {
-        if (prepared.get(engine) === worker) {
-            prepared.delete(engine);
+        if (workers.get(engine) === worker) {
+            workers.delete(engine);
             worker.terminate();
         }
     }
@@ -48,9 +48,18 @@ export function prepareParser(engine: EngineId): void {
 }
 
 function startParseWorker(engine: EngineId): ScriptWorker {
-    const worker = prepared.get(engine) ?? newWorker(engine);
-    prepared.set(engine, undefined);
-    return worker;
+    const prepared = workers.get(engine);
+    const worker = prepared === undefined || prepared === "inUse" ? newWorker(engine) : prepared;
+    workers.set(engine, "inUse");
+    return {
+        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
+        postMessage: (message: unknown) => worker.postMessage(message),
+        addEventListener: worker.addEventListener.bind(worker),
+        terminate() {
+            worker.terminate();
+            workers.delete(engine);
+        },
+    };
 }
 
 /** How long the worker may keep silent (ms). The first large batch of a session can take seconds. */

@@ -13,6 +13,7 @@ import { followSessions } from "./sessions/sessionStore.ts";
 import { followAzureSettings } from "./storage/azureSettings.ts";
 import { followStorageAccounts } from "./storage/storageAccounts.ts";
 import { loadWorkspace, rescueUnsaved, useWorkspaceStore } from "./stores/workspaceStore.ts";
+import { prepareTab } from "./tabs/restoredTab.ts";
 import { followTransfers } from "./transfers/transferStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
@@ -48,7 +49,11 @@ try {
     await loadWorkspace({ kind: "script", state: null });
     performance.mark("workspace");
     followClones();
-    const { tabs, closed } = useWorkspaceStore.getState();
+    const { tabs, closed, activeId, getTab } = useWorkspaceStore.getState();
+    const front = getTab(activeId ?? "");
+    if (front) {
+        prepareTab(front);
+    }
     if (tabs.length === 0 && closed.length === 0) {
         await openFirstTab();
     }

@@ -1,6 +1,7 @@
 import type { languages } from "monaco-editor/editor";
 import { engineIds, engines, type EngineId } from "../../language/engines.ts";
 import type { Grammar } from "../../language/incremental/grammars/grammar.ts";
+import { prepareParser } from "../../language/parseClient.ts";
 
 type Definition = Promise<{ conf: languages.LanguageConfiguration; language: languages.IMonarchLanguage }>;
 
@@ -10,6 +11,8 @@ export interface ScriptLanguage {
     definition: () => Definition;
     /** What else the language brings to the editor; called once, while the first script of the language opens. */
     start?: (languageId: string) => Promise<void>;
+    /** Loads what takes longest, for a script that is likely to be opened. */
+    prepare?: () => void;
 }
 
 type SqlEngine = (typeof engines)[EngineId];
@@ -37,6 +40,7 @@ function sql(engine: EngineId): ScriptLanguage {
             const { startParser } = await import("./sql/parser.ts");
             startParser(languageId, engine);
         },
+        prepare: () => prepareParser(engine),
     };
 }
 

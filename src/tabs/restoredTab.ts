@@ -19,6 +19,14 @@ function restore({ kind: id, state: stored }: Tab): RestoredTab {
     }
 }
 
+/** For a tab that is about to be shown, or likely to be. */
+export function prepareTab(tab: Tab): void {
+    const restored = restoredTab(tab);
+    if (restored.kind) {
+        restored.kind.prepare?.(restored.state);
+    }
+}
+
 /** The one place that restores: strip, content and commands all ask here, and a faulty kind costs its own tabs only. */
 export function restoredTab(tab: Tab): RestoredTab {
     const known = restored.get(tab.id);

@@ -54,6 +54,8 @@ export interface TabKind<State> {
     next?(state: State): State;
     /** Makes a state of what was stored, maybe by another version. */
     restore(stored: unknown): State;
+    /** Begins to load what takes longest, for a tab that is likely to be shown. */
+    prepare?(state: State): void;
     /** A hook: it follows the stores that know how the tab stands. */
     useSigns(id: string, state: State): TabSigns;
     /** Whether it has a use for files that are dropped on the window; elsewhere they open as scripts. */

@@ -7,7 +7,7 @@ import { MenuButton, openMenu } from "../pieces/menus.tsx";
 import { EngineSign, Mark } from "../pieces/Signs.tsx";
 import { restartAsNewer, useUpdateReady } from "../shell/index.ts";
 import { activateTab, moveTab, titleOf, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
-import { restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
+import { prepareTab, restoredTab, type RestoredTab } from "../tabs/restoredTab.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { commandEntries } from "./commandEntries.ts";
 import { closeWithQuestion, hintOf } from "./commands.ts";
@@ -50,6 +50,7 @@ function TabHandle({ tab, active }: { tab: Tab; active: boolean }): ReactNode {
             <Tabs.Trigger
                 value={tab.id}
                 data-hint={title}
+                onPointerEnter={() => prepareTab(tab)}
                 onMouseDown={(event) => {
                     keepFocus(event);
                     if (event.button !== middleButton) {

@@ -8,8 +8,8 @@ import { createTextKeeper } from "../textKeeper.ts";
 import { explainNames } from "./explanations.ts";
 import { offerWords } from "./suggestions.ts";
 
-/** In milliseconds; a parser holds some 50 MB, and returns within a second. */
-const restAfter = 20_000;
+/** In milliseconds. A parser holds some 50 MB, and takes half a second to return; who goes to and fro between two languages needs both. */
+const restAfter = 300_000;
 
 /** Lets the parser rest while no script of its language is on the screen. */
 function restWhenHidden(languageId: string, parser: ParseClient): void {

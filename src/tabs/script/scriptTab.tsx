@@ -59,6 +59,7 @@ export const scriptTab: TabKind<ScriptState> = {
             isFirstLook: saved.isFirstLook === true,
         };
     },
+    prepare: ({ language }) => scriptLanguages[language].prepare?.(),
     useSigns: useScriptSigns,
     commands: { ...runCommands, ...scriptCommands },
     async mayClose(id, { connection, file }) {
