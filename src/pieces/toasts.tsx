@@ -25,7 +25,9 @@ const dismiss = (id: number): void => useToasts.setState(({ toasts }) => ({ toas
 /** Tells what has happened, at the window's edge. Good news leaves by itself; what failed stays until it is closed. Returns what takes it away. */
 export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}): () => void {
     const id = ++lastId;
-    useToasts.setState(({ toasts }) => ({ toasts: [...toasts.slice(1 - mostToasts), { id, text, ...more }] }));
+    // The same news once more takes the place of the old.
+    const others = (toasts: Toast[]): Toast[] => toasts.filter((toast) => toast.text !== text || toast.share !== undefined || toast.action);
+    useToasts.setState(({ toasts }) => ({ toasts: [...others(toasts).slice(1 - mostToasts), { id, text, ...more }] }));
     return () => dismiss(id);
 }
 

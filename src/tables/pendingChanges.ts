@@ -143,7 +143,7 @@ export function undoAll(model: TableModel): void {
     model.changed();
     tell(`${counted(rows.size, "change")} taken back.`, {
         action: {
-            label: "Bring them back",
+            label: rows.size === 1 ? "Bring it back" : "Bring them back",
             run() {
                 model.changes.restore(new Map([...rows, ...model.changes.rows]));
                 model.changed();

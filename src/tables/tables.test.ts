@@ -73,6 +73,13 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
         { id: 2, total: 7.25 },
         { id: 1001, total: null },
     ]);
+
+    // What is told of one saving stands in the way of no other.
+    await cell(3, 3).click();
+    await page.keyboard.type("next");
+    await press("Enter");
+    await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });
+    await page.getByText("1 row saved.").waitFor();
 });
 
 test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
