@@ -44,6 +44,12 @@ function numberSql(engine: EngineId, text: string): string {
     return plainNumber.test(text) ? text : quoted(text);
 }
 
+/** What is neither true nor false is a text like others, for the server to judge. */
+export function booleanSql(engine: EngineId, text: string): string | undefined {
+    const isTrue = /^(?:true|1)$/i.test(text);
+    return isTrue || /^(?:false|0)$/i.test(text) ? (engine === "pgsql" ? String(isTrue) : isTrue ? "1" : "0") : undefined;
+}
+
 /** Oracle reads a time by the session's settings unless a literal names its kind. */
 function oracleTime(text: string, kind: ValueKind): string {
     const isPlain = /^\d{4}-\d\d-\d\d/.test(text);
@@ -66,7 +72,7 @@ export function valueSql(engine: EngineId, { kind }: Pick<ResultColumn, "kind">,
         case "number":
             return numberSql(engine, value);
         case "boolean":
-            return engine === "pgsql" ? value : value === "true" || value === "1" ? "1" : "0";
+            return booleanSql(engine, value) ?? texts[engine](value);
         case "date":
         case "time":
         case "timestamp":

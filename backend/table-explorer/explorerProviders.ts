@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import type { Cell } from "../sessions/engineSession.ts";
-import { isSqliteNumber, valueSql } from "../sqlValues.ts";
+import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
 import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
@@ -34,10 +34,8 @@ function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): stri
         // The nearest number with more digits is another one.
         return type.startsWith("float") ? `CAST(${value} AS FLOAT)` : value;
     }
-    if (kind === "boolean") {
-        return value === "true" ? "1" : "0";
-    }
-    return /^[\w .:+-]*$/.test(value) ? `'${value}'` : `_utf8mb4 X'${Buffer.from(value).toString("hex")}'`;
+    const truth = kind === "boolean" ? booleanSql("mysql", value) : undefined;
+    return truth ?? (/^[\w .:+-]*$/.test(value) ? `'${value}'` : `_utf8mb4 X'${Buffer.from(value).toString("hex")}'`);
 }
 
 /**

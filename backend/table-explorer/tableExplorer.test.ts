@@ -334,8 +334,8 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     const { key, before, ...edit } = { name: "a", does: "update", key: ["1"], before: {} } as const;
     await run(
         "mysql",
-        "create table old (id int auto_increment primary key, code varchar(3), made date) engine=MyISAM",
-        "insert into old values (1, 'one', '2026-01-01'), (2, 'two', null)",
+        "create table old (id int auto_increment primary key, code varchar(3), made date, flag bit(1)) engine=MyISAM",
+        "insert into old values (1, 'one', '2026-01-01', 1), (2, 'two', null, 0)",
     );
     const open: typeof sessions.open = async (...asked) => {
         const session = await sessions.open(...asked);
@@ -345,22 +345,22 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
     const explorer = createTableExplorer({ processes, files, open, targetOf, metaInfo, annotations });
     const old = place("mysql", "old");
     const save = async (...edits: RowEdit[]) => explorer.save.lasting(call, "tab", old, edits);
-    for (const values of [{ code: "three" }, { made: "2026-02-30" }] as Record<string, string>[]) {
+    for (const values of [{ code: "three" }, { made: "2026-02-30" }, { flag: "yes" }] as Record<string, string>[]) {
         expect(await save({ ...edit, key: [...key], before, values })).toMatchObject({ refused: { name: "a" } });
     }
     const edits: RowEdit[] = [
         { name: "b", does: "insert", key: [], before, values: { id: "0", code: "new" } },
         { name: "c", does: "insert", key: [], before, values: { id: "2" } },
-        { ...edit, key: [...key], before, values: { code: "1" } },
+        { ...edit, key: [...key], before, values: { code: "1", flag: "TRUE" } },
     ];
     expect(await save(...edits)).toEqual({
         conflicts: [],
         refused: { name: "c", why: expect.stringContaining("Duplicate"), stays: ["a", "b"] },
         rows: [],
     });
-    expect(await run("mysql", "select id, code from old order by id")).toEqual([
-        ["0", "new"],
-        ["1", "1"],
-        ["2", "two"],
+    expect(await run("mysql", "select id, code, flag from old order by id")).toEqual([
+        ["0", "new", null],
+        ["1", "1", "1"],
+        ["2", "two", "0"],
     ]);
 });
