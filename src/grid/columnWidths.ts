@@ -20,6 +20,7 @@ const leastNumber = "0000000";
 const textsMeasured = 3000;
 
 export const isNumeric = (kind: ValueKind): boolean => kind === "integer" || kind === "number";
+export const isTime = (kind: ValueKind): boolean => kind === "date" || kind === "time" || kind === "timestamp" || kind === "instant";
 
 /** How wide a column must be for a number to stand in it whole. */
 export const widthOfNumber = (text: string, digit: number): number => Math.min(widestNumber, Math.ceil(text.length * digit) + padding);

@@ -40,8 +40,8 @@ export class GridModel {
     public fitted: "nothing" | "titles" | "rows" = "nothing";
     /** How many columns have got their widths; the source may have come to more since. */
     public fittedColumns = 0;
-    /** Wider than this (pixels) a column of texts gets by hand only. */
-    public widest = 280;
+    /** Wider than this (pixels) a column of texts gets by hand only. A UUID has room. */
+    public widest = 320;
     /** Where the view was left, in pixels. */
     public top = 0;
     public left = 0;

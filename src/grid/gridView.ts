@@ -2,7 +2,7 @@
 // other. Sideways the browser scrolls by itself; up and down the lines follow, since no element could be as high as the rows.
 import { shownText } from "./cellText.ts";
 import type { Place } from "./cellSelection.ts";
-import { fitColumns, isNumeric, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
+import { fitColumns, isNumeric, isTime, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
 import type { Value } from "./copiedText.ts";
 import { FILTER_HINT } from "./filterText.ts";
 import type { GridModel } from "./gridModel.ts";
@@ -354,14 +354,13 @@ export class GridView {
                 this.writeCells(line, row, moved);
             }
         }
-        this.widenNumbers();
+        this.widenColumns();
         this.nameActive(first, first + lineCount);
         this.markFound();
         this.onDrawn();
     }
 
-    /** A number that lacks its end says something else than it is. */
-    private widenNumbers(): void {
+    private widenColumns(): void {
         const { columns } = this.model;
         const wider = [...this.tooNarrow].filter(([place, width]) => width > columns.width(place));
         this.tooNarrow.clear();
@@ -644,8 +643,12 @@ export class GridView {
             text = shownText(value?.slice(0, noteAt) ?? null, width, !isChanged && model.isCut(row, column), nothing);
             look += value === null ? " null" : "";
             const written = isChanged && !change.isNew ? `${change.before.get(column) ?? nothing ?? "NULL"} ${value}` : value;
-            if (written !== null && isNumeric(kind) && written.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
-                this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, widthOfNumber(written, this.digit)));
+            // A number or a time that lacks its end says something else than it is, and people look at what they have just typed.
+            const isShownWhole = isNumeric(kind) || isTime(kind) || isChanged;
+            if (written !== null && isShownWhole && written.length * this.digit > width - 16 && !model.columns.isSetByHand(place)) {
+                const most = isNumeric(kind) ? Infinity : model.widest;
+                const wanted = Math.min(most, widthOfNumber(written, this.digit));
+                this.tooNarrow.set(place, Math.max(this.tooNarrow.get(place) ?? 0, wanted));
             }
         } else if (change?.isNew) {
             text = nothing ?? "by the database";
@@ -674,6 +677,7 @@ export class GridView {
             this.writeOld(cell, change.before.get(column) ?? null);
         } else if (cell.old) {
             cell.old.remove();
+            cell.text.parentElement!.replaceWith(cell.text);
             delete cell.old;
         }
         if (shape) {
@@ -720,6 +724,10 @@ export class GridView {
     private writeOld(cell: Cell, value: Value): void {
         if (!cell.old) {
             cell.old = document.createElement("del");
+            // Beside the old value only an element of its own can show that the new one is cut.
+            const own = document.createElement("span");
+            cell.text.replaceWith(own);
+            own.append(cell.text);
             cell.element.prepend(cell.old);
         }
         cell.old.textContent = shownText(value, 200, false, this.model.source.nothing);
@@ -756,7 +764,7 @@ export class GridView {
         const wanted = search.toLowerCase();
         for (const { text } of this.lines.flatMap(({ element, frozen, moving }) => (element.hidden ? [] : [...frozen, ...moving]))) {
             const at = text.data.toLowerCase().indexOf(wanted);
-            if (at >= 0 && !text.parentElement!.classList.contains("null")) {
+            if (at >= 0 && !text.parentElement!.closest(".null")) {
                 const range = new Range();
                 range.setStart(text, at);
                 range.setEnd(text, Math.min(text.length, at + wanted.length));
