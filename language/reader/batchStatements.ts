@@ -3,12 +3,12 @@ import { wordsIn, type Word } from "./words.ts";
 
 const verbs = new Set(
     `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DISABLE DROP ENABLE EXEC
-    EXECUTE FETCH GOTO GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR RECEIVE RECONFIGURE RESTORE RETURN REVOKE ROLLBACK SAVE SELECT SEND SET
+    EXECUTE FETCH GOTO GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR RECEIVE RECONFIGURE RESTORE RETURN REVERT REVOKE ROLLBACK SAVE SELECT SEND SET
     SHUTDOWN THROW TRUNCATE UPDATE USE WAITFOR WHILE`.split(/\s+/),
 );
 
 /** Behind these a verb goes on with its statement. */
-const carriesOn = /^(?:UNION|ALL|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
+const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|NO|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
 /** What may hold one query or data change as its main part. */
 const heads = /^(?:INSERT|WITH)$/;
 const mainParts = /^(?:SELECT|VALUES|EXEC|EXECUTE|INSERT|UPDATE|DELETE|MERGE)$/;
@@ -16,7 +16,8 @@ const mainParts = /^(?:SELECT|VALUES|EXEC|EXECUTE|INSERT|UPDATE|DELETE|MERGE)$/;
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
 
 /** What ALTER changes within its object by another ALTER or DROP. */
-const partOfObject = /^(?:COLUMN|CONSTRAINT|INDEX|MEMBER|PERIOD)$/;
+const partOfObject =
+    /^(?:ACTIVATION|BLOCK|COLUMN|CONSTRAINT|ENCRYPTION|FILE|FILTER|HIDDEN|INDEX|MASKED|MEMBER|NOT|PERIOD|PERSISTED|ROWGUIDCOL|SPARSE|TARGET)$/;
 /** What SET never changes within an object. */
 const sessionSetting =
     /^(?:@.*|NOCOUNT|XACT_ABORT|IDENTITY_INSERT|STATISTICS|TRANSACTION|ROWCOUNT|SHOWPLAN\w*|LOCK_TIMEOUT|DATEFORMAT|DATEFIRST)$/;
@@ -27,10 +28,16 @@ function beginsAnother(words: readonly Word[], first: number, at: number, hasMai
     const head = words[first]!.key;
     const before = words[at - 1]!.key;
     const next = words[at + 1]?.key ?? "";
-    const isReferenceAction = before === "ON" && /^(?:CREATE|ALTER)$/.test(head);
+    // `ON DELETE CASCADE`, and not `ON` at the end of a statement.
+    const isReferenceAction = before === "ON" && /^(?:CASCADE|NO|SET)$/.test(next);
+    const isCombined = before === "ALL" && words[at - 2]?.key === "UNION";
     const isCondition = key !== "IF" || next !== "EXISTS" || words[at + 2]?.key === "(";
-    if (!verbs.has(key) || carriesOn.test(before) || isReferenceAction || !isCondition || next === "=") {
+    if (!verbs.has(key) || carriesOn.test(before) || isCombined || isReferenceAction || !isCondition || next === "=") {
         return false;
+    }
+    if (key === "SET" && /^(?:UPDATE|MERGE|WITH)$/.test(head)) {
+        const last = words.findLastIndex((word, index) => index < at && /^(?:SET|UPDATE)$/.test(word.key));
+        return last < first || words[last]!.key === "SET" || words[last + 1]!.key === "STATISTICS";
     }
     switch (head) {
         case "GRANT":
@@ -42,14 +49,14 @@ function beginsAnother(words: readonly Word[], first: number, at: number, hasMai
                 ? !partOfObject.test(next)
                 : key === "SET"
                   ? sessionSetting.test(next)
-                  : !/^(?:ENABLE|DISABLE|MERGE)$/.test(key);
-        case "UPDATE":
-        case "MERGE":
-            return key !== "SET" || words.slice(first, at).some((word) => word.key === "SET");
+                  : !/^(?:ENABLE|DISABLE|MERGE)$/.test(key) && before !== "GOVERNOR";
         default:
             return !(heads.test(head) && !hasMain && mainParts.test(key)) && !(key === "FETCH" && /^ROWS?$/.test(before));
     }
 }
+
+/** Whether something ends there, and not `GENERATED ALWAYS AS ROW END`. */
+const isEnd = (words: readonly Word[], at: number): boolean => words[at]!.key === "END" && words[at - 1]?.key !== "ROW";
 
 /** The index behind a statement that holds no others. */
 function pastSimple(words: readonly Word[], first: number): number {
@@ -60,10 +67,11 @@ function pastSimple(words: readonly Word[], first: number): number {
         if (key === ";") {
             return at + 1;
         }
-        if (cases === 0 && (key === "ELSE" || key === "END" || beginsAnother(words, first, at, hasMain))) {
+        const ends = isEnd(words, at);
+        if (cases === 0 && (key === "ELSE" || ends || beginsAnother(words, first, at, hasMain))) {
             return at;
         }
-        cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;
+        cases += key === "CASE" ? 1 : ends ? -1 : 0;
         hasMain ||= mainParts.test(key);
     }
     return words.length;
@@ -106,7 +114,7 @@ function pastCondition(words: readonly Word[], first: number): number {
 }
 
 const beginsRoutine = (words: readonly Word[], at: number): boolean =>
-    /^(?:CREATE|ALTER)$/.test(words[at]!.key) && words.slice(at + 1, at + 4).some(({ key }) => routine.test(key));
+    /^(?:CREATE|ALTER)$/.test(words[at]!.key) && routine.test(words[words[at + 1]?.key === "OR" ? at + 3 : at + 1]?.key ?? "");
 
 /** The index behind a statement with all that it holds. */
 function pastStatement(words: readonly Word[], first: number): number {
