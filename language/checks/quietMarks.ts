@@ -15,10 +15,19 @@ const escaped = (text: string): string => text.replaceAll(/[$()*+.?[\\\]^{|}]/g,
 /** Parts of a form that stand for more than themselves, as patterns of words with a blank behind each. */
 const meanings: Record<string, string> = { "*": "(?:.* )?", x: '(?:[^ ]*[\\w\\u0080-\\uFFFF][^ ]*|"") ', "(...)": "\\( .* \\) " };
 
-const patternOf = (form: string): RegExp =>
-    new RegExp(
-        `^${form.split(" ").reduce((source, part) => source + (meanings[part] ?? `(?:${part.split("|").map(escaped).join("|")}) `), "")}$`,
-    );
+const mostNested = 4;
+
+/** Words and whole brackets, up to the end of the bracket around them. */
+const inBracket = Array.from({ length: mostNested }).reduce<string>((inner) => `(?:(?![()] )[^ ]+ |\\( ${inner}\\) )*`, "");
+
+const patternOf = (form: string): RegExp => {
+    const parts = form.split(" ");
+    const sources = parts.map((part, index) => {
+        const isInBracket = part === "*" && parts[index - 1] === "(" && parts[index + 1] === "»";
+        return isInBracket ? inBracket : (meanings[part] ?? `(?:${part.split("|").map(escaped).join("|")}) `);
+    });
+    return new RegExp(`^${sources.join("")}$`);
+};
 
 /** A form without a place for the mark fits wherever the mark stands. */
 const patternsOf = (forms: string): RegExp[] =>
