@@ -34,8 +34,9 @@ test.each(dialects)(
         for (const file of readdirSync(everyday)) {
             expect(errorsOf(makeScript(readFileSync(join(everyday, file), "utf8"))), file).toEqual([]);
         }
-        // Valid texts that the grammar refuses.
-        const text = readFileSync(join(import.meta.dirname, "checks/validStatements", `${dialect}.sql`), "utf8");
+        // Valid texts that the grammar refuses. MariaDB has some of its own.
+        const files = dialect === "mysql" ? ["mysql.sql", "mariadb.sql"] : [`${dialect}.sql`];
+        const text = files.map((file) => readFileSync(join(import.meta.dirname, "checks/validStatements", file), "utf8")).join("\n");
         const { errors, unchecked } = findingsOf(makeScript(text));
         expect(errors.map(({ start, end, message }) => `${text.slice(start - 40, start)}»${text.slice(start, end)}: ${message}`)).toEqual(
             [],

@@ -52,3 +52,26 @@ select * from t match_recognize (order by a measures last(b.a) as z pattern (b+)
 select a from external ((a int) type oracle_loader default directory d access parameters (fields terminated by ',') location ('a.csv'));
 create table t (o obj) nested table treat(o as sub).items store as i;
 create sequence s start with -1 increment by -5 minvalue -100 maxvalue -1;
+set role all;
+administer key management set keystore open identified by x;
+create controlfile reuse database x noresetlogs archivelog maxlogfiles 16 logfile group 1 'a' size 50m datafile 'b';
+create pfile = 'x' from spfile;
+alter sequence s restart;
+select a from t except select a from u;
+create bitmap index i on s (p.a) from s, p where s.x = p.x;
+create materialized view log on t with rowid, sequence (a), primary key including new values;
+create trigger t before insert on u for each row follows v begin null; end;
+/
+create trigger t after insert on u for each row call p(:new.a)
+/
+create procedure p accessible by (package q) as begin null; end;
+/
+create table t (a number) partition by system (partition p1);
+alter table t merge partitions a, b into partition c;
+alter type t add attribute a number cascade;
+alter profile default limit password_life_time unlimited;
+create table t (a clob) lob (a) store as securefile (enable storage in row 4000 chunk 8192);
+create unique index i on t (a) global;
+drop view v cascade constraints;
+select t.a.b[0].c from t;
+select fields, latest, characters, date_format from t;
