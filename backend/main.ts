@@ -22,11 +22,9 @@ import { createConnectionStore } from "./connections/connectionStore.ts";
 import { registerConnectionsIpcHandlers } from "./connections/ipcHandlers.ts";
 import type { Target } from "./connections/savedConnection.ts";
 import { createSecretStore } from "./connections/secretStore.ts";
-import { registerDeadlockCollectorIpcHandlers } from "./deadlock-collector/ipcHandlers.ts";
 import { createDroppedFiles } from "./data-import/droppedFiles.ts";
 import { createImportRuns } from "./data-import/importRuns.ts";
-import { createComparisons } from "./data-compare/comparisons.ts";
-import { registerDataCompareIpcHandlers, setDataCompareMainWindow } from "./data-compare/ipcHandlers.ts";
+import { setDataCompareMainWindow } from "./data-compare/ipcHandlers.ts";
 import { registerDataImportIpcHandlers } from "./data-import/ipcHandlers.ts";
 import { registerDatabaseBlueprintIpcHandlers } from "./database-blueprint/ipcHandlers.ts";
 import { createCloneRuns } from "./database-clone/cloneRuns.ts";
@@ -38,7 +36,6 @@ import { registerDependencyIpcHandlers } from "./dependencies/ipcHandlers.ts";
 import { createFileProcess } from "./files/fileProcess.ts";
 import { registerFileIpcHandlers } from "./files/ipcHandlers.ts";
 import { registerMetaInfoIpcHandlers } from "./metaInfo/metaInfoIpc.ts";
-import { registerJobSchedulerIpcHandlers } from "./job-scheduler/ipcHandlers.ts";
 import { resultPages } from "./mcp-apps/resultPages.ts";
 import { createAuditFileStore } from "./mcp-audit/auditFileStore.ts";
 import { createApprovals } from "./mcp-server/approvals.ts";
@@ -47,27 +44,18 @@ import { createAssistantQueries } from "./mcp-server/assistantQueries.ts";
 import { createStatementIntents } from "./mcp-server/statementIntents.ts";
 import type { ToolTable } from "./mcp-server/toolTable.ts";
 import { registerMcpServerIpcHandlers } from "./mcpServerIpc.ts";
+import { registerLaterAreas } from "./laterAreas.ts";
 import { createMetaInfoStore } from "./metaInfo/metaInfoStore.ts";
 import { registerNetworkIpcHandlers } from "./network/ipcHandlers.ts";
 import { createNetworkSettingsStore } from "./network/networkSettingsStore.ts";
-import { registerOracleDebuggerIpcHandlers } from "./oracle-debugger/ipcHandlers.ts";
 import { doJob } from "./processes/job.ts";
-import { registerPerformanceDashboardIpcHandlers } from "./performance-dashboard/ipcHandlers.ts";
 import { createProcesses } from "./processes/processes.ts";
 import { resultsHome } from "./result-cache/resultsFolder.ts";
 import { registerResultsExportIpcHandlers } from "./results-export/resultsExportIpc.ts";
 import { registerSampleShopIpcHandlers } from "./sample-shop/ipcHandlers.ts";
 import { registerSessionIpcHandlers } from "./sessions/ipcHandlers.ts";
 import { createSavedItems } from "./savedItems.ts";
-import { createSchemaAnnotationStore } from "./schema-overview/schemaAnnotations.ts";
-import { registerSchemaCompareIpcHandlers } from "./schema-compare/ipcHandlers.ts";
-import { createSchemaComparisons } from "./schema-compare/schemaComparisons.ts";
-import { registerSessionBrowserIpcHandlers } from "./session-browser/ipcHandlers.ts";
 import { createSessions } from "./sessions/sessions.ts";
-import { registerTableDesignerIpcHandlers } from "./table-designer/ipcHandlers.ts";
-import { createTableDesigner } from "./table-designer/tableDesigner.ts";
-import { registerTableExplorerIpcHandlers } from "./table-explorer/ipcHandlers.ts";
-import { createTableExplorer } from "./table-explorer/tableExplorer.ts";
 import { clearUpdateReadyDockBadge, setUpdateReadyDockBadge } from "./updateDockBadge.ts";
 import type { DockAdapter, UpdaterAdapter } from "./updaterAdapter.ts";
 import { registerTerminalIpcHandlers } from "./terminal/ipcHandlers.ts";
@@ -130,35 +118,14 @@ async function main(): Promise<void> {
     );
     registerDependencyIpcHandlers(ipc, processes, metaInfo);
     registerExecutionPlanIpcHandlers(ipc, sessions);
-    registerPerformanceDashboardIpcHandlers(ipc, { userData, open: sessions.open, targetOf });
-    registerJobSchedulerIpcHandlers(ipc, { open: sessions.open, targetOf });
-    registerDeadlockCollectorIpcHandlers(ipc, sessions.open);
-    registerSessionBrowserIpcHandlers(ipc, { open: sessions.open, targetOf });
-    registerOracleDebuggerIpcHandlers(ipc, { open: sessions.open, targetOf });
-    const annotations = createSchemaAnnotationStore(userData);
-    registerTableExplorerIpcHandlers(ipc, createTableExplorer({ processes, files, open: sessions.open, targetOf, metaInfo, annotations }));
-    registerTableDesignerIpcHandlers(ipc, createTableDesigner({ open: sessions.open, targetOf, metaInfo }));
+    const endLaterAreas = registerLaterAreas(ipc, { userData, processes, files, sessions, targetOf, metaInfo });
     registerResultsExportIpcHandlers(ipc, processes, sessions.results);
     const imports = createImportRuns({ processes, targetOf, restructured: metaInfo.restructured });
     const dropped = createDroppedFiles(join(resultsHome(), "dropped"));
     registerDataImportIpcHandlers(ipc, processes, imports, dropped);
-    registerDataCompareIpcHandlers(
-        ipc,
-        createComparisons({ processes, results: sessions.results, open: sessions.open, targetOf, metaInfo }),
-    );
     const clones = createCloneRuns({ file: join(userData, "unfinishedClones.json"), processes, targetOf });
     registerDatabaseCloneIpcHandlers(ipc, clones);
     registerDatabaseBlueprintIpcHandlers(ipc, processes, targetOf);
-
-    const structures = createSchemaComparisons({
-        processes,
-        open: sessions.open,
-        targetOf,
-        metaInfo,
-        userData,
-        home: join(resultsHome(), "structures"),
-    });
-    registerSchemaCompareIpcHandlers(ipc, structures.handlers);
 
     const approvals = createApprovals();
     const assistantHome = join(userData, "assistant");
@@ -230,7 +197,7 @@ async function main(): Promise<void> {
         end(async () => {
             storage.end();
             await Promise.all([imports.end(), clones.end(), sessions.end(), mcpServer.end(), assistantQueries.end()]);
-            await Promise.all([dropped.remove(), structures.end()]);
+            await Promise.all([dropped.remove(), endLaterAreas()]);
             await processes.end();
         }),
     );

@@ -7,6 +7,8 @@ export interface HandlerTable {
     handle<Names extends Area<Names>>(channels: Channels<Names>, handlers: Handlers<Names>): void;
     /** Answers every channel that begins so and has no handler of its own: another process does what is asked. */
     pass(prefix: string, on: (call: Call, channel: string, given: unknown[]) => Promise<unknown>): void;
+    /** For an area whose channels begin so and which has nothing to do before: its code loads with its first request, and registers the handlers then. */
+    later(prefix: string, register: () => Promise<void>): void;
     answer(call: Call, channel: string, given: unknown[]): Promise<unknown>;
 }
 
@@ -26,9 +28,25 @@ export function failureOf(error: unknown): Failure {
     };
 }
 
+const byPrefix = <Value>(values: Map<string, Value>, channel: string): Value | undefined =>
+    [...values].find(([prefix]) => channel.startsWith(prefix))?.[1];
+
 export function createHandlerTable(): HandlerTable {
     const handlers = new Map<string, Handler>();
     const passed = new Map<string, Parameters<HandlerTable["pass"]>[1]>();
+    const awaited = new Map<string, { register: () => Promise<void>; loading?: Promise<void> }>();
+
+    async function load(channel: string): Promise<void> {
+        const area = byPrefix(awaited, channel);
+        if (area) {
+            area.loading ??= area.register().catch((error: unknown) => {
+                delete area.loading;
+                throw error;
+            });
+            await area.loading;
+        }
+    }
+
     return {
         handle(channels, areaHandlers) {
             for (const [name, channel] of Object.entries<string>(channels)) {
@@ -39,12 +57,16 @@ export function createHandlerTable(): HandlerTable {
             }
         },
         pass: (prefix, on) => void passed.set(prefix, on),
+        later: (prefix, register) => void awaited.set(prefix, { register }),
         async answer(call, channel, given) {
+            if (!handlers.has(channel)) {
+                await load(channel);
+            }
             const handler = handlers.get(channel);
             if (handler) {
                 return typeof handler === "function" ? handler(...given) : handler.lasting(call, ...given);
             }
-            const passOn = [...passed].find(([prefix]) => channel.startsWith(prefix))?.[1];
+            const passOn = byPrefix(passed, channel);
             if (!passOn) {
                 throw new Error(`Nothing in the back end answers "${channel}".`);
             }

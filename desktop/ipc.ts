@@ -15,7 +15,7 @@ import {
 import { decode, encode } from "./wire.ts";
 
 /** The back end's end of the request channels. It speaks with one window at a time: a newly opened one takes over. */
-export interface Ipc extends Pick<HandlerTable, "handle" | "pass" | "answer"> {
+export interface Ipc extends Pick<HandlerTable, "handle" | "pass" | "later" | "answer"> {
     /** Calls that tell the window something; without a window they do nothing. */
     events<Names extends Area<Names>>(channels: Channels<Names>): Events<Names>;
 }
@@ -70,6 +70,7 @@ export function createIpc(): IpcServer {
     return {
         handle: handlers.handle,
         pass: handlers.pass,
+        later: handlers.later,
         answer: handlers.answer,
         events<Names extends Area<Names>>(channels: Channels<Names>) {
             const senders = Object.entries<string>(channels).map(([name, channel]) => [

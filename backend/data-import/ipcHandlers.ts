@@ -5,9 +5,7 @@ import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { DroppedFiles } from "./droppedFiles.ts";
 import type { ImportRuns } from "./importRuns.ts";
-import { glance } from "./lookThrough.ts";
 import { offeredTypes } from "./newColumnTypes.ts";
-import { previewOf } from "./preview.ts";
 import { DATA_IMPORT_CHANNELS, type DataImportRequests } from "./requests.ts";
 
 export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes, runs: ImportRuns, dropped: DroppedFiles): void {
@@ -17,8 +15,8 @@ export function registerDataImportIpcHandlers(ipc: Ipc, processes: Processes, ru
             lasting: ({ signal, send }, file, known) =>
                 doJob(processes, "importLook", { file: wholePath(file), known }, signal, (part) => void send(part)),
         },
-        glance: (start, size, known) => glance(start, size, known),
-        preview: (columns, decimalComma, rows) => previewOf(columns, decimalComma, rows),
+        glance: async (start, size, known) => (await import("./lookThrough.ts")).glance(start, size, known),
+        preview: async (columns, decimalComma, rows) => (await import("./preview.ts")).previewOf(columns, decimalComma, rows),
         check: {
             lasting: ({ signal, send }, plan) => doJob(processes, "importCheck", plan, signal, (checked) => void send(checked)),
         },

@@ -2,7 +2,6 @@ import type { Handlers } from "../../desktop/requests.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
 import { createResultStore, type ResultStore } from "../result-cache/resultStore.ts";
-import { copyText } from "../results-export/copyText.ts";
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
 import { packValues } from "./packedValues.ts";
@@ -201,8 +200,10 @@ export function createSessions({
             arrange: { lasting: ({ signal }, result, order, filters) => results.arrange(result, order, filters, signal) },
             find: { lasting: ({ signal }, result, text, from, backwards) => results.find(result, text, from, backwards, signal) },
             text: {
-                lasting: ({ signal, send }, result, selection, form, withNames) =>
-                    copyText(results.get(result), selection, form, withNames, send, signal),
+                async lasting({ signal, send }, result, selection, form, withNames) {
+                    const { copyText } = await import("../results-export/copyText.ts");
+                    return copyText(results.get(result), selection, form, withNames, send, signal);
+                },
             },
         },
         async end() {
