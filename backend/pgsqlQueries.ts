@@ -18,6 +18,42 @@ const types = (condition = "") =>
         join pg_type t on t.oid = m.atttypid`,
     );
 
+const named = (word: string, name: string): string => `'${word} = ' || nullif(${name}, 0)::regproc`;
+const given = (word: string, value: string): string => `'${word} = ' || ${value}`;
+const when = (word: string, condition: string): string => `case when ${condition} then '${word}' end`;
+/** How its last step may treat what has been gathered; ordered sets usually change it. */
+const lastStep = (word: string, value: string): string =>
+    `case when ${value} <> case a.aggkind when 'n' then 'r' else 'w' end then '${word} = ' || case ${value} when 'r' then 'read_only' when 's' then 'shareable' else 'read_write' end end`;
+
+/** What an aggregate is made with; null where it's as usual. */
+const aggregateSettings = [
+    named("sfunc", "a.aggtransfn"),
+    given("stype", "format_type(a.aggtranstype, null)"),
+    named("finalfunc", "a.aggfinalfn"),
+    given("initcond", "quote_literal(a.agginitval)"),
+    given("sspace", "nullif(a.aggtransspace, 0)"),
+    when("finalfunc_extra", "a.aggfinalextra"),
+    lastStep("finalfunc_modify", "a.aggfinalmodify"),
+    named("combinefunc", "a.aggcombinefn"),
+    named("serialfunc", "a.aggserialfn"),
+    named("deserialfunc", "a.aggdeserialfn"),
+    named("msfunc", "a.aggmtransfn"),
+    named("minvfunc", "a.aggminvtransfn"),
+    given("mstype", "format_type(nullif(a.aggmtranstype, 0), null)"),
+    given("msspace", "nullif(a.aggmtransspace, 0)"),
+    named("mfinalfunc", "a.aggmfinalfn"),
+    when("mfinalfunc_extra", "a.aggmfinalextra"),
+    `case when a.aggmtransfn <> 0 then ${lastStep("mfinalfunc_modify", "a.aggmfinalmodify")} end`,
+    given("minitcond", "quote_literal(a.aggminitval)"),
+    given(
+        "sortop",
+        "(select format('operator(%I.%s)', n.nspname, o.oprname) from pg_operator o join pg_namespace n on n.oid = o.oprnamespace where o.oid = a.aggsortop)",
+    ),
+    when("parallel = safe", "p.proparallel = 's'"),
+    when("parallel = restricted", "p.proparallel = 'r'"),
+    when("hypothetical", "a.aggkind = 'h'"),
+];
+
 export const pgsqlQueries = {
     /** Before all others. Who waits for somebody's open change of a table for so long gives up. */
     session: catalogQuery(
@@ -50,21 +86,25 @@ export const pgsqlQueries = {
     ),
     /** Tables, views and composite types. */
     relations: catalogQuery(
-        "id kind schema name persistence storage partitionKey bound parents isSecured isSecuredForOwner rowType view",
+        "id kind schema name persistence storage partitionKey bound parents isSecured isSecuredForOwner rowType view identity of",
         `select c.oid, c.relkind, n.nspname, c.relname, c.relpersistence, array_to_json(c.reloptions), pg_get_partkeydef(c.oid),
             pg_get_expr(c.relpartbound, c.oid), (select json_agg(json_build_array(pn.nspname, p.relname) order by i.inhseqno)
                 from pg_inherits i join pg_class p on p.oid = i.inhparent join pg_namespace pn on pn.oid = p.relnamespace where i.inhrelid = c.oid),
-            c.relrowsecurity, c.relforcerowsecurity, c.reltype, case when c.relkind in ('v', 'm') then pg_get_viewdef(c.oid) end
+            c.relrowsecurity, c.relforcerowsecurity, c.reltype, case when c.relkind in ('v', 'm') then pg_get_viewdef(c.oid) end,
+            c.relreplident, nullif(c.reloftype, 0)::regtype
         from pg_class c join pg_namespace n on n.oid = c.relnamespace
         where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and ${isOwn("pg_class", "c.oid")} order by n.nspname, c.relname`,
     ),
     /** Their types have a query of their own: the server's function that writes them is slow. */
     columns: catalogQuery(
-        "relation number name type modifier isRequired identity generated expression collation isLocal compression",
+        "relation number name type modifier isRequired identity generated expression collation isLocal compression storage statistics settings",
         `select a.attrelid, a.attnum, a.attname, a.atttypid, a.atttypmod, a.attnotnull, a.attidentity, a.attgenerated,
             case when a.atthasdef then (select pg_get_expr(d.adbin, d.adrelid) from pg_attrdef d where d.adrelid = a.attrelid and d.adnum = a.attnum) end,
-            a.attcollation, a.attislocal, to_jsonb(a) ->> 'attcompression'
+            a.attcollation, a.attislocal, to_jsonb(a) ->> 'attcompression',
+            case when c.relkind in ('r', 'p', 'm') and a.attstorage <> t.typstorage then a.attstorage end, nullif(a.attstattarget, -1),
+            array_to_json(a.attoptions)
         from pg_attribute a join pg_class c on c.oid = a.attrelid join pg_namespace n on n.oid = c.relnamespace
+        left join pg_type t on t.oid = a.atttypid
         where ${isOwnSchema} and c.relkind in ('r', 'p', 'f', 'v', 'm', 'c') and a.attnum > 0 and not a.attisdropped order by a.attrelid, a.attnum`,
     ),
     types: types(),
@@ -92,9 +132,10 @@ export const pgsqlQueries = {
     ),
     /** Without what a parent has handed down, and without NOT NULL, which the column tells. */
     constraints: catalogQuery(
-        "relation domain name kind index columns target targetColumns onUpdate onDelete match isDeferrable isDeferred isValid isNotInherited definition",
-        `select c.conrelid, c.contypid, c.conname, c.contype, c.conindid, c.conkey::int[]::text, c.confrelid, c.confkey::int[]::text, c.confupdtype,
-            c.confdeltype, c.confmatchtype, c.condeferrable, c.condeferred, c.convalidated, c.connoinherit,
+        "relation domain id name kind index columns target targetColumns onUpdate onDelete setColumns match isDeferrable isDeferred isValid isNotInherited isOfPeriods isEnforced definition",
+        `select c.conrelid, c.contypid, c.oid, c.conname, c.contype, c.conindid, c.conkey::int[]::text, c.confrelid, c.confkey::int[]::text, c.confupdtype,
+            c.confdeltype, to_jsonb(c) ->> 'confdelsetcols', c.confmatchtype, c.condeferrable, c.condeferred, c.convalidated, c.connoinherit,
+            to_jsonb(c) ->> 'conperiod', to_jsonb(c) ->> 'conenforced',
             case when c.contype in ('c', 'x') then pg_get_constraintdef(c.oid) end
         from pg_constraint c join pg_namespace n on n.oid = c.connamespace
         where ${isOwnSchema} and c.contype in ('p', 'u', 'f', 'c', 'x') and c.conparentid = 0 and (c.conislocal or c.contypid <> 0) order by c.conname`,
@@ -112,8 +153,8 @@ export const pgsqlQueries = {
         `select p.oid, p.prokind, n.nspname, p.proname, pg_get_function_identity_arguments(p.oid), pg_get_function_result(p.oid),
             case when p.prokind <> 'a' then pg_get_functiondef(p.oid) end, array_to_json(p.proargnames), array_to_json(p.proargmodes),
             (select json_agg(format_type(t, null) order by o) from unnest(coalesce(p.proallargtypes, p.proargtypes::oid[])) with ordinality u(t, o)),
-            p.pronargdefaults, (select json_build_array(a.aggtransfn::regproc, format_type(a.aggtranstype, null),
-                nullif(a.aggfinalfn, 0)::regproc, a.agginitval) from pg_aggregate a where a.aggfnoid = p.oid)
+            p.pronargdefaults, (select json_build_array(${aggregateSettings.join(", ")})
+                from pg_aggregate a where a.aggfnoid = p.oid)
         from pg_proc p join pg_namespace n on n.oid = p.pronamespace where ${isOwnSchema} and ${isOwn("pg_proc", "p.oid")} order by 3, 4, 5`,
     ),
     triggers: catalogQuery(
@@ -178,7 +219,8 @@ where n.nspname = $1 and c.relname = $2 order by i.indisprimary desc, x.relname`
 
 const ownTable = `(select c.oid from pg_class c join pg_namespace n on n.oid = c.relnamespace where n.nspname = $1 and c.relname = $2)`;
 /** As an array, so that the server knows it before it looks at anything. */
-const withTargets = `any(array(select ${ownTable} union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable}))`;
+const withTargets = `any(array(select ${ownTable} union select i.inhparent from pg_inherits i where i.inhrelid = ${ownTable}
+    union select c.confrelid from pg_constraint c where c.contype = 'f' and c.conrelid = ${ownTable}))`;
 
 /** The server looks no further than the condition wants. */
 const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, condition: string): CatalogQuery<Column> => ({
@@ -186,7 +228,7 @@ const only = <Column extends string>({ text, columns }: CatalogQuery<Column>, co
     text: `select * from (${text}) q (${columns.map((column) => `"${column}"`).join(", ")}) where ${condition}`,
 });
 
-/** The same as in `pgsqlQueries`, for one table with those that its foreign keys name; its schema and name are the parameters. */
+/** The same as in `pgsqlQueries`, for one table with those that its foreign keys name and those that it has columns from; its schema and name are the parameters. */
 export const pgsqlPerTableQuery = {
     relations: only(pgsqlQueries.relations, `q.id = ${withTargets}`),
     columns: only(pgsqlQueries.columns, `q.relation = ${withTargets}`),

@@ -14,6 +14,8 @@ create type app.span as range (subtype = numeric)
 create sequence app.free start 100 increment -5 minvalue -1000 maxvalue 100 cache 7 cycle
 create function app.tax(amount numeric, rate numeric default 0.2) returns numeric language sql immutable as 'select amount * rate'
 create function app.tax(amount integer) returns integer language sql immutable begin atomic select amount / 5; end
+create aggregate app.total_of_parts(numeric) (sfunc = numeric_add, stype = numeric, combinefunc = numeric_add, msfunc = numeric_add, minvfunc = numeric_sub, mstype = numeric, parallel = safe)
+create aggregate app.middle(float8 order by anyelement) (sfunc = ordered_set_transition, stype = internal, finalfunc = percentile_disc_final, finalfunc_extra)
 create procedure app.nothing(inout n integer) language plpgsql as $$ begin n := n + 1; end $$
 create aggregate app.total(numeric) (sfunc = numeric_add, stype = numeric, initcond = '0')
 create table app."Weird ""Name.x" ("select" integer generated always as identity (start with 10 increment by 2) primary key, "Größe" text collate app.nocase unique, mood app.mood default 'it''s ok', p app.place, mail app.email)
@@ -27,6 +29,8 @@ create index orders_tags on app.orders using gin (tags)
 create index ops on app.orders (code text_pattern_ops, state collate "C" desc) with (fillfactor=50)
 create unique index "Mixed Case" on app.orders ((net * 2), customer) include (small)
 alter table app.orders cluster on orders_pkey
+comment on index app."Mixed Case" is 'for the twins'
+alter table app.orders alter state set storage external, alter state set statistics 300, alter code set (n_distinct = -0.5), replica identity full
 create table app.a (id int primary key, b int)
 create table app.b (id int primary key, a int references app.a not null)
 alter table app.a add foreign key (b) references app.b match full on delete cascade not valid
@@ -40,6 +44,12 @@ create index on app.parts (area)
 create index own on app.parts_rest (amount)
 create table app.base (id int, note text not null)
 create table app.child (extra int default 3) inherits (app.base)
+alter table app.child alter note set default 'own', alter id set not null
+create table app.gone_parent (id int primary key, x int, y int, constraint some_go foreign key (x, y) references "Other schema"."T" (b, a) on delete set null (x))
+comment on constraint some_go on app.gone_parent is 'x goes'
+create table app.seats (id int4range, during daterange, primary key (id, during without overlaps))
+create table app.taken (id int4range, during daterange, constraint in_seat foreign key (id, period during) references app.seats (id, period during), constraint told check (not isempty(id)) not enforced)
+create table app.placed of app.place (x not null default 1)
 create unlogged table app.fast (id int)
 create table app.none ()
 create function app.last_order() returns app.orders language sql stable as 'select * from app.orders order by id desc limit 1'
@@ -50,6 +60,7 @@ alter table app.circle add check (app.of_circle(circle) > 0)
 create view app.z_first as select o.id, o.code, sum(l.net) s from app.orders o join app.orders l on l.parent = o.id group by o.id
 create view app.a_second with (security_barrier) as select *, app.tax(1) t from app.z_first
 comment on view app.a_second is 'v'
+alter view app.a_second alter t set default 7
 comment on column app.a_second.t is 'tt'
 create materialized view app.mat as select code, count(*) n from app.orders group by code
 create unique index on app.mat (code)

@@ -1,8 +1,8 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import { objectKey, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
+import { objectKey, type Column, type SchemaObject, type Table, type UserType, type View } from "../metaInfo/schemaModel.ts";
 import { isInCircle, orderByNeeds } from "./orderByNeeds.ts";
-import { columnComment, createTableText, pgsqlTableDdl, sequenceText } from "./pgsqlTableDdl.ts";
-import { enclosed, isKey, optionText, textInSql } from "./tableDdl.ts";
+import { columnComment, createTableText, partComment, pgsqlTableDdl, sequenceText } from "./pgsqlTableDdl.ts";
+import { enclosed, optionText, textInSql } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
 const path = ({ schema, name: called }: { schema: string; name: string }): string => pathInSql("pgsql", schema, called);
@@ -62,10 +62,19 @@ export function calledInDdl(object: SchemaObject): string {
 export const commentText = (object: SchemaObject, comment: string): string =>
     `COMMENT ON ${calledInDdl(object)} IS ${comment === "" ? "NULL" : text(comment)}`;
 
+/** What an INSERT into a view gives to a column that it doesn't name. */
+export const viewDefault = (view: View, { name: column, value }: Column, before: Column | undefined): string[] => {
+    const [was, wanted] = [before?.value, value].map((given) => (given?.from === "default" ? given.expression : ""));
+    return was === wanted
+        ? []
+        : [`ALTER VIEW ${path(view)} ALTER COLUMN ${name(column)} ${wanted ? `SET DEFAULT ${wanted}` : "DROP DEFAULT"}`];
+};
+
 function commentTexts(object: SchemaObject): string[] {
     const { kind, comment } = object;
     const columns = kind === "view" || kind === "materialized view" ? object.columns : [];
     return [
+        ...(kind === "view" ? object.columns.flatMap((column) => viewDefault(object, column, undefined)) : []),
         ...(comment ? [commentText(object, comment)] : []),
         ...columns.filter((column) => column.comment !== "").map((column) => columnComment(object, column.name, column.comment)),
     ];
@@ -103,7 +112,7 @@ export function pgsqlSchemaDdl(objects: readonly SchemaObject[]): string[] {
                 return pgsqlTableDdl.indexes(object);
             }
             return "indexes" in object
-                ? object.indexes.filter((index) => !isKey(index)).map((index) => pgsqlTableDdl.createIndex(object, index))
+                ? object.indexes.flatMap((index) => [pgsqlTableDdl.createIndex(object, index), ...partComment(object, index)])
                 : [];
         }),
         ...tables.flatMap(pgsqlTableDdl.constraints),

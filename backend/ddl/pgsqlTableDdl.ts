@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import type { Column, Index, Options, Table } from "../metaInfo/schemaModel.ts";
+import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
     enclosed,
@@ -34,6 +34,9 @@ const ownWords = new Set([
     "deferrable",
     "cluster",
     "replica identity",
+    "of",
+    "without overlaps",
+    "comment",
 ]);
 
 export const storageSettings = (options: Options): [name: string, value: string][] =>
@@ -67,10 +70,50 @@ export function columnText({ name: column, type, nullable, value, options }: Col
         given = ` DEFAULT ${value.expression}`;
     }
     const isRequired = !nullable && value.from !== "identity";
-    return `${name(column)} ${type}${optionText(options, "compression")}${optionText(options, "collate")}${given}${isRequired ? " NOT NULL" : ""}`;
+    return `${name(column)}${type && ` ${type}`}${optionText(options, "compression")}${optionText(options, "collate")}${given}${isRequired ? " NOT NULL" : ""}`;
 }
 
-function partsOf({ parts }: Index): { keys: string; included: string } {
+/** What of a column only ALTER TABLE sets: how it's stored, and what is counted of it. */
+export function columnSettings({ options: { storage, statistics, settings } }: Column): string[] {
+    return [
+        ...(storage === undefined ? [] : [`SET STORAGE ${storage.toUpperCase()}`]),
+        ...(statistics === undefined ? [] : [`SET STATISTICS ${statistics}`]),
+        ...(settings === undefined ? [] : [`SET (${settings})`]),
+    ];
+}
+
+/** What a table has of its own in the columns that it has from another one. */
+function ownClauses(column: Column): string[] {
+    const { options, nullable } = column;
+    const own = options.inherited ?? "";
+    return [
+        ...(own.includes("default") ? [defaultClause(column)] : []),
+        ...(own.includes("not null") && !nullable ? ["SET NOT NULL"] : []),
+    ];
+}
+
+const defaultClause = ({ value }: Column): string => (value.from === "default" ? `SET DEFAULT ${value.expression}` : "DROP DEFAULT");
+
+const alterColumns = (table: Table, clausesOf: (column: Column) => string[]): string[] => {
+    const clauses = table.columns.flatMap((column) => clausesOf(column).map((clause) => `ALTER COLUMN ${name(column.name)} ${clause}`));
+    return clauses.length > 0 ? [`ALTER TABLE ONLY ${path(table)} ${clauses.join(", ")}`] : [];
+};
+
+/** Leaves the defaults of tables that have these columns from this one. */
+export const setOwnDefaults = (table: Table, columns: readonly Column[]): string[] =>
+    alterColumns({ ...table, columns: [...columns] }, (column) => [defaultClause(column)]);
+
+/** A comment on a key, an index or a rule; none where the server is to make up its name. */
+export function partComment(table: TableName, part: Index | ForeignKey | Check, comment = part.options.comment): string[] {
+    if (comment === undefined || part.name === "") {
+        return [];
+    }
+    const isIndex = "role" in part && !isKey(part);
+    const called = isIndex ? `INDEX ${pathInSql("pgsql", table.schema, part.name)}` : `CONSTRAINT ${name(part.name)} ON ${path(table)}`;
+    return [`COMMENT ON ${called} IS ${comment === "" ? "NULL" : textInSql("pgsql", comment)}`];
+}
+
+function partsOf({ parts, options: own }: Index): { keys: string; included: string } {
     const included = parts.filter(({ options }) => "include" in options).map(({ column }) => column);
     const keys = parts
         .filter(({ options }) => !("include" in options))
@@ -79,7 +122,10 @@ function partsOf({ parts }: Index): { keys: string; included: string } {
             const order = `${descending ? " DESC" : ""}${wordsText(options, "nulls")}`;
             return `${isExpression ? enclosed(column) : name(column)}${optionText(options, "collate")}${opclass && ` ${opclass}`}${order}`;
         });
-    return { keys: keys.join(", "), included: included.length > 0 ? ` INCLUDE (${namesInSql("pgsql", included)})` : "" };
+    return {
+        keys: `${keys.join(", ")}${optionText(own, "without overlaps")}`,
+        included: included.length > 0 ? ` INCLUDE (${namesInSql("pgsql", included)})` : "",
+    };
 }
 
 const notDistinct = (options: Options): string => ("nulls not distinct" in options ? " NULLS NOT DISTINCT" : "");
@@ -90,11 +136,15 @@ export function createTableText(table: Table, isBare = false): string {
     const checks = isBare ? [] : table.checks.filter((check) => !("not valid" in check.options)).map(pgsqlTableDdl.check);
     const create = `CREATE ${"unlogged" in options ? "UNLOGGED " : ""}TABLE ${path(table)}`;
     const tail = `${optionText(options, "partition by")}${settingsText(options)}`;
+    if (options.of) {
+        const inside = [...table.indexes.filter(isKey).map(pgsqlTableDdl.key), ...checks];
+        return `${create} OF ${options.of}${inside.length > 0 ? ` (\n${indented(inside)}\n)` : ""}${tail}`;
+    }
     if (options["partition of"]) {
-        const defaults = table.columns.flatMap(({ name: column, value }) =>
-            value.from === "default" && !isBare ? [`${name(column)} DEFAULT ${value.expression}`] : [],
-        );
-        const own = [...defaults, ...table.indexes.filter(isKey).map(pgsqlTableDdl.key), ...checks];
+        const computed = table.columns
+            .filter(({ options: given, value }) => given.inherited === "expression" && value.from === "expression")
+            .map((column) => columnText({ ...column, type: "", nullable: true, options: {} }));
+        const own = [...computed, ...table.indexes.filter(isKey).map(pgsqlTableDdl.key), ...checks];
         const inside = own.length > 0 ? ` (\n${indented(own)}\n)` : "";
         return `${create} PARTITION OF ${options["partition of"]}${inside} ${options["for values"]}${tail}`;
     }
@@ -123,9 +173,9 @@ export const pgsqlTableDdl: TableDdl = {
         return `${constraintName("pgsql", index.name)}${written}`;
     },
     foreignKey: (key) =>
-        `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${wordsText(key.options, "deferrable")}${optionText(key.options, "not valid")}`,
+        `${constraintName("pgsql", key.name)}${foreignKeyText("pgsql", key)}${wordsText(key.options, "deferrable")}${optionText(key.options, "not valid")}${optionText(key.options, "not enforced")}`,
     check: ({ name: check, expression, options }) =>
-        `${constraintName("pgsql", check)}CHECK ${enclosed(expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}`,
+        `${constraintName("pgsql", check)}CHECK ${enclosed(expression)}${optionText(options, "no inherit")}${optionText(options, "not valid")}${optionText(options, "not enforced")}`,
     createIndex(table, index) {
         const { role, options } = index;
         const { keys, included } = partsOf(index);
@@ -135,13 +185,24 @@ export const pgsqlTableDdl: TableDdl = {
     },
     createTable: (table) => createTableText(table),
     indexes: (table) =>
-        table.indexes.flatMap((index) => [...(isKey(index) ? [] : [pgsqlTableDdl.createIndex(table, index)]), ...indexRoles(table, index)]),
-    constraints: (table) =>
-        [
+        table.indexes.flatMap((index) => [
+            ...(isKey(index) ? [] : [pgsqlTableDdl.createIndex(table, index), ...partComment(table, index)]),
+            ...indexRoles(table, index),
+        ]),
+    constraints: (table) => [
+        ...alterColumns(table, ownClauses),
+        ...[
             ...table.checks.filter(({ options }) => "not valid" in options).map(pgsqlTableDdl.check),
             ...table.foreignKeys.map(pgsqlTableDdl.foreignKey),
         ].map((text) => `ALTER TABLE ${path(table)} ADD ${text}`),
+        ...table.foreignKeys.flatMap((key) => partComment(table, key)),
+    ],
     settings: (table) => [
+        ...("replica identity" in table.options
+            ? [`ALTER TABLE ${path(table)} REPLICA IDENTITY ${table.options["replica identity"]!.toUpperCase()}`]
+            : []),
+        ...alterColumns(table, columnSettings),
+        ...[...table.indexes.filter(isKey), ...table.checks].flatMap((part) => partComment(table, part)),
         ...("row level security" in table.options ? [`ALTER TABLE ${path(table)} ENABLE ROW LEVEL SECURITY`] : []),
         ...("force row level security" in table.options ? [`ALTER TABLE ${path(table)} FORCE ROW LEVEL SECURITY`] : []),
         ...(table.comment ? [tableComment(table, table.comment)] : []),

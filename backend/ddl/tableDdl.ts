@@ -64,7 +64,13 @@ export function enclosed(expression: string): string {
 /** What every engine writes alike; their own words follow. */
 export function foreignKeyText(engine: EngineId, key: ForeignKey): string {
     const { columns, targetSchema, targetTable, targetColumns, onDelete, onUpdate, options } = key;
-    const target = `${pathInSql(engine, targetSchema, targetTable)}${targetColumns.length > 0 ? ` (${namesInSql(engine, targetColumns)})` : ""}`;
-    const actions = `${onDelete && ` ON DELETE ${onDelete.toUpperCase()}`}${onUpdate && ` ON UPDATE ${onUpdate.toUpperCase()}`}`;
-    return `FOREIGN KEY (${namesInSql(engine, columns)}) REFERENCES ${target}${wordsText(options, "match")}${actions}`;
+    // The last column may have a period, which others must cover.
+    const namesOf = (names: readonly string[]): string =>
+        "period" in options
+            ? `${namesInSql(engine, names.slice(0, -1))}, PERIOD ${namesInSql(engine, names.slice(-1))}`
+            : namesInSql(engine, names);
+    const target = `${pathInSql(engine, targetSchema, targetTable)}${targetColumns.length > 0 ? ` (${namesOf(targetColumns)})` : ""}`;
+    const emptied = options["set columns"] && onDelete.startsWith("set") ? ` (${options["set columns"]})` : "";
+    const actions = `${onDelete && ` ON DELETE ${onDelete.toUpperCase()}${emptied}`}${onUpdate && ` ON UPDATE ${onUpdate.toUpperCase()}`}`;
+    return `FOREIGN KEY (${namesOf(columns)}) REFERENCES ${target}${wordsText(options, "match")}${actions}`;
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { askCatalog, askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries } from "../pgsqlQueries.ts";
 import {
@@ -38,6 +39,24 @@ const numbers = (text: string): string[] => text.match(/\d+/g) ?? [];
 const storageOf = (json: string): Record<string, string> =>
     Object.fromEntries(fromJson(json).map((entry) => [entry.slice(0, entry.indexOf("=")), entry.slice(entry.indexOf("=") + 1)]));
 
+/** Notes of columns that come from another table or a type what this one has otherwise: its value, or that there must be one. */
+function markOwn(relations: Rows["relations"], columnsOf: (relation: string) => Column[]): void {
+    const ids = new Map(relations.map(({ id, schema, name }) => [JSON.stringify([schema, name]), id]));
+    for (const { id, parents, of } of relations.filter((relation) => relation.parents !== "" || relation.of !== "")) {
+        const given = fromJson(parents).flatMap((parent) => columnsOf(ids.get(JSON.stringify(parent)) ?? ""));
+        for (const column of columnsOf(id).filter(({ options }) => "inherited" in options || of !== "")) {
+            // A type says nothing but the column's own type.
+            const plain = { value: { from: "nothing" }, nullable: true } as const;
+            const sources = of === "" ? given.filter(({ name }) => name === column.name) : [plain];
+            const word = column.value.from === "expression" ? "expression" : "default";
+            const isOther = sources.some(({ value }) => !isDeepStrictEqual(value, column.value));
+            const isRequired = !column.nullable && sources.length > 0 && sources.every(({ nullable }) => nullable);
+            const own = [...(isOther ? [word] : []), ...(isRequired ? ["not null"] : [])].join(", ");
+            column.options = { ...column.options, inherited: own };
+        }
+    }
+}
+
 type Rows = Awaited<ReturnType<typeof askAll>>;
 const askAll = (ask: AskRows) => {
     const { session: _session, databases: _databases, names: _names, ...structure } = pgsqlQueries;
@@ -76,7 +95,7 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
     const identities = new Map(
         rows.sequences
             .filter(({ dependency }) => dependency === "i")
-            .map((sequence) => [`${sequence.relation} ${sequence.column}`, sequenceOptions(sequence)]),
+            .map((sequence) => [`${sequence.relation} ${sequence.column}`, sequence]),
     );
     /** By relation and number; an index names columns by these. */
     const columns = new Map<string, Map<string, Column>>();
@@ -86,7 +105,10 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
         const type = types.get(`${column.type} ${column.modifier}`)!;
         let value: ColumnValue = column.expression ? { from: "default", expression: column.expression } : { from: "nothing" };
         if (column.identity) {
-            value = { from: "identity", always: column.identity === "a", options: identities.get(place) ?? noOptions };
+            // Its numbers end where the column's type does, whatever the sequence itself could hold.
+            const sequence = identities.get(place);
+            const options = sequence ? sequenceOptions({ ...sequence, type: type.name }) : noOptions;
+            value = { from: "identity", always: column.identity === "a", options };
         } else if (column.generated) {
             value = { from: "expression", expression: column.expression, stored: column.generated === "s" };
         }
@@ -103,6 +125,13 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 collate: column.collation !== type.collation && collations.get(column.collation),
                 inherited: when(!isTrue(column.isLocal)),
                 compression: { p: "pglz", l: "lz4" }[column.compression],
+                storage: { p: "plain", e: "external", m: "main", x: "extended" }[column.storage],
+                statistics: column.statistics || undefined,
+                // The server keeps some of its own there, too.
+                settings:
+                    fromJson(column.settings)
+                        .filter((setting) => setting.startsWith("n_distinct"))
+                        .join(", ") || undefined,
             }),
         });
     }
@@ -145,6 +174,8 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
             inherits: when(bound === "" && parents.length > 0, parentNames),
             "row level security": when(isTrue(relation.isSecured)),
             "force row level security": when(isTrue(relation.isSecuredForOwner)),
+            "replica identity": { f: "full", n: "nothing" }[relation.identity],
+            of: relation.of || undefined,
         });
         const described = { comment: commentOf("pg_class", id), options };
         let object: Table | View;
@@ -160,6 +191,8 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
         object.needs.push(...parents.map(([of, parent]) => objectKey({ kind: "table", schema: of, name: parent, signature: "" })));
         byId.set(relation.rowType, add(id, object));
     }
+
+    markOwn(rows.relations, columnsOf);
 
     const keys = new Map(rows.constraints.filter(({ kind }) => "pux".includes(kind)).map((constraint) => [constraint.index, constraint]));
     const roles: Record<string, Index["role"]> = { p: "primary key", u: "unique key", x: "exclusion" };
@@ -210,6 +243,8 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 deferrable: when(isTrue(key?.isDeferrable ?? ""), isTrue(key?.isDeferred ?? "") ? "initially deferred" : ""),
                 cluster: when(isTrue(row.isClustered)),
                 "replica identity": when(isTrue(row.isIdentity)),
+                "without overlaps": when(key?.kind !== "x" && isTrue(key?.isOfPeriods ?? "")),
+                comment: commentOf("pg_class", row.id) || commentOf("pg_constraint", key?.id ?? "") || undefined,
             }),
         });
     }
@@ -217,13 +252,18 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
     const domainChecks = new Map<string, Check[]>();
     for (const row of rows.constraints) {
         const owner = byId.get(row.relation);
-        const isValid = { "not valid": when(!isTrue(row.isValid)) };
+        const isEnforced = row.isEnforced !== "false";
+        const common = {
+            "not valid": when(isEnforced && !isTrue(row.isValid)),
+            "not enforced": when(!isEnforced),
+            comment: commentOf("pg_constraint", row.id) || undefined,
+        };
         if (row.kind === "c") {
             const check: Check = {
                 name: row.name,
                 named: !/_check\d*$/.test(row.name),
                 expression: row.definition.replaceAll(/^CHECK \(|\)(?: NO INHERIT)?(?: NOT VALID)?(?: NOT ENFORCED)?$/g, ""),
-                options: optionsOf({ "no inherit": when(isTrue(row.isNotInherited)), ...isValid }),
+                options: optionsOf({ "no inherit": when(isTrue(row.isNotInherited)), ...common }),
             };
             if (row.domain !== "0") {
                 domainChecks.set(row.domain, [...(domainChecks.get(row.domain) ?? []), check]);
@@ -244,7 +284,9 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
                 options: optionsOf({
                     match: when(row.match === "f", "full"),
                     deferrable: when(isTrue(row.isDeferrable), isTrue(row.isDeferred) ? "initially deferred" : ""),
-                    ...isValid,
+                    "set columns": columnNames(row.relation, row.setColumns).map(quote).join(", ") || undefined,
+                    period: when(isTrue(row.isOfPeriods)),
+                    ...common,
                 }),
             });
         }
@@ -271,15 +313,8 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
             mode: parameterModes[modes[at] ?? "i"]!,
             optional: at >= inputs - Number(row.optional) && at < inputs,
         }));
-        const [step, state, final, initial] = fromJson<string | null>(row.aggregate);
-        const parts = [`sfunc = ${step}`, `stype = ${state}`];
-        if (final) {
-            parts.push(`finalfunc = ${final}`);
-        }
-        if (initial !== null && initial !== undefined) {
-            parts.push(`initcond = '${initial.replaceAll("'", "''")}'`);
-        }
-        const aggregate = `create aggregate ${quote(row.schema)}.${quote(row.name)}(${row.signature}) (${parts.join(", ")})`;
+        const settings = fromJson<string | null>(row.aggregate).filter((setting) => setting !== null);
+        const aggregate = `create aggregate ${quote(row.schema)}.${quote(row.name)}(${row.signature}) (${settings.join(", ")})`;
         const kind = ({ p: "procedure", a: "aggregate" } as const)[row.kind] ?? "function";
         add(row.id, {
             ...describe(kind, row.schema, row.name, { comment: commentOf("pg_proc", row.id), signature: row.signature }),

@@ -1,6 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { pathInSql } from "../../language/sqlNames.ts";
 import { switchedOff } from "../ddl/mssqlTableDdl.ts";
+import { partComment } from "../ddl/pgsqlTableDdl.ts";
 import { tableDdl } from "../ddl/tableDdls.ts";
 import type { ForeignKey, Table } from "../metaInfo/schemaModel.ts";
 import { isTable, type ChangeScope } from "./changeScope.ts";
@@ -26,8 +27,11 @@ export function addForeignKey(engine: EngineId, table: Table, key: ForeignKey): 
     return [
         `ALTER TABLE ${pathInSql(engine, table.schema, table.name)} ${unchecked}ADD ${tableDdl[engine].foreignKey(key)}`,
         ...(engine === "mssql" ? switchedOff(table, key) : []),
+        ...(engine === "pgsql" ? partComment(table, key) : []),
     ];
 }
+
+const withoutComment = ({ options: { comment: _comment, ...options }, ...key }: ForeignKey): ForeignKey => ({ ...key, options });
 
 const columnsOf = (columns: readonly string[]): string => columns.toSorted().join();
 
@@ -62,7 +66,11 @@ export function foreignKeyMoves({ have, gone, altered }: ChangeScope, { keyOf, p
         const fresh = wanted.filter((other) => !kept.includes(other));
         const old = table.foreignKeys.filter((other) => !kept.includes(other));
         const renamed = old.flatMap((from) => {
-            const to = fresh.find((other) => pairParts([{ ...from, named: false }], [other]).same.length > 0);
+            const to = fresh.find(
+                (other) =>
+                    pairParts([{ ...from, named: false }], [other]).same.length > 0
+                    || (other.name === from.name && pairParts([withoutComment(from)], [withoutComment(other)]).same.length > 0),
+            );
             return to && !isMoved(key, table, from) ? [{ from, to }] : [];
         });
         return [

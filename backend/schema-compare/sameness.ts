@@ -41,6 +41,10 @@ export interface Sameness {
 /** A column that a table has from another one. */
 export const isInherited = ({ options }: Column): boolean => "inherited" in options;
 
+/** What such a column can have otherwise than the other table's. */
+export const ownOptions = (options: Options): Options =>
+    Object.fromEntries(Object.entries(options).filter(([word]) => ["storage", "statistics", "settings"].includes(word)));
+
 /** Engines whose tables can have their columns in another order without being made anew by hand. */
 const movesColumns: ReadonlySet<EngineId> = new Set(["mysql", "sqlite"]);
 
@@ -167,11 +171,13 @@ export function createSameness(
         return mine.length === theirs.length && mine.every((column, at) => isSameColumn(column, theirs[at]!));
     }
 
-    /** What a parent gives to its tables is compared there, but for defaults that they have of their own. */
+    const inheritedForm = ({ value, nullable, comment, options }: Column): string =>
+        JSON.stringify([valueForm(value), nullable, comment, optionsForm(ownOptions(options))]);
+    /** What a parent gives to its tables is compared there, but for what they can have otherwise. */
     const areSameInherited = (own: readonly Column[], other: readonly Column[]): boolean =>
         own.filter(isInherited).every((column) => {
             const partner = other.find(({ name }) => name === column.name);
-            return !partner || JSON.stringify(valueForm(column.value)) === JSON.stringify(valueForm(partner.value));
+            return !partner || inheritedForm(column) === inheritedForm(partner);
         });
 
     const isSameTable = (own: Table, other: Table): boolean =>
@@ -202,8 +208,9 @@ export function createSameness(
             // falls through: every form of a type has returned
             case "view":
             case "materialized view": {
-                const comments = object.columns.map(({ name, comment }) => [nameOf(name), comment]).filter(([, comment]) => comment);
-                return [definition(object.definition), comments];
+                const given = (value: ColumnValue): string => (value.from === "default" ? code(value.expression) : "");
+                const told = object.columns.map(({ name, comment, value }) => [nameOf(name), comment, given(value)]);
+                return [definition(object.definition), told.filter(([, comment, value]) => comment || value)];
             }
             default:
                 return "definition" in object && definition(object.definition);

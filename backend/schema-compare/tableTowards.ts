@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { isKey } from "../ddl/tableDdl.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, TableDesign } from "../table-designer/designTypes.ts";
-import { isInherited, type Sameness } from "./sameness.ts";
+import { isInherited, ownOptions, type Sameness } from "./sameness.ts";
 
 /** Constraints that the server can name for itself again. */
 const namesItself: ReadonlySet<EngineId> = new Set(["mssql", "oracle", "pgsql"]);
@@ -62,8 +62,11 @@ export function tableTowards(
             return { ...withCheck(mine), was: mine.name };
         }
         if (isInherited(mine)) {
-            // Its parent gives it all but the default.
-            return { ...mine, value: column.value, comment: column.comment, was: mine.name };
+            // Its parent gives it all else.
+            const { value, nullable, comment } = column;
+            const kept = Object.entries(mine.options).filter(([word]) => !(word in ownOptions(mine.options)));
+            const options = { ...Object.fromEntries(kept), ...ownOptions(column.options) };
+            return { ...mine, value, nullable, comment, options, was: mine.name };
         }
         return { ...withCheck(column), name: mine.name, was: mine.name };
     }
@@ -75,7 +78,8 @@ export function tableTowards(
 
     /** Names that the server made up elsewhere may be taken here. */
     function ownName<Part extends Index | ForeignKey | Check>(part: Part): Part {
-        if (part.named || part.name === "") {
+        // A comment needs a name to speak of.
+        if (part.named || part.name === "" || (engine === "pgsql" && "comment" in part.options)) {
             return part;
         }
         if (!("role" in part) || isKey(part)) {

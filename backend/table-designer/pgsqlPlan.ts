@@ -1,8 +1,11 @@
+import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import {
     columnComment,
+    columnSettings,
     identityText,
     indexRoles,
+    partComment,
     pgsqlTableDdl,
     sequenceText,
     storageSettings,
@@ -10,11 +13,11 @@ import {
 } from "../ddl/pgsqlTableDdl.ts";
 import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
 import type { Column, ColumnValue, Options } from "../metaInfo/schemaModel.ts";
-import { alterSteps } from "./alterSteps.ts";
+import { alterSteps, type NamedPart } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computesFrom, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, withColumnsMadeAnew, type ColumnChange, type PartChanges, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
@@ -100,6 +103,10 @@ function optionClauses(before: Options, after: Options): string[] {
     for (const word of changed.filter((other) => !settings.has(other))) {
         if (word === "unlogged") {
             clauses.push(word in after ? "SET UNLOGGED" : "SET LOGGED");
+        } else if (word === "replica identity") {
+            clauses.push(`REPLICA IDENTITY ${(after[word] ?? "default").toUpperCase()}`);
+        } else if (word === "of") {
+            clauses.push(word in after ? `OF ${after[word]!}` : "NOT OF");
         } else if (word.endsWith("row level security")) {
             const isForced = word.startsWith("force");
             clauses.push(
@@ -112,6 +119,28 @@ function optionClauses(before: Options, after: Options): string[] {
         }
     }
     return clauses;
+}
+
+const settingNames = (settings = ""): string[] => settings.split(", ").flatMap((setting) => setting.split("=")[0] || []);
+
+/** How the server keeps the column's values and counts them. */
+async function storageClauses({ before, after }: ColumnChange, ask: PlanServer["ask"]): Promise<string[]> {
+    const [was, wanted] = [before.options, after.options];
+    const changed = columnSettings({
+        ...after,
+        options: Object.fromEntries(Object.entries(wanted).filter(([word]) => was[word] !== wanted[word])),
+    });
+    const isGone = (word: string): boolean => word in was && !(word in wanted);
+    if (isGone("storage")) {
+        const words = "case typstorage when 'p' then 'PLAIN' when 'm' then 'MAIN' when 'e' then 'EXTERNAL' else 'EXTENDED' end";
+        const [[usual] = []] = await ask({ text: `select ${words} from pg_type where oid = $1::regtype`, parameters: [after.type] });
+        changed.push(`SET STORAGE ${String(usual)}`);
+    }
+    if (isGone("statistics")) {
+        changed.push("SET STATISTICS -1");
+    }
+    const gone = settingNames(was.settings).filter((word) => !settingNames(wanted.settings).includes(word));
+    return gone.length > 0 ? [...changed, `RESET (${gone.join(", ")})`] : changed;
 }
 
 /** Types, defaults and whether there must be a value, in one statement for each column. */
@@ -153,6 +182,7 @@ async function changeColumn(change: ColumnChange, path: string, old: string, { a
     if (change.before.options.compression !== options.compression) {
         clauses.push(`SET COMPRESSION ${options.compression ?? "default"}`);
     }
+    clauses.push(...(await storageClauses(change, ask)));
     if (clauses.length > 0) {
         const separator = clauses.length > 1 ? "\n    " : " ";
         const sql = `ALTER TABLE ${path}${separator}${clauses.map((clause) => alter + clause).join(`,${separator}`)}`;
@@ -167,7 +197,52 @@ async function changeColumn(change: ColumnChange, path: string, old: string, { a
 
 const isOtherType = ({ before, after }: ColumnChange): boolean => before.type !== after.type;
 
-export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+const withoutComment = <Part extends NamedPart>(part: Part): Part => {
+    const { comment: _comment, ...options } = part.options;
+    return { ...part, options };
+};
+
+/** Nothing is built anew for a comment: parts that differ in nothing else stay, and their comments change. */
+function commentChanges<Part extends NamedPart>(
+    parts: PartChanges<Part>,
+): { parts: PartChanges<Part>; comments: { part: Part; comment: string }[] } {
+    const comments: { part: Part; comment: string }[] = [];
+    const kept = new Set<Part>();
+    const added = parts.added.filter((part) => {
+        const before = parts.dropped.find(
+            (other) => !kept.has(other) && other.name === part.name && isDeepStrictEqual(withoutComment(other), withoutComment(part)),
+        );
+        if (before) {
+            kept.add(before);
+            comments.push({ part, comment: part.options.comment ?? "" });
+        }
+        return !before;
+    });
+    return { parts: { ...parts, added, dropped: parts.dropped.filter((part) => !kept.has(part)) }, comments };
+}
+
+export async function pgsqlPlan(all: TableChanges, server: PlanServer): Promise<DesignStep[]> {
+    const [indexes, checks, foreignKeys] = [commentChanges(all.indexes), commentChanges(all.checks), commentChanges(all.foreignKeys)];
+    const steps = await changeSteps({ ...all, indexes: indexes.parts, checks: checks.parts, foreignKeys: foreignKeys.parts }, server);
+    const table = { schema: all.before.schema, name: all.after.name };
+    const comments = [...indexes.comments, ...checks.comments, ...foreignKeys.comments];
+    const settings = all.addedColumns.flatMap((column) =>
+        columnSettings(column).map((clause): DesignStep => ({
+            sql: `ALTER TABLE ${pathInSql("pgsql", table.schema, table.name)} ALTER COLUMN ${name(column.name)} ${clause}`,
+            does: "change",
+            about: column.name,
+        })),
+    );
+    return [
+        ...steps,
+        ...settings,
+        ...comments.flatMap(({ part, comment }) =>
+            partComment(table, part, comment).map((sql): DesignStep => ({ sql, does: "change", about: part.name })),
+        ),
+    ];
+}
+
+async function changeSteps(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const { ask } = server;
     const { before, after } = found;
     const table = { schema: before.schema, name: after.name };
@@ -212,9 +287,18 @@ export async function pgsqlPlan(found: TableChanges, server: PlanServer): Promis
             },
             addColumn: (column) => alter(`ADD COLUMN ${pgsqlTableDdl.column(column)}`),
             writesRows: ({ value }) => value.from === "identity" || (value.from === "expression" && value.stored),
-            addConstraint: (text, part) => [alter(`ADD ${text}`), ...("role" in part ? indexRoles(table, part) : [])],
-            createIndex: (index) => [pgsqlTableDdl.createIndex(table, index), ...indexRoles(table, index)],
-            changeOptions: (was, wanted) => optionClauses(was, wanted).map(alter),
+            addConstraint: (text, part) => [
+                alter(`ADD ${text}`),
+                ...("role" in part ? indexRoles(table, part) : []),
+                ...partComment(table, part),
+            ],
+            createIndex: (index) => [pgsqlTableDdl.createIndex(table, index), ...indexRoles(table, index), ...partComment(table, index)],
+            changeOptions: (was, wanted) => {
+                const byIndex = after.indexes.some(({ options }) => "replica identity" in options);
+                return optionClauses(was, wanted)
+                    .filter((clause) => !byIndex || clause !== "REPLICA IDENTITY DEFAULT")
+                    .map(alter);
+            },
             commentTable: (_, comment) => tableComment(table, comment),
             commentColumn: (column, _, comment) => columnComment(table, column, comment),
             whyNot: (column, does) => (does === "drop" ? whyNot(column) : undefined),
