@@ -12,6 +12,7 @@ import { tableChanges } from "../table-designer/tableChanges.ts";
 import { changeScope, isTable, type ChangeScope, type ComparedPair } from "./changeScope.ts";
 import type { ChangePlan, ChangeStep } from "./compareTypes.ts";
 import { addForeignKey, dropForeignKey, foreignKeyMoves } from "./foreignKeyMoves.ts";
+import { keptDefaults } from "./keptDefaults.ts";
 import type { ObjectWords } from "./objectWords.ts";
 import { mssqlObjectWords, mysqlObjectWords, oracleObjectWords, sqliteObjectWords } from "./otherObjectWords.ts";
 import { pgsqlGrants } from "./pgsqlGrants.ts";
@@ -38,10 +39,14 @@ const lateKinds: ReadonlySet<SchemaObject["kind"]> = new Set([
 ]);
 
 /** Whether an object can only be made, or changed, when the tables are as they shall be. */
-function lateness({ created, altered, needsOf }: ChangeScope, keyOf: (object: SchemaObject) => string): (object: SchemaObject) => boolean {
+function lateness(
+    { created, altered, changes, needsOf }: ChangeScope,
+    keyOf: (object: SchemaObject) => string,
+): (object: SchemaObject) => boolean {
     const byKey = new Map(created.map((object) => [keyOf(object), object]));
     const known = new Map<SchemaObject, boolean>();
-    const needsLate = (need: string): boolean => altered.has(need) || (byKey.has(need) && isLate(byKey.get(need)!));
+    const needsLate = (need: string): boolean =>
+        altered.has(need) || changes.get(need)?.movesColumns === true || (byKey.has(need) && isLate(byKey.get(need)!));
     function isLate(object: SchemaObject): boolean {
         if (!known.has(object)) {
             // Functions may call one another.
@@ -208,7 +213,8 @@ export async function planChanges(
     };
     create(created.filter((object) => !isLate(object)));
     const changed = orderByNeeds(source.objects).flatMap((to) => {
-        const change = changes.get(keyOf(to));
+        // What had to give way comes back as it shall be.
+        const change = away.has(keyOf(to)) ? undefined : changes.get(keyOf(to));
         return change ? [{ key: keyOf(to), from: have.get(keyOf(to))!, to, change }] : [];
     });
     for (const { key, from, change } of changed) {
@@ -222,6 +228,9 @@ export async function planChanges(
     const droppedTriggers = new Set(dropped.flatMap((object) => (object.kind === "trigger" ? object.definition : [])));
     for (const table of orderByNeeds(target.objects.filter(isTable))) {
         plan.steps.push(...(tableSteps.get(table) ?? []).filter(({ sql }) => !droppedTriggers.has(sql)));
+    }
+    for (const { table, statements } of engine === "pgsql" ? keptDefaults(scope, taken, keyOf) : []) {
+        add(keyOf(table), statements, "change");
     }
     for (const object of dropped.filter((other) => !goesFirst(other))) {
         add(keyOf(object), [words.drop(object)], "drop");

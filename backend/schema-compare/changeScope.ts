@@ -1,6 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { pathInSql } from "../../language/sqlNames.ts";
-import { objectKey, type DatabaseSchema, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
+import { objectKey, type DatabaseSchema, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
 import type { TableDesign } from "../table-designer/designTypes.ts";
 import { designOf } from "../table-designer/readDesign.ts";
 import { mentions } from "../table-designer/tableChanges.ts";
@@ -40,6 +39,10 @@ export interface ChangeScope {
 }
 
 export const isTable = (object: SchemaObject | undefined): object is Table => object?.kind === "table";
+
+/** Whether a column's type is the user's own one, or a list of it. The server quotes fewer names than we do. */
+export const isOfType = (written: string, { schema, name }: Pick<UserType, "schema" | "name">): boolean =>
+    written.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`.replaceAll('"', "");
 
 const belongsTo = (object: SchemaObject, table: Table): boolean =>
     (object.kind === "trigger" || object.kind === "rule" || object.kind === "policy")
@@ -86,6 +89,7 @@ export function changeScope(
     const goneTables = [...gone].map((key) => have.get(key)).filter(isTable);
     const staying = target.objects.filter(isTable).filter((table) => !gone.has(keyOf(table)));
     const withTables = new Set(target.objects.filter((object) => goneTables.some((table) => belongsTo(object, table))).map(keyOf));
+    const types = target.objects.filter((object): object is UserType => object.kind === "type" && !gone.has(keyOf(object)));
     const relations = new Set(
         target.objects.flatMap((object) => [object.name, ...("indexes" in object ? object.indexes.map(({ name }) => name) : [])]),
     );
@@ -100,14 +104,13 @@ export function changeScope(
         } else if (isSame(undescribed(from), undescribed(to))) {
             changes.set(key, { statements: [] });
         } else {
-            changes.set(key, words.change(from, to, { sameness, version: target.version, tables: staying }));
+            changes.set(key, words.change(from, to, { sameness, version: target.version, tables: staying, types }));
         }
     }
     const movedTypes = new Set([...changes].filter(([, change]) => change?.movesColumns).map(([key]) => key));
     for (const type of [...movedTypes].map((key) => have.get(key)!)) {
-        const path = pathInSql(engine, type.schema, type.name);
         for (const table of staying) {
-            const moved = table.columns.filter((column) => column.type.replace(/\[\]$/, "") === path).map(({ name }) => name);
+            const moved = table.columns.filter((column) => isOfType(column.type, type)).map(({ name }) => name);
             const known = altered.get(keyOf(table));
             if (known) {
                 known.moved.push(...moved);

@@ -75,7 +75,7 @@ alter index app."Mixed Case" rename to mixed
 comment on table app.orders is null
 comment on column app.orders.code is 'its code'
 alter type app.mood add value 'angry' after 'sad'
-alter type app.place add attribute w integer, drop attribute y
+alter type app.place add attribute w integer cascade, drop attribute y cascade
 alter domain app.email drop constraint has_at
 alter domain app.email add constraint longer check (length(value) > 3 and value in ('a@b', 'c@d'))
 alter domain app.email set default 'c@d'
@@ -252,6 +252,27 @@ test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and
     expect(await makeAlike("pgsql", target, source)).toEqual([]);
     expect(await who()).toEqual(granted);
 });
+
+const standing = (values: string, note: string, condition: string): string[] => [
+    'create schema "audit"',
+    `create type audit.mood as enum (${values})`,
+    `create table t (id int primary key, m audit.mood, note text default '${note}', check (m <> 'sad'))`,
+    "create index waiting on t (id) where m = 'ok'",
+    "create table heir () inherits (t)",
+    "alter table heir alter note set default 'its own'",
+    "create function is_ok(audit.mood) returns boolean language sql immutable as 'select true'",
+    `create view one as select id, m, note from t ${condition}`,
+    `create view two as select id, note from one ${condition}`,
+];
+
+test.runIf(engines.includes("pgsql"))(
+    "views, functions, conditions of indexes and defaults of heirs survive what they stand upon",
+    async () => {
+        const source = await make("pgsql", "stands", standing("'sad', 'ok'", "new", "where id > 1"));
+        const target = await make("pgsql", "stood", standing("'sad', 'gone', 'ok'", "old", ""));
+        expect(await makeAlike("pgsql", target, source)).toEqual([]);
+    },
+);
 
 test.runIf(engines.includes("mysql"))("what a login may not read is never compared nor dropped", async () => {
     const texts = [

@@ -1,4 +1,4 @@
-import type { SchemaObject, Table } from "../metaInfo/schemaModel.ts";
+import type { SchemaObject, Table, UserType } from "../metaInfo/schemaModel.ts";
 import type { Sameness } from "./sameness.ts";
 
 export interface ObjectChange {
@@ -10,6 +10,8 @@ export interface ObjectChange {
     /** What is gone for good afterwards, or why the server may refuse it, as sentences. */
     loses?: string;
     costs?: string;
+    /** Why the server will refuse it, as far as that can be known. */
+    fails?: string;
 }
 
 export interface Surroundings {
@@ -18,6 +20,7 @@ export interface Surroundings {
     version: string;
     /** Those of the database that is changed. */
     tables: readonly Table[];
+    types: readonly UserType[];
 }
 
 /** How an engine changes everything but its tables. */

@@ -1,9 +1,11 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
-import { calledInDdl, commentText } from "../ddl/pgsqlSchemaDdl.ts";
-import { columnComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
-import { enclosed, optionText, textInSql } from "../ddl/tableDdl.ts";
-import type { Column, Routine, Sequence, UserType, View } from "../metaInfo/schemaModel.ts";
+import { calledInDdl, commentText, viewDefault } from "../ddl/pgsqlSchemaDdl.ts";
+import { columnComment, indexRoles, partComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
+import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
+import type { Check, Column, Index, Routine, Sequence, Table, UserType, View } from "../metaInfo/schemaModel.ts";
+import { usesColumn } from "../table-designer/tableChanges.ts";
+import { isOfType } from "./changeScope.ts";
 import type { ObjectChange, ObjectWords, Surroundings } from "./objectWords.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
@@ -39,7 +41,7 @@ function changeSequence(from: Sequence, to: Sequence): string[] {
 }
 
 /** The server can only add values; for anything else the columns move to a new type. */
-function changeEnum(from: UserType, values: readonly string[], wanted: readonly string[], { tables }: Surroundings): ObjectChange {
+function changeEnum(from: UserType, values: readonly string[], wanted: readonly string[], { tables, types }: Surroundings): ObjectChange {
     const kept = wanted.filter((value) => values.includes(value));
     if (isDeepStrictEqual(kept, values)) {
         const ahead = wanted.flatMap((value, at) => {
@@ -52,21 +54,69 @@ function changeEnum(from: UserType, values: readonly string[], wanted: readonly 
     }
     const old = { ...from, name: `${from.name}_before` };
     const users = tables.flatMap((table) => {
-        const own = table.columns.filter(({ type, options }) => type.replace(/\[\]$/, "") === path(from) && !("inherited" in options));
-        return own.flatMap((column) => moveColumn(table, column));
+        const columns = table.columns.filter(({ type }) => isOfType(type, from));
+        return columns.length > 0 ? [{ table, columns }] : [];
     });
+    // What compares the column with a value does so in the old type.
+    const parts = users.flatMap(({ table, columns }) =>
+        [
+            ...table.indexes.filter(
+                ({ parts: own, options }) => options.where ?? options.definition ?? own.some(({ isExpression }) => isExpression),
+            ),
+            ...table.checks,
+        ]
+            .filter((part) =>
+                columns.some((column) => ("role" in part ? usesColumn.index(part, column.name) : usesColumn.check(part, column.name))),
+            )
+            .map((part) => ({ table, part })),
+    );
+    const holders = types.filter(({ body }) =>
+        body.form === "composite"
+            ? body.columns.some(({ type }) => isOfType(type, from))
+            : body.form === "domain" && isOfType(body.base, from),
+    );
+    // The server changes such a type only where no column has it.
+    const isStored = (holder: UserType): boolean =>
+        holder.body.form === "domain" || tables.some(({ columns }) => columns.some(({ type }) => isOfType(type, holder)));
+    const stuck = holders.find(isStored);
+    const attributes = holders.flatMap((holder) =>
+        holder.body.form !== "composite" || isStored(holder)
+            ? []
+            : holder.body.columns
+                  .filter(({ type }) => isOfType(type, from))
+                  .map((column) => `ALTER TYPE ${path(holder)} ALTER ATTRIBUTE ${name(column.name)} TYPE ${column.type}`),
+    );
     const gone = values.filter((value) => !wanted.includes(value));
     return {
         statements: [
             `ALTER TYPE ${path(from)} RENAME TO ${name(old.name)}`,
             `CREATE TYPE ${path(from)} AS ENUM (${wanted.map(text).join(", ")})`,
-            ...users,
+            ...parts.map(({ table, part }) => dropPart(table, part)),
+            ...users.flatMap(({ table, columns }) =>
+                columns.filter(({ options }) => !("inherited" in options)).flatMap((column) => moveColumn(table, column)),
+            ),
+            ...parts.flatMap(({ table, part }) => makePart(table, part)),
+            ...attributes,
             `DROP TYPE ${path(old)}`,
         ],
         movesColumns: true,
+        ...(stuck && { fails: `The type ${path(stuck)} is made of it and in use, so the server refuses to drop the old one.` }),
         costs: `The tables that use it are written anew${gone.length > 0 ? `, and refuse it while a row has ${gone.join(" or ")}` : ""}.`,
     };
 }
+
+const dropPart = (table: Table, part: Index | Check): string =>
+    "role" in part && !isKey(part)
+        ? `DROP INDEX ${pathInSql("pgsql", table.schema, part.name)}`
+        : `ALTER TABLE ${path(table)} DROP CONSTRAINT ${name(part.name)}`;
+
+const makePart = (table: Table, part: Index | Check): string[] => [
+    "role" in part && !isKey(part)
+        ? pgsqlTableDdl.createIndex(table, part)
+        : `ALTER TABLE ${path(table)} ADD ${"role" in part ? pgsqlTableDdl.key(part) : pgsqlTableDdl.check(part)}`,
+    ...("role" in part ? indexRoles(table, part) : []),
+    ...partComment(table, part),
+];
 
 function moveColumn(table: { schema: string; name: string }, { name: called, type, value }: Column): string[] {
     const alter = `ALTER COLUMN ${name(called)}`;
@@ -88,6 +138,7 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
         const attribute = ({ name: called, type, options }: Column): string => `${name(called)} ${type}${optionText(options, "collate")}`;
         const before = new Map(own.columns.map((column) => [column.name, column]));
         const gone = own.columns.filter((column) => !wanted.columns.some((other) => other.name === column.name));
+        const hasTables = surroundings.tables.some((table) => isOfType(table.options.of ?? "", from));
         const clauses = [
             ...gone.map((column) => `DROP ATTRIBUTE ${name(column.name)}`),
             ...wanted.columns.flatMap((column) => {
@@ -100,7 +151,11 @@ function changeType(from: UserType, to: UserType, surroundings: Surroundings): O
             }),
         ];
         return {
-            statements: clauses.length > 0 ? [`ALTER TYPE ${path(to)} ${clauses.join(", ")}`] : [],
+            // Tables of the type follow it.
+            statements:
+                clauses.length > 0
+                    ? [`ALTER TYPE ${path(to)} ${clauses.map((clause) => `${clause}${hasTables ? " CASCADE" : ""}`).join(", ")}`]
+                    : [],
             ...(gone.length > 0 && { loses: `The values of ${gone.map((column) => column.name).join(", ")} in ${from.name} are gone.` }),
         };
     }
@@ -159,11 +214,12 @@ export const pgsqlObjectWords: ObjectWords = {
     },
     comments(from, to) {
         const columns = "columns" in to && "columns" in from ? to.columns : [];
-        const before = new Map("columns" in from ? from.columns.map((column) => [column.name, column.comment]) : []);
+        const known = new Map("columns" in from ? from.columns.map((column) => [column.name, column]) : []);
         return [
+            ...(to.kind === "view" ? to.columns.flatMap((column) => viewDefault(to, column, known.get(column.name))) : []),
             ...(from.comment === to.comment ? [] : [commentText(to, to.comment)]),
             ...columns
-                .filter((column) => column.comment !== (before.get(column.name) ?? ""))
+                .filter((column) => column.comment !== (known.get(column.name)?.comment ?? ""))
                 .map((column) => columnComment(to, column.name, column.comment)),
         ];
     },
