@@ -60,6 +60,8 @@ create table app.child (extra int) inherits (app.base)
 insert into app.base values (1, 'base')
 insert into app.child values (2, 'child', 3)
 create table app.none ()
+create table app.swapped (id int primary key deferrable, n int)
+insert into app.swapped values (2, 1), (1, 2)
 create table app."Odd "".name" ("select" int, kind regclass)
 insert into app."Odd "".name" values (1, 'app.orders')
 create materialized view app.per_customer as select customer, count(*) as n, sum(net) as net from app.orders group by customer
@@ -77,6 +79,7 @@ comment on column app.orders.net is 'before tax'`),
             "select tableoid::regclass, id, day from app.parts order by id",
             "select tableoid::regclass, * from app.base order by id",
             'select * from app."Odd "".name"',
+            "select * from app.swapped order by id",
             "select * from app.per_customer order by 1",
             "select * from app.all_of_them",
         ],

@@ -33,6 +33,8 @@ const asScript = (engine: EngineId, statements: readonly string[]): string => `$
 /** All rows of a table in the order of its key, or of all its values. */
 async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter: BlueprintEmitter, table: Table): Promise<string> {
     const { key: own } = keyOf(table);
+    // Rows can't be put upon others by a key that may be checked later. Nothing refers to such a key, so that all rows may go first.
+    const arbiter = keyOf({ ...table, indexes: table.indexes.filter(({ options }) => !("deferrable" in options)) }).key;
     const number = own.length > 0 ? undefined : emitter.rowNumber?.(table);
     const columns = [
         ...(number === undefined ? [] : [{ name: number, type: "integer", nullable: false }]),
@@ -74,10 +76,10 @@ async function dataText({ session, schema: { engine } }: SchemaFetcher, emitter:
     const frame = emitter.upsert(
         table,
         columns.map(({ name }) => name),
-        own,
+        arbiter,
     );
-    const before = [...(emitter.settings ?? []), ...(own.length > 0 ? [] : [emitter.empty(table)])].map((line) => `${line};\n`);
-    const note = own.length > 0 ? [] : ["-- No key tells these rows apart, so all of them are written anew.\n"];
+    const before = [...(emitter.settings ?? []), ...(arbiter.length > 0 ? [] : [emitter.empty(table)])].map((line) => `${line};\n`);
+    const note = arbiter.length > 0 ? [] : ["-- No key tells these rows apart, so all of them are written anew.\n"];
     const after = (emitter.countOn?.(table) ?? []).map((line) => `${line};\n`);
     return [...note, ...before, upsertText(frame, rows), ...after].join("\n");
 }

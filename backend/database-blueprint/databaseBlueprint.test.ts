@@ -81,6 +81,28 @@ test("a file that is the same isn't touched, and those of objects that are gone 
     expect(Object.keys(filesIn(path)).toSorted()).toEqual(["README.md", "blueprint.json", "data/kept.sql", "tables/kept.sql"]);
 });
 
+test.each(testedEngines.filter((engine) => engine !== "sqlite"))(
+    "numbers that a column takes from a sequence go on behind those of the rows: %s",
+    async (engine) => {
+        const next = engine === "pgsql" ? "nextval('bills')" : "(nextval(bills))";
+        const take = "insert into bill (id) values (1), (2), (3)";
+        const texts = [
+            "create sequence bills start with 100",
+            `create table bill (id int primary key, n bigint not null default ${next})`,
+            take,
+        ];
+        const source = await original(engine, "numbered", texts);
+        const path = newFolder(`${engine}_numbered`);
+        await write(source, join(path, "blueprint.json"));
+        expect((await build(engine, join(path, "blueprint.json"), "numbered_again")).notes).toEqual([]);
+        const built = within(engine, "numbered_again");
+        expect(await ask(built, "insert into bill (id) values (4)", "select n from bill where id > 2 order by id")).toEqual([
+            ["102"],
+            ["103"],
+        ]);
+    },
+);
+
 test.runIf(hasPostgresql)("files that people write are built in the order that they need", async () => {
     const path = newFolder("by_hand");
     const files = {

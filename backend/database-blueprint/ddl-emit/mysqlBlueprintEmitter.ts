@@ -24,5 +24,16 @@ export const mysqlBlueprintEmitter: BlueprintEmitter = {
     // 0 is a number like any other, and moments stand as at Greenwich.
     settings: ["SET time_zone = '+00:00', sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES'"],
     exactColumn: (column, type) => (/^float/i.test(type) ? `${name(column)} + 0e0 AS ${name(column)}` : name(column)),
+    // The number must stand in the statement, and is never set back.
+    countOn: (table) =>
+        table.columns.flatMap((column) => {
+            const [, sequence] = (column.value.from === "default" && /^\(?nextval\((.+?)\)\)?$/i.exec(column.value.expression)) || [];
+            return sequence === undefined
+                ? []
+                : [
+                      `SET @last = (SELECT MAX(${name(column.name)}) FROM ${name(table.name)})`,
+                      `EXECUTE IMMEDIATE CONCAT('DO SETVAL(${sequence.replaceAll("'", "''")}, ', @last, ')')`,
+                  ];
+        }),
     empty: (table) => `DELETE FROM ${name(table.name)}`,
 };

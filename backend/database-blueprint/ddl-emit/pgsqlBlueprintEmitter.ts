@@ -49,13 +49,18 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
         };
     },
     countOn(table) {
-        const counting = table.columns.filter(
-            ({ value }) => value.from === "identity" || (value.from === "default" && value.expression.startsWith("nextval(")),
-        );
-        return counting.map(({ name }) => {
+        return table.columns.flatMap(({ name, value }) => {
             const column = quoteIdentifier(name);
-            const sequence = `pg_get_serial_sequence(${valueSql("pgsql", { kind: "text" }, nameOf(table))}, ${valueSql("pgsql", { kind: "text" }, name)})`;
-            return `SELECT setval(${sequence}, max(${column})) FROM ${nameOf(table)} HAVING max(${column}) IS NOT NULL`;
+            const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
+            if (shared !== undefined) {
+                // Other tables may have taken later numbers.
+                const isLater = `max(${column}) >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
+                return [`SELECT setval('${shared}', max(${column})) FROM ${nameOf(table)} HAVING ${isLater}`];
+            }
+            const own = [nameOf(table), name].map((text) => valueSql("pgsql", { kind: "text" }, text)).join(", ");
+            return value.from === "identity"
+                ? [`SELECT setval(pg_get_serial_sequence(${own}), max(${column})) FROM ${nameOf(table)} HAVING max(${column}) IS NOT NULL`]
+                : [];
         });
     },
     source: (table) => `ONLY ${nameOf(table)}`,
