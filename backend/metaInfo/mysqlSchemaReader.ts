@@ -126,7 +126,7 @@ export async function readMysqlSchema(ask: AskRows, withDefinitions = true): Pro
             value = { from: "expression", expression: expressionText(row.expression), stored: extra.includes("stored") };
         } else if (extra.includes("auto_increment")) {
             value = { from: "identity", always: false, options: noOptions };
-        } else if (hasDefault && /binary|blob/.test(row.plainType) && row.default.startsWith("'")) {
+        } else if (hasDefault && /binary|blob/.test(row.plainType) && /^x?'/i.test(row.default)) {
             // The catalog gives such a default as broken text; the server tells it of an empty table, too.
             const text = `select hex(default(t.${quote(row.name)})) from (select 1) one left join ${quote(row.table)} t on false`;
             const [[digits] = []] = await ask({ text });
