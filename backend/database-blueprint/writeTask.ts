@@ -1,5 +1,7 @@
 import type { Target } from "../connections/savedConnection.ts";
+import { historyColumns } from "../database-clone/cloners/mysqlHistory.ts";
 import type { TableName } from "../database-clone/cloneTypes.ts";
+import { pgsqlUnwritten } from "../ddl/pgsqlUnwritten.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { buildBundle } from "./buildBundle.ts";
@@ -24,7 +26,8 @@ export default job(
         const fetcher = await openSchemaFetcher(source);
         signal.addEventListener("abort", () => fetcher.session.cancel());
         const chosen = new Set(withRows.map(({ schema, name }) => JSON.stringify([schema, name])));
-        const { files, count, missing } = buildBundle(fetcher, ({ schema, name }) => chosen.has(JSON.stringify([schema, name])));
+        const isChosen = ({ schema, name }: TableName): boolean => chosen.has(JSON.stringify([schema, name]));
+        const { files, count, missing } = buildBundle(fetcher, isChosen);
         async function* told(): AsyncGenerator<BlueprintFile> {
             let [done, toldAt] = [0, 0];
             for await (const file of files) {
@@ -37,8 +40,14 @@ export default job(
                 }
             }
         }
+        const unwritten = fetcher.schema.engine === "pgsql" ? await pgsqlUnwritten(fetcher.ask) : [];
         const written = await writeBundle(told(), path);
         await fetcher.session.close();
-        return { ...written, missing };
+        const histories = fetcher.schema.objects.flatMap((object) =>
+            object.kind === "table" && isChosen(object) && historyColumns(object)
+                ? [`The rows of ${object.name} are written as they are now, without what they once were.`]
+                : [],
+        );
+        return { ...written, missing: [...missing, ...histories, ...unwritten] };
     },
 );

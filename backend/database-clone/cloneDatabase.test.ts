@@ -129,6 +129,25 @@ test.runIf(hasPostgresql)("the check finds a row that became another one, and th
     expect(await ask(copy, "select name from customer order by id")).toEqual([["Ada"], ["Zoe"]]);
 });
 
+test.runIf(testedEngines.includes("mysql"))("what rows of MariaDB once were comes along", async () => {
+    const source = await original("mysql", "versioned", [
+        "create table price (id int primary key, net int) with system versioning",
+        "create table own (id int, a timestamp(6) as row start, b timestamp(6) as row end, period for system_time (a, b)) with system versioning",
+        "insert into price values (1, 5), (2, 6)",
+        "update price set net = 7 where id = 1",
+        "insert into own (id) values (1)",
+        "delete from own",
+    ]);
+    const { notes, parts, target } = await clone(source, "versioned_copy");
+    expect([notes, differences(parts)]).toEqual([[], []]);
+    for (const question of [
+        "select *, row_start, row_end from price for system_time all order by id, row_end",
+        "select * from own for system_time all",
+    ]) {
+        expect(await ask(target, question)).toEqual(await ask(source, question));
+    }
+});
+
 test.runIf(hasPostgresql)("rights come along when they are wanted, and a login without them is told before anything is made", async () => {
     const source = await original("pgsql", "guarded", [
         ...shop,
@@ -136,6 +155,8 @@ test.runIf(hasPostgresql)("rights come along when they are wanted, and a login w
         "create role copy_clerk",
         "grant select on customer, orders to copyist",
         "grant update (name) on customer to copy_clerk with grant option",
+        "alter table log owner to copy_clerk",
+        "alter default privileges grant select on tables to copy_clerk",
         "create function secret() returns int language sql as 'select 1'",
         "revoke execute on function secret from public",
         'alter database guarded set search_path = public, "$user"',
@@ -147,6 +168,8 @@ test.runIf(hasPostgresql)("rights come along when they are wanted, and a login w
     const rights = `select has_table_privilege('copyist', 'orders', 'select'), has_table_privilege('copyist', 'log', 'select'),
         has_column_privilege('copy_clerk', 'customer', 'name', 'update with grant option'), has_function_privilege('copy_clerk', 'secret()', 'execute')`;
     expect(await ask(target, rights)).toEqual([["true", "false", "true", "false"]]);
+    const owner = `select relowner::regrole::text, has_table_privilege('copy_clerk', 'later', 'select') from pg_class where relname = 'log'`;
+    expect(await ask(target, "create table later (id int)", owner)).toEqual([["copy_clerk", "true"]]);
     const own = `select current_setting('search_path'), current_setting('work_mem'), shobj_description(oid, 'pg_database')
         from pg_database where datname = current_database()`;
     expect(await ask(target, own)).toEqual([['public, "$user"', "5MB", "it's ours"]]);

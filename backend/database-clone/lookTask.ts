@@ -2,6 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
+import { pgsqlUnwritten } from "../ddl/pgsqlUnwritten.ts";
 import { schemaDdl } from "../ddl/schemaDdl.ts";
 import { askSession } from "../metaInfo/askSession.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
@@ -51,6 +52,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
     const { objects } = await schemaReaders[engine](ask);
     const tables = objects.filter((object): object is Table => object.kind === "table" && !("foreign" in object.options));
     const sizes = await readSizes(engine, ask, tables);
+    const unwritten = engine === "pgsql" ? await pgsqlUnwritten(ask) : [];
     await session.close();
     return {
         tables: tables.map(({ schema, name, foreignKeys }) => ({
@@ -61,7 +63,7 @@ export default job(async (target: Target, _: unknown, signal): Promise<SeenDatab
                 .map(({ targetSchema, targetTable }) => ({ schema: targetSchema || schema, name: targetTable }))
                 .filter((other) => other.schema !== schema || other.name !== name),
         })),
-        missing: schemaDdl(engine, objects).missing,
+        missing: [...schemaDdl(engine, objects).missing, ...unwritten],
         at: Date.now(),
     };
 });

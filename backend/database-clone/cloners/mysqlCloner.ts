@@ -5,6 +5,7 @@ import { valueSql } from "../../sqlValues.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
 import { makeMysqlDatabase } from "../newDatabase.ts";
+import { historyColumns } from "./mysqlHistory.ts";
 import { mysqlRights } from "./mysqlRights.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
@@ -22,6 +23,8 @@ const batch = { rows: 1000, length: 500_000 };
 const exactColumn = ({ name: called, type }: Column): string =>
     /^float/i.test(type) ? `${name(called)} + 0e0 as ${name(called)}` : name(called);
 
+const release = (version: unknown): string | undefined => /^\d+\.\d+/.exec(String(version))?.[0];
+
 const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 /** Any order of the rows gives the same sum. */
@@ -38,6 +41,10 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
     const { schema } = original;
     let target: Side | undefined;
     const inCopy: Side["ask"] = (statement) => target!.ask(statement);
+    /** Whether the copy takes what rows once were. A newer server writes the end of time otherwise than an older one. */
+    let takesHistory = false;
+    const historyOf = (table: Table): string[] => (takesHistory ? (historyColumns(table) ?? []) : []);
+    const allRows = (table: Table): string => `${name(table.name)}${historyOf(table).length > 0 ? " for system_time all" : ""}`;
 
     /** Rows that were deleted have used up numbers, too. */
     async function countOn(tables: readonly string[]): Promise<string[]> {
@@ -66,11 +73,25 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         async prepare() {
             await inCopy({ text: strictly });
+            const [[version] = []] = await inCopy({ text: "select version()" });
+            if (
+                release(version) === release(schema.version)
+                && schema.objects.some((object) => object.kind === "table" && historyColumns(object))
+            ) {
+                const text = "set session system_versioning_insert_history = 1";
+                takesHistory = await inCopy({ text }).then(
+                    () => true,
+                    () => false,
+                );
+            }
         },
         async copyRows(table, told) {
             const columns = table.columns.filter((column) => !isComputed(column));
-            const insert = `insert into ${name(table.name)} (${columns.map((column) => name(column.name)).join(", ")}) values `;
-            const rows = await openRowStream(original.session, `select ${columns.map(exactColumn).join(", ")} from ${name(table.name)}`);
+            const history = historyOf(table).map(name);
+            const names = [...columns.map((column) => name(column.name)), ...history].join(", ");
+            const insert = `insert into ${name(table.name)} (${names}) values `;
+            const asked = [...columns.map(exactColumn), ...history].join(", ");
+            const rows = await openRowStream(original.session, `select ${asked} from ${allRows(table)}`);
             let waiting: string[] = [];
             let length = 0;
             let written = 0;
@@ -117,7 +138,11 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
                     restarts.push(`alter sequence ${name(sequence)} restart with ${String(next)}`);
                 }
             }
+            const versioned = objects.filter((object): object is Table => object.kind === "table" && historyColumns(object) !== undefined);
             return [
+                ...(takesHistory
+                    ? []
+                    : versioned.map((table) => `The history of ${table.name} isn't copied: the new server can't take it.`)),
                 ...(await tryEach(
                     restarts,
                     (text) => inCopy({ text }),
@@ -128,7 +153,10 @@ export const openMysqlCloner: OpenCloner = async ({ source, copy }) => {
         },
         grant: () => mysqlRights(original, inCopy, copy.name),
         async check(table, withRows) {
-            const question = { text: `select count(*), ${withRows ? sumOf(table) : "null"} from ${name(table.name)}` };
+            // Without its history the copy has begun a new one.
+            const edges: string[] = takesHistory ? [] : (historyColumns(table) ?? []);
+            const compared = { ...table, columns: table.columns.filter((column) => !edges.includes(column.name)) };
+            const question = { text: `select count(*), ${withRows ? sumOf(compared) : "null"} from ${allRows(table)}` };
             if (!withRows) {
                 const [[rows] = []] = await inCopy(question);
                 return { rows: Number(rows) };

@@ -4,6 +4,7 @@ import type { Table } from "../../metaInfo/schemaModel.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
+import { pgsqlUnwritten } from "../../ddl/pgsqlUnwritten.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
 
@@ -37,19 +38,6 @@ const sequences = `
     left join pg_attribute a on a.attrelid = d.refobjid and a.attnum = d.refobjsubid
     where c.relkind = 'S' and c.relpersistence <> 't' and c.oid >= 16384`;
 const sequencesAtOnce = 200;
-
-/** What the schema doesn't tell, so that nobody misses it later. */
-const uncopied = `
-    select what, count(*) from (
-        select 'large object' as what, oid, 0::oid as class from pg_largeobject_metadata
-        union all select 'cast', oid, 'pg_cast'::regclass from pg_cast where oid >= 16384
-        union all select 'operator', oid, 'pg_operator'::regclass from pg_operator where oid >= 16384
-        union all select 'text search configuration', oid, 'pg_ts_config'::regclass from pg_ts_config where oid >= 16384
-        union all select 'event trigger', oid, 'pg_event_trigger'::regclass from pg_event_trigger
-        union all select 'publication', oid, 'pg_publication'::regclass from pg_publication
-        union all select 'foreign server', oid, 'pg_foreign_server'::regclass from pg_foreign_server
-    ) o where not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype = 'e')
-    group by what order by what`;
 
 /** What holds for every session there. A list is stored as it is written; any other value is a text. */
 const ownSettings = `
@@ -167,13 +155,7 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
                 )),
             );
             await inCopy({ text: "analyze" });
-            const others = await original.ask({ text: uncopied });
-            return [
-                ...notes,
-                ...others.map(([what, count]) =>
-                    count === "1" ? `A ${String(what)} isn't copied.` : `${String(count)} ${String(what)}s aren't copied.`,
-                ),
-            ];
+            return [...notes, ...(await pgsqlUnwritten(original.ask))];
         },
         grant: () => pgsqlRights(original, inCopy),
         async check(table, withRows) {

@@ -27,9 +27,38 @@ const revokes = `
     select format('REVOKE ALL ON ROUTINE %s FROM PUBLIC', oid::regprocedure) from pg_proc
     where oid >= 16384 and proacl is not null and not exists (select from aclexplode(proacl) g where g.grantee = 0)`;
 
+/** Whoever made the copy owns it, unless the original has another owner. What belongs to a table follows it. */
+const owners = `
+    select format('ALTER %s %s OWNER TO %I', kind, path, pg_get_userbyid(owner)) from (
+        select 'SCHEMA' as kind, quote_ident(nspname) as path, nspowner as owner from pg_namespace
+            where nspname !~ '^pg_' and nspname not in ('information_schema', 'public')
+        union all select case relkind when 'S' then 'SEQUENCE' when 'v' then 'VIEW' when 'm' then 'MATERIALIZED VIEW' else 'TABLE' end, oid::regclass::text, relowner
+            from pg_class c where relkind in ('r', 'p', 'v', 'm', 'f', 'S') and oid >= 16384
+            and not exists (select from pg_depend d where d.classid = 'pg_class'::regclass and d.objid = c.oid and d.deptype in ('a', 'i', 'e') and d.refobjsubid > 0)
+        union all select case prokind when 'a' then 'AGGREGATE' else 'ROUTINE' end, oid::regprocedure::text, proowner from pg_proc
+            where oid >= 16384 and not exists (select from pg_depend d where d.classid = 'pg_proc'::regclass and d.objid = pg_proc.oid and d.deptype in ('e', 'i'))
+        union all select 'TYPE', oid::regtype::text, typowner from pg_type t where oid >= 16384 and typtype in ('e', 'd', 'r')
+            and not exists (select from pg_depend d where d.classid = 'pg_type'::regclass and d.objid = t.oid and d.deptype = 'e')
+    ) o where owner <> (select oid from pg_roles where rolname = current_user)`;
+
+/** What new objects will be open to. Those of the whole database begin with everybody's usual rights. */
+const defaults = `
+    with d as (
+        select format('ALTER DEFAULT PRIVILEGES FOR ROLE %I%s', pg_get_userbyid(defaclrole), case when defaclnamespace <> 0 then ' IN SCHEMA ' || defaclnamespace::regnamespace else '' end) as head,
+            case defaclobjtype when 'r' then 'TABLES' when 'S' then 'SEQUENCES' when 'f' then 'ROUTINES' when 'T' then 'TYPES' else 'SCHEMAS' end as kind,
+            defaclacl as acl, defaclrole as owner, defaclnamespace as place from pg_default_acl where defaclobjtype <> 'L'
+    )
+    select head || ' REVOKE ALL ON ' || kind || ' FROM PUBLIC' from d where place = 0 and not exists (select from aclexplode(acl) g where g.grantee = 0)
+    union all select head || ' GRANT ' || string_agg(g.privilege_type, ', ') || ' ON ' || kind || ' TO ' || case g.grantee when 0 then 'PUBLIC' else quote_ident(pg_get_userbyid(g.grantee)) end
+        || case when g.is_grantable then ' WITH GRANT OPTION' else '' end
+    from d, aclexplode(acl) g where g.grantee <> owner group by head, kind, g.grantee, g.is_grantable`;
+
 /** Gives the objects of the copy to those who have them in the original. */
 export async function pgsqlRights(original: Side, inCopy: AskRows): Promise<string[]> {
-    const texts = [...(await original.ask({ text: revokes })), ...(await original.ask({ text: grants }))].map(([text]) => String(text));
+    const texts: string[] = [];
+    for (const text of [revokes, grants, defaults, owners]) {
+        texts.push(...(await original.ask({ text })).map(([statement]) => String(statement)));
+    }
     return tryEach(
         texts,
         (text) => inCopy({ text }),

@@ -1,0 +1,28 @@
+import type { AskRows } from "../catalogQuery.ts";
+
+const path = (catalog: string, prefix: string, name = `${prefix}name`): string =>
+    `select oid, '${catalog}'::regclass as class, (${prefix}namespace::regnamespace)::text || '.' || ${name} from ${catalog}`;
+
+/** What a database can have besides what a schema model holds. */
+const question = `
+    select what, count(*), array_to_string((array_agg(name order by name))[1:3], ', ') from (
+        select 'Large objects' as what, oid, 0::oid as class, oid::text as name from pg_largeobject_metadata
+        union all select 'Casts', oid, 'pg_cast'::regclass, format('%s to %s', format_type(castsource, null), format_type(casttarget, null)) from pg_cast
+        union all select 'Operators', * from (${path("pg_operator", "opr")}) o
+        union all select 'Operator classes', * from (${path("pg_opclass", "opc")}) o
+        union all select 'Text search configurations', * from (${path("pg_ts_config", "cfg")}) o
+        union all select 'Text search dictionaries', * from (${path("pg_ts_dict", "dict")}) o
+        union all select 'Event triggers', oid, 'pg_event_trigger'::regclass, evtname from pg_event_trigger
+        union all select 'Publications', oid, 'pg_publication'::regclass, pubname from pg_publication
+        union all select 'Foreign servers', oid, 'pg_foreign_server'::regclass, srvname from pg_foreign_server
+    ) o where (oid >= 16384 or class = 0) and not exists (select from pg_depend e where e.classid = o.class and e.objid = o.oid and e.deptype = 'e')
+    group by what order by what`;
+
+/** A sentence for each kind of object that nothing here copies, compares or writes, where the database has such ones. */
+export async function pgsqlUnwritten(ask: AskRows): Promise<string[]> {
+    const rows = await ask({ text: question });
+    return rows.map(([what, count, names]) => {
+        const more = Number(count) - 3;
+        return `${String(what)} are left out: ${String(names)}${more > 0 ? ` and ${more} more` : ""}.`;
+    });
+}
