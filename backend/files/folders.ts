@@ -29,15 +29,14 @@ function lookAt(path: string): Stats | undefined {
     }
 }
 
-const byName = new Intl.Collator(undefined, { numeric: true }).compare;
-
 /** Asks for one file after the other without waiting in between, which is the quickest way, in a process that does only this. */
 export async function list(path: string): Promise<Folder> {
     const folder = (await stat(path)).isDirectory() ? path : dirname(path);
     const end = Date.now() + longestLook;
+    const { compare } = new Intl.Collator(undefined, { numeric: true });
     const entries = readdirSync(folder, { withFileTypes: true })
         .map((found) => entryOf(folder, found, Date.now() < end))
-        .toSorted((one, other) => Number(other.kind === "folder") - Number(one.kind === "folder") || byName(one.name, other.name));
+        .toSorted((one, other) => Number(other.kind === "folder") - Number(one.kind === "folder") || compare(one.name, other.name));
     const { root } = parse(folder);
     return { path: folder, parent: folder === root ? null : dirname(folder), separator: sep, entries };
 }

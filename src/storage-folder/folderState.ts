@@ -79,8 +79,9 @@ export function restoreFolderState(stored: unknown): FolderState {
     };
 }
 
-// Numbers within names count as numbers, and letters don't part by their case alone.
-const { compare } = new Intl.Collator(undefined, { numeric: true });
+let collator: Intl.Collator | undefined;
+/** Numbers within names count as numbers, and letters don't part by their case alone. The collator takes its time to make, which a start had better not spend. */
+const compare = (one: string, other: string): number => (collator ??= new Intl.Collator(undefined, { numeric: true })).compare(one, other);
 
 const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number> = {
     name: () => 0,
