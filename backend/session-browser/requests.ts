@@ -1,5 +1,5 @@
 import type { Channels } from "../../desktop/requests.ts";
-import type { Ended, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
+import type { Ended, SeenSession, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
 
 export interface BrowsedServer {
     connection: string;
@@ -13,7 +13,7 @@ export interface SessionBrowserRequests {
     details: (server: BrowsedServer, session: SessionName) => SessionDetails;
     /** The plan of what it runs, as the server writes it. */
     plan: (server: BrowsedServer, session: SessionName) => string;
-    end: (server: BrowsedServer, session: SessionName, what: "session" | "statement") => Ended;
+    end: (server: BrowsedServer, session: SeenSession, what: "session" | "statement") => Ended;
 }
 
 export const SESSION_BROWSER_CHANNELS = {

@@ -136,6 +136,15 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         expect((await requests.details({ connection: "root" }, found(headId))).locks).toContainEqual(headLock);
         expect(await requests.details({ connection: "root" }, found(lastId))).toMatchObject({ statement: add(2) });
 
+        // The list is older than what the session does by now, and than the server's last start.
+        const [later, restarted] = [
+            { ...found(lastId), statement: add(3) },
+            { ...found(headId), started: "1" },
+        ];
+        expect(await requests.end({ connection: "root" }, later, "statement")).toEqual({ is: "gone" });
+        expect(await requests.end({ connection: "root" }, restarted, "session")).toEqual({ is: "gone" });
+        const still = await requests.read({ connection: "root" }, false);
+        expect(still.waits.map(({ waiting }) => waiting)).toEqual(expect.arrayContaining([middleId, lastId]));
         expect(await requests.end({ connection: "root" }, found(lastId), "statement")).toEqual({ is: "ended" });
         expect(await third).toBeInstanceOf(Error);
         expect(await requests.end({ connection: "root" }, found(headId), "session")).toEqual({ is: "ended" });

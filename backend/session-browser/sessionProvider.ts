@@ -1,5 +1,5 @@
 import type { AskRows } from "../catalogQuery.ts";
-import type { Ended, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
+import type { Ended, SeenSession, SessionDetails, SessionList, SessionName } from "./sessionTypes.ts";
 
 /** What an engine's server tells of its sessions, and does to them. */
 export interface SessionProvider {
@@ -7,7 +7,7 @@ export interface SessionProvider {
     details(ask: AskRows, session: SessionName): Promise<SessionDetails>;
     /** Missing where the engine has no plans of other sessions. Answers nothing when it runs nothing that has one. */
     plan?(ask: AskRows, session: SessionName): Promise<string | undefined>;
-    end(ask: AskRows, session: SessionName, what: "session" | "statement"): Promise<Ended>;
+    end(ask: AskRows, session: SeenSession, what: "session" | "statement"): Promise<Ended>;
 }
 
 /** Longer statements are cut in the list. */

@@ -3,8 +3,14 @@ import type { EngineId } from "../../language/engines.ts";
 /** Servers use a session's number again: only with its beginning does it name the same one for ever. */
 export interface SessionName {
     id: string;
-    /** As the server writes it; empty where it doesn't tell. */
+    /** As the server writes it; empty where it doesn't tell. MySQL tells only its own start, after which it counts its sessions anew. */
     started: string;
+}
+
+/** A session as somebody saw it in the list and wants to end it, or its statement. */
+export interface SeenSession extends SessionName {
+    /** The beginning of what it was running then. Only that is cancelled, and no later statement. */
+    statement?: string;
 }
 
 export interface ServerSession extends SessionName {

@@ -59,9 +59,9 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
     if (!choice) {
         return;
     }
-    const { id, started } = row.session;
+    const { id, started, statement } = row.session;
     try {
-        const ended = await sessionBrowser.end(serverOf(server), { id, started }, what);
+        const ended = await sessionBrowser.end(serverOf(server), { id, started, statement }, what);
         if (ended.is === "refused") {
             const { text, grant } = ended;
             tell(`${name} goes on. ${text}`, {
@@ -71,8 +71,12 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
                 }),
             });
         } else {
-            const done = isWhole ? `${name} is ended.` : `The statement of ${name.toLowerCase()} is cancelled.`;
-            tell(ended.is === "gone" ? `${name} was gone already.` : done);
+            const what = isWhole ? name : `The statement of ${name.toLowerCase()}`;
+            tell(
+                ended.is === "ended"
+                    ? `${what} is ${isWhole ? "ended" : "cancelled"}.`
+                    : `${what} ${isWhole ? "was gone" : "had ended"} already.`,
+            );
         }
     } catch (error) {
         tell(`${name} could not be ended: ${(error as Error).message}`, { failed: true });

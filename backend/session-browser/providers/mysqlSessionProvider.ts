@@ -14,6 +14,12 @@ const sessionColumns = "id user host database command seconds state statement pr
 
 const queries = {
     about: catalogQuery("at login version hasFigures", "select unix_timestamp(now(6)), current_user(), version(), @@performance_schema"),
+    /** Moments of MySQL are whole seconds here, both by the start of the statement, so that this stays the same. */
+    started: (isNew: boolean) =>
+        catalogQuery(
+            "at",
+            `select unix_timestamp() - variable_value from ${isNew ? "performance_schema" : "information_schema"}.global_status where variable_name = 'Uptime'`,
+        ),
     readable: catalogQuery("name", "select lower(table_name) from information_schema.tables where table_schema = 'performance_schema'"),
     /** An error without the right to see others' sessions. */
     mayLook: catalogQuery("count", "select count(*) from information_schema.innodb_trx"),
@@ -105,6 +111,8 @@ function accountSql(login: string): string {
 
 interface Server {
     at: number;
+    /** When the server was started. */
+    started: string;
     account: string;
     isMariadb: boolean;
     /** Whether the old tables of locks are there. */
@@ -113,6 +121,11 @@ interface Server {
     readable: ReadonlySet<string>;
     seesAll: boolean;
 }
+
+const startOf = async (ask: AskRows, version: string): Promise<string> => {
+    const isNew = !version.includes("MariaDB") && !/^5\.[0-6]\./.test(version);
+    return (await askCatalog(ask, queries.started(isNew)))[0]?.at ?? "";
+};
 
 async function lookAt(ask: AskRows): Promise<Server> {
     const [about] = await askCatalog(ask, queries.about);
@@ -130,6 +143,7 @@ async function lookAt(ask: AskRows): Promise<Server> {
     }
     return {
         at: Number(at) * 1000,
+        started: await startOf(ask, version),
         account: accountSql(login),
         isMariadb,
         hasOldLocks: isMariadb || version.startsWith("5."),
@@ -190,7 +204,7 @@ export const mysqlSessionProvider: SessionProvider = {
             const waitsForLock = waiting.has(id) || /^Waiting for .*lock/i.test(state);
             return {
                 id,
-                started: "",
+                started: server.started,
                 user,
                 program,
                 // The number of the client's port tells nobody anything.
@@ -234,7 +248,18 @@ export const mysqlSessionProvider: SessionProvider = {
         const [[plan] = []] = await ask({ text: `explain format=json for connection ${Number(id)}` });
         return plan === undefined || plan === null ? undefined : String(plan);
     },
-    async end(ask, { id }, what) {
+    async end(ask, { id, started, statement = "" }, what) {
+        // Whoever asks this and whoever ends the session is the same session, so the server can't start anew in between.
+        const [{ version } = { version: "" }] = await askCatalog(ask, queries.about);
+        if ((await startOf(ask, version)) !== started) {
+            return { is: "gone" };
+        }
+        if (what === "statement" && statement !== "") {
+            const [running] = await askCatalog(ask, queries.statement, [id]);
+            if (!running?.text.startsWith(statement)) {
+                return { is: "gone" };
+            }
+        }
         try {
             await ask({ text: `kill ${what === "session" ? "connection" : "query"} ${Number(id)}` });
             return { is: "ended" };

@@ -140,12 +140,14 @@ export const pgsqlSessionProvider: SessionProvider = {
             })),
         };
     },
-    async end(ask, { id, started }, what) {
+    async end(ask, { id, started, statement = "" }, what) {
         const act = what === "session" ? "pg_terminate_backend" : "pg_cancel_backend";
+        // By the time that the user has answered, the session may be at its next statement.
+        const isSame = what === "session" || statement === "" ? "" : ` and state = 'active' and left(query, ${shownStatement}) = $3`;
         try {
             const rows = await ask({
-                text: `select ${act}(pid) from pg_stat_activity where pid = $1::int and coalesce(extract(epoch from backend_start)::text, '') = $2`,
-                parameters: [id, started],
+                text: `select ${act}(pid) from pg_stat_activity where pid = $1::int and coalesce(extract(epoch from backend_start)::text, '') = $2${isSame}`,
+                parameters: [id, started, ...(isSame ? [statement] : [])],
             });
             return { is: rows[0]?.[0] === "true" ? "ended" : "gone" };
         } catch (error) {
