@@ -101,7 +101,8 @@ export function createPerformanceWatch(
             const session = await open();
             try {
                 const reader = await readerOf(session);
-                while (watchers.size > 0) {
+                // One that was lost while nobody looked is replaced without a word.
+                while (watchers.size > 0 && !session.isLost()) {
                     const began = performance.now();
                     if (isHurried) {
                         isHurried = false;

@@ -2,6 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
+import type { ConnectError } from "../network/connectError.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
@@ -55,8 +56,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
             ({ engine } = target.connection);
             session = await openEngineSession(target, (why) => void lose(why));
         } catch (error) {
-            const { message, name, code } = error as NodeJS.ErrnoException;
-            await report({ is: "refused", failure: { message, kind: name, code } });
+            const { message, name, code, step } = error as NodeJS.ErrnoException & Partial<ConnectError>;
+            await report({ is: "refused", failure: { message, kind: name, code, category: step } });
             process.exit();
         }
         lastAnswer = Date.now();

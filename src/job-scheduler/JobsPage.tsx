@@ -158,7 +158,7 @@ function Content(props: TabProps<JobsState> & { connection: SavedConnection }): 
                 {list.grant === undefined && <span>{counted(list.jobs.length, "job")}</span>}
                 {failure !== undefined && (
                     <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> No longer read: {failure}
+                        <Icon name="failed" /> Not read at the moment: {failure}
                     </span>
                 )}
                 <span className="status-position">Times of the server, UTC{list.offset}</span>

@@ -15,6 +15,7 @@ import type { AgentThings } from "../../backend/job-scheduler/types/agentPropert
 import type { JobHistory } from "../../backend/job-scheduler/types/historyTypes.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
 import { backend } from "../backend/index.ts";
+import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
 
 export const agentRequests = {
     ...backend.client<JobSchedulerRequests>(JOB_SCHEDULER_CHANNELS),
@@ -27,6 +28,8 @@ interface Reading<Answer> {
     /** Stays when a later reading fails. */
     answer?: Answer;
     failure?: string;
+    /** Since the first of the failures. */
+    outage?: Outage;
     isReading: boolean;
     /** When the last one ended, in milliseconds since 1970. */
     at: number;
@@ -61,16 +64,16 @@ async function read<Part extends keyof Told>(
 ): Promise<void> {
     const put = (reading: Reading<unknown>): void =>
         useTold.setState((told) => ({ [part]: new Map<string, unknown>(told[part]).set(key, reading) }));
-    const { answer, failure, isReading } = useTold.getState()[part].get(key) ?? unread;
+    const { answer, failure, outage, isReading } = useTold.getState()[part].get(key) ?? unread;
     if (isReading) {
         askedMeanwhile.add(`${part} ${key}`);
         return;
     }
-    put({ answer, failure, isReading: true, at: 0 });
+    put({ answer, failure, outage, isReading: true, at: 0 });
     try {
         put({ answer: await ask(), isReading: false, at: Date.now() });
     } catch (error) {
-        put({ answer, failure: (error as Error).message, isReading: false, at: Date.now() });
+        put({ answer, failure: (error as Error).message, outage: outageAfter(error, outage), isReading: false, at: Date.now() });
     }
     if (askedMeanwhile.delete(`${part} ${key}`)) {
         await read(part, key, ask);
@@ -88,15 +91,15 @@ export function readJobs(connection: string, isAsked: boolean): Promise<void> {
     );
 }
 
-/** Reads the list again and again while the component is shown. After a failure only the user does, since a server may lock a login out that keeps trying. */
+/** Reads the list again and again while the component is shown. */
 export function useJobsRead(connection: string | undefined): void {
     useEffect(() => {
         if (connection === undefined) {
             return undefined;
         }
         const look = (): void => {
-            const { failure, isReading, at } = useTold.getState().lists.get(connection) ?? unread;
-            if (!isReading && failure === undefined && Date.now() - at >= pace && document.visibilityState === "visible") {
+            const { outage, isReading, at } = useTold.getState().lists.get(connection) ?? unread;
+            if (!isReading && (outage ? isTryDue(outage) : Date.now() - at >= pace) && document.visibilityState === "visible") {
                 void readJobs(connection, false);
             }
         };

@@ -63,11 +63,16 @@ function ChosenStatement({
 
 function Content({ state, setState, connection }: TabProps<PerformanceState> & { connection: SavedConnection }): ReactNode {
     const seen = useServer(connection.id);
-    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure, attempts } = seen;
+    const { server, points = {}, problems = {}, dearest, sizes, readAt, failure, outage, attempts, isTrying } = seen;
     const [chosen, setChosen] = useState<string>();
     const isSeen = useIsSeen();
     const isRead = isSeen && !state.isPaused;
     useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, isRead, attempts]);
+    const nextTry = isRead ? outage?.nextTry : undefined;
+    useEffect(() => {
+        const trying = nextTry !== undefined && setTimeout(() => readServerNow(connection.id), nextTry - Date.now());
+        return () => clearTimeout(trying || undefined);
+    }, [connection.id, nextTry]);
 
     const all = Object.entries(figures[connection.engine] ?? {}) as [FigureId, Figure][];
     const drawn = all.filter(([id, { series, isRare = false }]) => {
@@ -88,7 +93,7 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
                         <p className="failed">
                             <Icon name="failed" /> {failure}
                         </p>
-                        <button type="button" className="push-button" onClick={() => readServerNow(connection.id)}>
+                        <button type="button" className="push-button" disabled={isTrying} onClick={() => readServerNow(connection.id)}>
                             Connect again
                         </button>
                     </div>

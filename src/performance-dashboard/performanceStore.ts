@@ -7,14 +7,18 @@ import {
     type Point,
 } from "../../backend/performance-dashboard/requests.ts";
 import { backend } from "../backend/index.ts";
+import { outageAfter, type Outage } from "../backend/outages.ts";
 
 export const performanceRequests = backend.client<PerformanceRequests>(PERFORMANCE_CHANNELS);
 
 export interface SeenServer extends PerformanceNews {
     /** Why it isn't read any more. */
     failure?: string;
-    /** How often the user has asked to connect again. */
+    /** Since the first failure; the server has told nothing new since. */
+    outage?: Outage;
+    /** How often it was tried to connect again, and whether that is going on. */
     attempts?: number;
+    isTrying?: boolean;
 }
 
 /** What is known of each server, by its connection. It stays when its tab is left. */
@@ -41,15 +45,25 @@ function withPoints(before: PerformanceNews["points"] = {}, added: NonNullable<P
 export function followServer(connection: string): () => void {
     let isFirst = true;
     let isOver = false;
-    change(connection, (before) => ({ ...before, failure: undefined }));
     const watching = performanceRequests.watch(connection).onPart(({ points = {}, ...news }) => {
+        // The first part is what was known before.
         const isWhole = isFirst;
         isFirst = false;
-        change(connection, (before) => ({ ...before, ...news, points: isWhole ? points : withPoints(before.points, points) }));
+        change(connection, ({ failure, outage, isTrying, ...before }) => ({
+            ...before,
+            ...(isWhole && { failure, outage, isTrying }),
+            ...news,
+            points: isWhole ? points : withPoints(before.points, points),
+        }));
     });
     watching.catch((error: Error) => {
         if (!isOver) {
-            change(connection, (before) => ({ ...before, failure: error.message }));
+            change(connection, (before) => ({
+                ...before,
+                failure: error.message,
+                outage: outageAfter(error, before.outage),
+                isTrying: false,
+            }));
         }
     });
     return () => {
@@ -62,7 +76,7 @@ export function followServer(connection: string): () => void {
 export function readServerNow(connection: string): void {
     const { failure, attempts = 0 } = useServers.getState().servers.get(connection) ?? nothing;
     if (failure !== undefined) {
-        change(connection, (before) => ({ ...before, attempts: attempts + 1 }));
+        change(connection, (before) => ({ ...before, attempts: attempts + 1, isTrying: true }));
     } else {
         performanceRequests.readAll(connection).catch(() => {});
     }

@@ -90,6 +90,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
         );
     }
     const { first, more } = headline(rows, list.lacks);
+    const readAt = new Date(list.at).toLocaleTimeString("en-GB");
     const waiting = rows.filter(({ session }) => session.does === "waits").length;
     const row = rows.find(isChosen);
     const end = (ended: SessionRow): void => {
@@ -99,10 +100,19 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
     };
     return (
         <>
-            <h1 className="sentence selectable">
-                {first}
-                <small className="muted">{more}</small>
-            </h1>
+            {failure === undefined ? (
+                <h1 className="sentence selectable">
+                    {first}
+                    <small className="muted">{more}</small>
+                </h1>
+            ) : (
+                <h1 className="sentence selectable" role="alert">
+                    <span className="failed">
+                        <Icon name="failed" /> Nothing has been read from {connection.name} since {readAt}.
+                    </span>
+                    <small className="muted">{failure} The list is as it was then.</small>
+                </h1>
+            )}
             {list.lacks && <Lacking lacks={list.lacks} />}
             <div className="session-content" data-region="content">
                 <SessionTable
@@ -154,14 +164,7 @@ function Content({ state, setState, connection }: TabProps<SessionsState> & { co
                 <span>
                     {counted(rows.length, "session")}, {waiting === 0 ? "none waits" : `${waiting} ${waiting === 1 ? "waits" : "wait"}`}
                 </span>
-                {failure !== undefined && (
-                    <span className="failed" role="alert" data-hint={failure}>
-                        <Icon name="failed" /> No longer read: {failure}
-                    </span>
-                )}
-                <span className="status-position">
-                    Read at {new Date(list.at).toLocaleTimeString("en-GB")} by the server's clock, in your time zone
-                </span>
+                <span className="status-position">Read at {readAt} by the server's clock, in your time zone</span>
             </footer>
         </>
     );

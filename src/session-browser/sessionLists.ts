@@ -4,6 +4,7 @@ import { create } from "zustand";
 import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserRequests } from "../../backend/session-browser/requests.ts";
 import type { ServerSession, SessionDetails, SessionList } from "../../backend/session-browser/sessionTypes.ts";
 import { backend } from "../backend/index.ts";
+import { isTryDue, outageAfter, type Outage } from "../backend/outages.ts";
 
 export const sessionBrowser = backend.client<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS);
 
@@ -11,6 +12,8 @@ interface Reading {
     /** Stays when a later reading fails. */
     list?: SessionList;
     failure?: string;
+    /** Since the first of the failures. */
+    outage?: Outage;
     isReading: boolean;
     /** When the last one ended, in milliseconds since 1970. */
     at: number;
@@ -37,31 +40,30 @@ export const useSessionList = (server: BrowsedServer): Reading => useLists(({ li
 
 /** `isAsked` says that the user wants it. */
 export async function readSessions(server: BrowsedServer, isAsked: boolean): Promise<void> {
-    const { list, failure, isReading } = readingOf(server);
+    const { list, failure, outage, isReading } = readingOf(server);
     if (isReading) {
         return;
     }
-    put(server, { list, failure, isReading: true, at: 0 });
+    put(server, { list, failure, outage, isReading: true, at: 0 });
     try {
         // What was refused may have been granted since, which only a new session knows.
         const read = await sessionBrowser.read(serverOf(server), isAsked && (failure !== undefined || list?.lacks !== undefined));
         put(server, { list: read, isReading: false, at: Date.now() });
     } catch (error) {
-        put(server, { list, failure: (error as Error).message, isReading: false, at: Date.now() });
+        put(server, { list, failure: (error as Error).message, outage: outageAfter(error, outage), isReading: false, at: Date.now() });
     }
 }
 
 /**
- * Reads the list while the component is shown: at once if there is none, then again and again if that is wanted. After a
- * failure only the user reads again, since a server may lock a login out that keeps trying.
+ * Reads the list while the component is shown: at once if there is none, then again and again if that is wanted.
  */
 export function useSessionsRead(server: BrowsedServer, isAutomatic: boolean, isThere: boolean): void {
     const { connection, database } = server;
     useEffect(() => {
         const look = (): void => {
-            const { list, failure, isReading, at } = readingOf({ connection, database });
-            const isDue = list ? isAutomatic && Date.now() - at >= pace : true;
-            if (isDue && !isReading && failure === undefined && document.visibilityState === "visible") {
+            const { list, outage, isReading, at } = readingOf({ connection, database });
+            const isDue = outage ? isAutomatic && isTryDue(outage) : list ? isAutomatic && Date.now() - at >= pace : true;
+            if (isDue && !isReading && document.visibilityState === "visible") {
                 void readSessions({ connection, database }, false);
             }
         };

@@ -1,0 +1,32 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import { freePort } from "../../tools/sshServer.ts";
+import { isTryDue, outageAfter } from "./outages.ts";
+
+const server = await databaseServer("mariadb");
+
+test.runIf(server)("a server that is away is asked again by itself, one that refuses the login isn't", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-outages-"));
+    const place = { engine: "mysql", host: "127.0.0.1", database: "test" } as const;
+    const sessions = openWatchedSessions(folder, {
+        away: { ...place, port: await freePort(), user: "root" },
+        refuses: { ...place, port: server!.port, user: "guarded" },
+        ended: { ...place, port: server!.port, user: "root" },
+    });
+    const failureOf = (connection: string): Promise<unknown> => sessions.open(connection).catch((error: unknown) => error);
+    const away = outageAfter(await failureOf("away"), undefined);
+    expect(away.nextTry).toBeGreaterThan(Date.now());
+    expect(isTryDue(away)).toBe(false);
+    const session = await sessions.open("ended");
+    await session.query("create user guarded@localhost identified by 'a password'");
+    expect(outageAfter(await failureOf("refuses"), away)).toEqual({ since: away.since });
+
+    const ended = await session.query("kill connection_id()").catch((error: unknown) => error);
+    expect(outageAfter(ended, undefined).nextTry).toBeDefined();
+    await sessions.end();
+    rmSync(folder, { recursive: true });
+});
