@@ -101,8 +101,7 @@ export function createPerformanceWatch(
             const session = await open();
             try {
                 const reader = await readerOf(session);
-                // One that was lost while nobody looked is replaced without a word.
-                while (watchers.size > 0 && !session.isLost()) {
+                while (watchers.size > 0) {
                     const began = performance.now();
                     if (isHurried) {
                         isHurried = false;
@@ -115,6 +114,10 @@ export function createPerformanceWatch(
                     await pause(beat - ((performance.now() - began) % beat));
                     if (watchers.size === 0) {
                         await pause(rest);
+                        if (session.isLost()) {
+                            // Nobody looked, so it is replaced without a word.
+                            break;
+                        }
                     }
                 }
             } finally {

@@ -8,7 +8,8 @@ const facts = `
     select current_setting('server_version_num'), extract(epoch from clock_timestamp()) * 1000, extract(epoch from pg_postmaster_start_time()) * 1000,
         current_setting('max_connections'), current_setting('block_size'), current_user, current_database(), pg_is_in_recovery()::int,
         pg_has_role('pg_read_all_stats', 'usage')::int,
-        (select quote_ident(nspname) from pg_extension e join pg_namespace n on n.oid = extnamespace where extname = 'pg_stat_statements')`;
+        (select quote_ident(nspname) from pg_extension e join pg_namespace n on n.oid = extnamespace where extname = 'pg_stat_statements'),
+        (select setting || ',' from pg_settings where name = 'shared_preload_libraries')`;
 
 // In a transaction the server would give the same figures for ever: each question must be one of its own.
 const counters = (block: number): Question => ({
@@ -88,17 +89,23 @@ const missingExtension: Problem = {
     text: "PostgreSQL counts the time of statements only with an extension, which this database doesn't have.",
     mend: "CREATE EXTENSION pg_stat_statements;",
 };
-const missingLibrary: Problem = {
-    text: "PostgreSQL counts the time of statements only when it has loaded a library at its start. Set this, and start the server anew.",
-    mend: "ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';",
-};
+/** `loaded` are the libraries that the server loads already, each with a comma; nothing where the login may not know. They have to stay. */
+function missingLibrary(loaded: string): Problem {
+    const text = "PostgreSQL counts the time of statements only when it has loaded a library at its start.";
+    if (loaded === "") {
+        return { text: `${text} Add pg_stat_statements to shared_preload_libraries, and start the server anew.` };
+    }
+    const names = loaded.split(",").map((name) => name.trim().replace(/^"(.*)"$/, "$1"));
+    const all = [...names.filter(Boolean), "pg_stat_statements"].map((name) => `'${name.replaceAll("'", "''")}'`);
+    return { text: `${text} Set this, and start the server anew.`, mend: `ALTER SYSTEM SET shared_preload_libraries = ${all.join(", ")};` };
+}
 
 export const pgsqlPerformance: PerformanceProvider = {
     async learn(ask) {
         await ask("set lock_timeout = '1s'");
         const [row = []] = await rowsOf(ask, facts);
         const [version = 0, clock = 0, startedAt = 0, mostSessions, block = 8192] = row.slice(0, 5).map(numberOf);
-        const [user = "", database = "", inRecovery, hasRight, schema = ""] = row.slice(5);
+        const [user = "", database = "", inRecovery, hasRight, schema = "", libraries = ""] = row.slice(5);
         const isReplica = inRecovery === "1";
         const seesOthers = hasRight === "1";
         const missingRight: Problem = {
@@ -148,7 +155,11 @@ export const pgsqlPerformance: PerformanceProvider = {
             },
             problemOf(error, topic) {
                 const { code, message } = error as StatementError;
-                return topic === "dearest" && code === "55000" ? missingLibrary : code === "42501" ? missingRight : { text: message };
+                return topic === "dearest" && code === "55000"
+                    ? missingLibrary(libraries)
+                    : code === "42501"
+                      ? missingRight
+                      : { text: message };
             },
         };
     },
