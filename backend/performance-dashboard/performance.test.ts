@@ -283,7 +283,7 @@ test("SQL Server's counters become rates by its own clock, and its notes an hour
 
     right = "0";
     const guest = follow("mssql", mssqlPerformance);
-    await expect.poll(() => guest.seen.problems?.processor?.mend).toBe("GRANT VIEW SERVER PERFORMANCE STATE TO [moni]]tor];");
+    await expect.poll(() => guest.seen.problems?.processor?.mend).toBe("USE master; GRANT VIEW SERVER PERFORMANCE STATE TO [moni]]tor];");
     expect(guest.seen.points).toEqual({});
     expect(guest.seen.sizes?.tables).toHaveLength(1);
     expect(mistakes).toEqual([]);

@@ -18,7 +18,7 @@ export interface WatchedServer {
     /** "PostgreSQL 18.4". */
     name: string;
     /** As points have it. */
-    startedAt: number;
+    startedAt?: number;
     /** How many sessions it allows. */
     mostSessions?: number;
 }

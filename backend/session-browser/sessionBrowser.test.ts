@@ -186,10 +186,11 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
     });
 });
 
-/** Answers by what a statement asks; `may` is whether the login sees others' sessions. */
-async function openSqlServer(may: string): Promise<Browser & { asked: string[] }> {
+/** Answers by what a statement asks; `may` is whether the login sees others' sessions, `hidden` a view that it may not read. */
+async function openSqlServer(may: string, hidden = "no view"): Promise<Browser & { asked: string[] }> {
     const asked: string[] = [];
     const answers: [string, () => Buffer][] = [
+        [hidden, () => Buffer.concat([say.message(300, 14, "The right was denied."), say.done({ last: true, failed: true })])],
         ["HAS_PERMS_BY_NAME", () => textRows(["a", "b", "c", "d", "e", "f"], ["1798800000000", "CORP\\anna", "3", may, may, "1"])],
         [
             "KILL 58",
@@ -216,6 +217,7 @@ async function openSqlServer(may: string): Promise<Browser & { asked: string[] }
             () => Buffer.concat([say.message(916, 14, "Not able to access the database."), say.done({ last: true, failed: true })]),
         ],
         ["dm_tran_locks", () => textRows(["a", "b", "c", "d", "e", "f", "g"], ["61", "KEY", "X", "1", "dbo", "Stock", "2"])],
+        ["WHERE s.session_id = 58", () => textRows([""], ["UPDATE dbo.Stock SET Reserved = 0"])],
         [
             "dm_exec_sessions",
             () =>
@@ -254,7 +256,6 @@ async function openSqlServer(may: string): Promise<Browser & { asked: string[] }
                     ["70", "2027-01-01T08:00:00", "report", "", "BI", "Shop", "9", "1", "PAGEIOLATCH_SH", "0", null, "SELECT 1"],
                 ),
         ],
-        ["dm_exec_sql_text", () => textRows([""], ["UPDATE dbo.Stock SET Reserved = 0"])],
     ];
     const server = await startScriptedSqlServer((batch) => {
         asked.push(batch);
@@ -290,7 +291,7 @@ test("SQL Server: the sleeping head and holders without a session are there; row
     expect(await requests.plan(sqlServer, head)).toBe("<ShowPlanXML/>");
     expect(await requests.end(sqlServer, head, "session")).toMatchObject({
         is: "refused",
-        grant: "GRANT ALTER ANY CONNECTION TO [CORP\\anna];",
+        grant: "USE master;\nGRANT ALTER ANY CONNECTION TO [CORP\\anna];",
     });
     // Another session has the number by now.
     expect(await requests.end(sqlServer, { id: "59", started: "then" }, "session")).toEqual({ is: "gone" });
@@ -306,7 +307,15 @@ test("SQL Server: a login that sees only itself is told the right that it needs"
     expect(lacks).toEqual({
         text: "The login CORP\\anna sees only its own sessions.",
         hidesWaits: true,
-        grant: "USE master;\nGRANT VIEW SERVER PERFORMANCE STATE TO [CORP\\anna];",
+        grant: "USE master;\nGRANT VIEW SERVER STATE TO [CORP\\anna];",
     });
     expect(asked.some((text) => text.includes("dm_exec_sql_text"))).toBe(false);
+});
+
+test("SQL Server: without the newer versions' right to see connections, everything else is there", async () => {
+    const { requests } = await openSqlServer("1", "dm_exec_connections");
+    const { sessions, waits, lacks } = await requests.read(sqlServer, false);
+    expect([sessions.length, waits.length]).toEqual([6, 2]);
+    expect(lacks).toMatchObject({ hidesWaits: false, grant: "USE master;\nGRANT VIEW SERVER SECURITY STATE TO [CORP\\anna];" });
+    expect((await requests.details(sqlServer, head)).locks).toHaveLength(1);
 });

@@ -150,7 +150,8 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
             <footer className="script-status">
                 {server && (
                     <span>
-                        {server.name}, up for {spanText(to - server.startedAt)}
+                        {server.name}
+                        {server.startedAt !== undefined && `, up for ${spanText(to - server.startedAt)}`}
                     </span>
                 )}
                 {readAt !== undefined && (

@@ -11,6 +11,8 @@ const facts = `
       HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
       HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), SUSER_SNAME(), USER_NAME(), DB_NAME()`;
 
+const startedBefore = "SELECT DATEDIFF(second, sqlserver_start_time, GETDATE()) FROM sys.dm_os_sys_info";
+
 /** The value of a counter. Their names are padded, and those of a named instance's objects begin with its name. */
 const counter = (name: string, instance = ""): string =>
     `MAX(CASE WHEN counter_name = N'${name}' AND instance_name = N'${instance}' THEN cntr_value END)`;
@@ -103,24 +105,28 @@ export const mssqlPerformance: PerformanceProvider = {
         // Whoever changes a table locks its place in the catalog.
         await ask("SET LOCK_TIMEOUT 1000");
         const [row = []] = await rowsOf(ask, facts);
-        const [edition, version = 0, clock = 0, uptime = 0, hasReplicas, serverState, performanceState, databaseState] = row.map(numberOf);
+        const [edition, version = 0, clock = 0, tempdbAge, hasReplicas, serverState, performanceState, databaseState] = row.map(numberOf);
         const [login = "", user = "", database = ""] = row.slice(8);
         const isCloud = edition === 5;
-        const right = isCloud ? "VIEW DATABASE STATE" : version >= 16 ? "VIEW SERVER PERFORMANCE STATE" : "VIEW SERVER STATE";
         const hasRight = [serverState, performanceState, isCloud && databaseState].includes(1);
+        // The cloud's databases don't see tempdb in the list of databases.
+        const uptime = tempdbAge ?? (hasRight ? numberOf((await rowsOf(ask, startedBefore).catch(() => []))[0]?.[0]) : undefined);
+        const startedAt = uptime === undefined ? undefined : clock - uptime * 1000;
+        const right = isCloud ? "VIEW DATABASE STATE" : version >= 16 ? "VIEW SERVER PERFORMANCE STATE" : "VIEW SERVER STATE";
         const missingRight: Problem = {
             text: "Your login may not see how the server is doing.",
-            mend: `GRANT ${right} TO [${(isCloud ? user : login).replaceAll("]", "]]")}];`,
+            // Rights to the whole server can be granted in master only.
+            mend: `${isCloud ? "" : "USE master; "}GRANT ${right} TO [${(isCloud ? user : login).replaceAll("]", "]]")}];`,
         };
         const hidden: Topic[] = hasRight ? [] : ["processor", "sessions", "waits", "transfer", "memory", "statements", "log", "dearest"];
         return {
-            server: { startedAt: clock - uptime * 1000 },
+            server: { ...(startedAt !== undefined && { startedAt }) },
             clock,
             questions: hasRight ? { counters, activity, files, ...(hasReplicas === 1 && version >= 13 && { replica }) } : {},
             ...(hasRight && {
                 past: past(isCloud),
                 statements: {
-                    since: clock - uptime * 1000,
+                    since: startedAt ?? clock,
                     query: catalogQuery(
                         "id runs ms rows",
                         `SELECT TOP (5000) ${hash}, SUM(execution_count), SUM(total_elapsed_time) / 1000.0, SUM(total_rows) FROM sys.dm_exec_query_stats

@@ -13,6 +13,12 @@ const azureDatabase = "5";
 const runningStatement = `SUBSTRING(t.text, COALESCE(r.statement_start_offset, 0) / 2 + 1, CASE WHEN COALESCE(r.statement_end_offset, -1) <= 0
     THEN DATALENGTH(t.text) ELSE (r.statement_end_offset - r.statement_start_offset) / 2 + 1 END)`;
 
+/** What idle sessions ran last stands in a view for which newer versions want a right of its own. */
+const textsOf = (knowsLast: boolean): string =>
+    `${
+        knowsLast ? "LEFT JOIN sys.dm_exec_connections AS c ON c.session_id = s.session_id AND c.parent_connection_id IS NULL" : ""
+    } OUTER APPLY sys.dm_exec_sql_text(${knowsLast ? "COALESCE(r.sql_handle, c.most_recent_sql_handle)" : "r.sql_handle"}) AS t`;
+
 const started = "CONVERT(nvarchar(30), s.login_time, 126)";
 
 const sessionColumns = "id started user program host database seconds isRunning waitType isReader transactionSeconds statement";
@@ -22,22 +28,23 @@ const sessionValues = `s.session_id, ${started}, s.login_name, s.program_name, s
 
 const queries = {
     about: catalogQuery(
-        "at login edition maySeeServer maySeePerformance maySeeDatabase",
-        `SELECT DATEDIFF_BIG(millisecond, '19700101', SYSUTCDATETIME()), SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
+        "at login edition maySeeServer maySeePerformance maySeeDatabase user",
+        // Whoever changes a table in a transaction locks its names, and others' waits for him must be seen, not joined.
+        `SET LOCK_TIMEOUT 1000;
+        SELECT DATEDIFF_BIG(millisecond, '19700101', SYSUTCDATETIME()), SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
             HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
-            HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE')`,
+            HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), USER_NAME()`,
     ),
-    sessions: catalogQuery(
-        sessionColumns,
-        `SELECT ${sessionValues},
+    sessions: (knowsLast: boolean) =>
+        catalogQuery(
+            sessionColumns,
+            `SELECT ${sessionValues},
             (SELECT DATEDIFF_BIG(second, MIN(a.transaction_begin_time), GETDATE()) FROM sys.dm_tran_session_transactions AS st
                 JOIN sys.dm_tran_active_transactions AS a ON a.transaction_id = st.transaction_id WHERE st.session_id = s.session_id AND st.is_user_transaction = 1),
             LEFT(${runningStatement}, ${shownStatement})
-        FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
-        LEFT JOIN sys.dm_exec_connections AS c ON c.session_id = s.session_id AND c.parent_connection_id IS NULL
-        OUTER APPLY sys.dm_exec_sql_text(COALESCE(r.sql_handle, c.most_recent_sql_handle)) AS t
+        FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id ${textsOf(knowsLast)}
         WHERE s.is_user_process = 1 ORDER BY s.session_id`,
-    ),
+        ),
     /** All that a login sees that may see nothing but itself. */
     ownSession: catalogQuery(
         sessionColumns,
@@ -56,12 +63,11 @@ const queries = {
             "name",
             `SELECT DISTINCT DB_NAME(l.resource_database_id) FROM sys.dm_tran_locks AS l WHERE l.resource_type <> N'DATABASE' AND ${condition}`,
         ),
-    statement: (id: number) =>
+    statement: (id: number) => (knowsLast: boolean) =>
         catalogQuery(
             "text",
-            `SELECT ${runningStatement} FROM sys.dm_exec_connections AS c LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = c.session_id
-            CROSS APPLY sys.dm_exec_sql_text(COALESCE(r.sql_handle, c.most_recent_sql_handle)) AS t
-            WHERE c.session_id = ${id} AND c.parent_connection_id IS NULL`,
+            `SELECT ${runningStatement} FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id
+            ${textsOf(knowsLast)} WHERE s.session_id = ${id}`,
         ),
     plan: (id: number) =>
         catalogQuery(
@@ -103,11 +109,15 @@ const pathOf = ({ schema, object }: { schema: string; object: string }): string 
 
 type Lock = Record<"session" | "kind" | "mode" | "isWaiting" | "schema" | "object" | "count", string> & { database: string };
 
-/** Databases that the login may not enter are left out. */
-async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[] }> {
+/** The server's numbers for what it refuses. */
+const refusals = { kill: "6102", gone: "6106", views: ["300", "297"], lockedNames: "1222" };
+
+/** Databases that the login may not enter are left out, and those where somebody has locked the names. */
+async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promise<{ locks: Lock[]; closed: string[]; locked: string[] }> {
     const condition = of === "waiting" ? "l.request_status NOT LIKE N'GRANT%'" : `l.request_session_id = ${of.session}`;
     const locks: Lock[] = [];
     const closed: string[] = [];
+    const locked: string[] = [];
     for (const { name } of await askCatalog(ask, queries.lockedDatabases(condition))) {
         try {
             const found = await askCatalog(ask, buildLocksQuery(name, of));
@@ -116,32 +126,49 @@ async function locksOf(ask: AskRows, of: { session: number } | "waiting"): Promi
             if (!(error instanceof StatementError)) {
                 throw error;
             }
-            closed.push(name);
+            (error.code === refusals.lockedNames ? locked : closed).push(name);
         }
     }
-    return { locks, closed };
+    return { locks, closed, locked };
 }
 
 interface About {
     login: string;
+    user: string;
     edition: string;
     maySeeServer: string;
     maySeePerformance: string;
     maySeeDatabase: string;
 }
 
-function lacks({ login, edition, maySeeServer, maySeePerformance, maySeeDatabase }: About): LackingRight | undefined {
+/** Rights to the whole server can be granted in master only. */
+const serverGrant = (right: string, login: string): string => `USE master;\nGRANT ${right} TO ${nameInSql("mssql", login)};`;
+
+function lacks({ login, user, edition, maySeeServer, maySeePerformance, maySeeDatabase }: About): LackingRight | undefined {
     const isAzure = edition === azureDatabase;
     if (isAzure ? maySeeDatabase === "1" : maySeeServer === "1" || maySeePerformance === "1") {
         return undefined;
     }
-    // Older versions don't know the smaller right.
-    const right = isAzure ? "VIEW DATABASE STATE" : maySeePerformance === "" ? "VIEW SERVER STATE" : "VIEW SERVER PERFORMANCE STATE";
     return {
         text: `The login ${login} sees only its own sessions.`,
         hidesWaits: true,
-        grant: `${isAzure ? "" : "USE master;\n"}GRANT ${right} TO ${nameInSql("mssql", login)};`,
+        grant: isAzure ? `GRANT VIEW DATABASE STATE TO ${nameInSql("mssql", user)};` : serverGrant("VIEW SERVER STATE", login),
     };
+}
+
+/** `query` knows whether what idle sessions ran last may be asked for. */
+async function askForTexts<Column extends string>(
+    ask: AskRows,
+    query: (knowsLast: boolean) => CatalogQuery<Column>,
+): Promise<{ rows: Record<Column, string>[]; knowsLast: boolean }> {
+    try {
+        return { rows: await askCatalog(ask, query(true)), knowsLast: true };
+    } catch (error) {
+        if (!(error instanceof StatementError) || !refusals.views.includes(error.code ?? "")) {
+            throw error;
+        }
+        return { rows: await askCatalog(ask, query(false)), knowsLast: false };
+    }
 }
 
 const modeWords: Record<string, string> = {
@@ -164,15 +191,21 @@ function heldBy({ kind, mode, count }: Lock): string {
 const first = async <Column extends string>(ask: AskRows, query: CatalogQuery<Column>): Promise<Record<Column, string> | undefined> =>
     (await askCatalog(ask, query))[0];
 
-/** The server's numbers for why it ends no session. */
-const refusals = { right: "6102", gone: "6106" };
-
 export const mssqlSessionProvider: SessionProvider = {
     async list(ask) {
         const about = (await first(ask, queries.about))!;
-        const lacking = lacks(about);
-        const rows = await askCatalog(ask, lacking ? queries.ownSession : queries.sessions);
-        const waitRows = lacking ? [] : await askCatalog(ask, queries.waits);
+        const seesOthers = !lacks(about);
+        const { rows, knowsLast } = await askForTexts(ask, seesOthers ? queries.sessions : () => queries.ownSession);
+        const lacking =
+            lacks(about)
+            ?? (knowsLast
+                ? undefined
+                : {
+                      text: `The login ${about.login} may not see what sleeping sessions ran last.`,
+                      hidesWaits: false,
+                      grant: serverGrant("VIEW SERVER SECURITY STATE", about.login),
+                  });
+        const waitRows = !seesOthers ? [] : await askCatalog(ask, queries.waits);
         const { locks } = waitRows.length > 0 ? await locksOf(ask, "waiting") : { locks: [] };
         const waits = waitRows.map(({ waiting, blocking, milliseconds, resource }): SessionWait => {
             const lock = locks.find(({ session }) => session === waiting);
@@ -228,8 +261,12 @@ export const mssqlSessionProvider: SessionProvider = {
         if (lacks(about)) {
             return { statement: "", locks: [], locksNote: "This login may not see them." };
         }
-        const statement = await first(ask, queries.statement(session));
-        const { locks, closed } = await locksOf(ask, { session });
+        const [statement] = (await askForTexts(ask, queries.statement(session))).rows;
+        const { locks, closed, locked } = await locksOf(ask, { session });
+        const notes = [
+            closed.length > 0 && `It has locks in ${closed.join(", ")}, too, which this login may not enter.`,
+            locked.length > 0 && `Its locks in ${locked.join(", ")} can't be named now: somebody is changing tables there.`,
+        ].filter(Boolean);
         return {
             statement: statement?.text ?? "",
             locks: locks.map((lock): SessionLock => ({
@@ -237,7 +274,7 @@ export const mssqlSessionProvider: SessionProvider = {
                 held: heldBy(lock),
                 isWaiting: lock.isWaiting === "1",
             })),
-            ...(closed.length > 0 && { locksNote: `It has locks in ${closed.join(", ")}, too, which this login may not enter.` }),
+            ...(notes.length > 0 && { locksNote: notes.join(" ") }),
         };
     },
     plan: async (ask, { id }) => (await first(ask, queries.plan(Number(id))))?.plan || undefined,
@@ -254,15 +291,21 @@ ELSE SELECT 0;`,
             });
             return { is: wasThere === "1" ? "ended" : "gone" };
         } catch (error) {
-            if (!(error instanceof StatementError) || (error.code !== refusals.right && error.code !== refusals.gone)) {
+            if (!(error instanceof StatementError) || (error.code !== refusals.kill && error.code !== refusals.gone)) {
                 throw error;
             }
             if (error.code === refusals.gone) {
                 return { is: "gone" };
             }
-            const { login, edition } = (await first(ask, queries.about))!;
-            const right = edition === azureDatabase ? "KILL DATABASE CONNECTION" : "ALTER ANY CONNECTION";
-            return { is: "refused", text: error.message, grant: `GRANT ${right} TO ${nameInSql("mssql", login)};` };
+            const { login, user, edition } = (await first(ask, queries.about))!;
+            return {
+                is: "refused",
+                text: error.message,
+                grant:
+                    edition === azureDatabase
+                        ? `GRANT KILL DATABASE CONNECTION TO ${nameInSql("mssql", user)};`
+                        : serverGrant("ALTER ANY CONNECTION", login),
+            };
         }
     },
 };
