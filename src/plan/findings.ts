@@ -69,6 +69,9 @@ export function finding(plan: StatementPlan): { sentence: string; more?: string 
     }
     const whole = measure === "time" ? shownTime(total) : "the expected cost";
     return first!.isCostly
-        ? { sentence: `${share} of ${whole} ${measure === "time" ? "went" : "goes"} into ${doing(first!)}.`, more: aboutRows(plan) ?? more }
+        ? {
+              sentence: `${share} of ${whole} ${measure === "time" ? "went" : "goes"} into ${doing(first!)}.`,
+              more: (!isMisjudged(first!) && first!.warnings[0]) || (aboutRows(plan) ?? more),
+          }
         : { sentence: `No step stands out. The largest, ${doing(first!)}, takes ${share} of ${whole}.`, more };
 }

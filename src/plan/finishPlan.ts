@@ -9,6 +9,8 @@ export interface ToldOperator {
     index?: string;
     /** Expected of one run. */
     rowsPerRun?: number;
+    /** Of one run fewer may come without being a surprise. */
+    mayBeFewer?: boolean;
     /** What it is expected to look at in one run, to give these. */
     readPerRun?: number;
     /** Runs anew for each row of the operator that it belongs to. */
@@ -159,7 +161,7 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
             expectedRows: rowsPerRun === undefined ? undefined : rowsPerRun * times,
             rows,
             runs,
-            mayStop,
+            mayStop: mayStop || Boolean(told.mayBeFewer),
             own: ownPart,
             isCostly: false,
             details: shownDetails(details),

@@ -33,6 +33,8 @@ export const operatorKinds = {
     update: { title: "Update", doing: "updating {}" },
     delete: { title: "Delete", doing: "deleting from {}" },
     merge: { title: "Merge", doing: "merging into {}" },
+    trigger: { title: "Trigger", doing: "the trigger {}" },
+    foreignKey: { title: "Foreign key", doing: "the foreign key {}" },
     result: { title: "Result", doing: "the result itself" },
 } as const satisfies Record<string, Words>;
 

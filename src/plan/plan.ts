@@ -20,7 +20,7 @@ export interface Operator {
     rows?: number;
     /** How often it really ran; 0 for one that was never needed. */
     runs?: number;
-    /** Something above it may have had enough before it was through. */
+    /** Fewer rows than expected say nothing: something above it may have had enough before it was through. */
     mayStop: boolean;
     /** What it took itself, without its inputs: milliseconds, the server's cost or rows to be read, as the plan's `measure` says. */
     own?: number;

@@ -156,6 +156,31 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
         await session.close();
     });
 
+    test.runIf(isThere && engine === "pgsql")(
+        "what triggers take has its place, whether they run before a change or after it",
+        async () => {
+            const session = await openShop();
+            for (const text of [
+                "create temporary table lines(customer int references customers); insert into lines select 1 + n % 500 from generate_series(1, 50000) n",
+                "delete from lines where customer <= 60",
+                `create function pg_temp.dawdle() returns trigger language plpgsql as $$ begin perform pg_sleep(0.02); return new; end $$`,
+                "create trigger slowly before update on customers for each row execute function pg_temp.dawdle()",
+            ]) {
+                expect(await recordRun(session, text), text).toMatchObject({ worked: true });
+            }
+            for (const [text, sentence] of [
+                // No index leads to the lines that refer to them.
+                ["delete from customers where id <= 60", /^\d+ % of .* went into the foreign key lines_customer_fkey\.$/],
+                ["update customers set place = 1 where id between 100 and 105", /^\d+ % of .* went into the trigger slowly\.$/],
+            ] as const) {
+                const [plan] = (await plansOf(runWithPlan, session, text, true)).plans;
+                expect(finding(plan!).sentence).toMatch(sentence);
+                expect(sharesOf(plan!)).toBeLessThan(1.1);
+            }
+            await session.close();
+        },
+    );
+
     test.runIf(isThere && engine !== "sqlite")("a cancel stops it, and the session is as before", async () => {
         const session = await openShop();
         const slow = engine === "pgsql" ? "select pg_sleep(60)" : "select count(*) from orders a, orders b, orders c";
@@ -193,7 +218,7 @@ test("documented: SQL Server's plan with threads, a wish and a warning", () => {
     });
 });
 
-test("documented: the forms of MySQL and Oracle", () => {
+test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compiler", () => {
     const cases: [text: string, outline: string, sentence: string][] = [
         [
             `{"query_block":{"select_id":1,"cost_info":{"query_cost":"3.67"},"table":{"table_name":"country","access_type":"range","key":"PRIMARY",
@@ -227,11 +252,17 @@ test("documented: the forms of MySQL and Oracle", () => {
             "Result(Fetch rows EMPLOYEES(Read by index E))",
             "51 % of 0.06 ms went into reading E by index.",
         ],
+        [
+            `[{"Plan":{"Node Type":"Seq Scan","Relation Name":"sales","Plan Rows":1,"Actual Rows":1,"Actual Loops":1,"Actual Total Time":900},
+              "Planning Time":1,"JIT":{"Functions":9,"Timing":{"Total":700}},"Execution Time":1000}]`,
+            "Read whole table sales",
+            "90 % of 1 s went into reading the whole of sales. Compiling it to machine code (jit) took 700 ms of 1 s.",
+        ],
     ];
     for (const [text, expected, sentence] of cases) {
         const [plan] = readPlan(text);
         expect(outline(plan!.root)).toBe(expected);
-        expect(finding(plan!).sentence).toBe(sentence);
+        expect(Object.values(finding(plan!)).filter(Boolean).join(" ")).toBe(sentence);
     }
 });
 

@@ -1,5 +1,6 @@
 import type { ToldOperator, ToldPlan } from "../finishPlan.ts";
 import type { OperatorKind } from "../operatorKinds.ts";
+import { shownTime } from "../findings.ts";
 import { foldParts } from "./foldParts.ts";
 import { nextDepth, numberOf, textOf, type JsonObject } from "./json.ts";
 
@@ -102,6 +103,8 @@ function operatorOf(node: JsonObject, depth: number, crew: number): ToldOperator
         index: textOf(node["Index Name"]),
         rowsPerRun: numberOf(node["Plan Rows"]),
         isPerRow: node["Parent Relationship"] === "SubPlan" && !textOf(node["Subplan Name"])?.startsWith("hashed"),
+        // The server never expects less than one row.
+        mayBeFewer: node["Plan Rows"] === 1,
         rows: times(node["Actual Rows"]),
         runs,
         totalTime: node["Actual Total Time"] === undefined ? (runs === 0 ? 0 : undefined) : times(node["Actual Total Time"], 1 / crew),
@@ -146,10 +149,25 @@ function findUsers(node: JsonObject, operator: ToldOperator, everything: { opera
     });
 }
 
-interface Trigger extends JsonObject {
-    "Trigger Name"?: string;
-    "Constraint Name"?: string;
+function triggerOf(trigger: JsonObject): ToldOperator {
+    const name = textOf(trigger["Trigger Name"]) ?? "Trigger";
+    const [time, runs] = [numberOf(trigger.Time), numberOf(trigger.Calls)];
+    return {
+        // The server's own ones look after foreign keys: whether rows refer to those that go, or whether new ones refer to some.
+        kind: name.startsWith("RI_ConstraintTrigger") ? "foreignKey" : "trigger",
+        name,
+        on: textOf(trigger["Constraint Name"]) ?? name,
+        runs,
+        totalTime: time,
+        details: [["Relation", trigger.Relation]],
+        inputs: [],
+    };
 }
+
+/** A part of the time from which on it is worth a word. */
+const worthTelling = 0.2;
+/** In milliseconds. */
+const longPlanning = 100;
 
 export function readPgsqlJson(document: JsonObject): ToldPlan {
     const { Plan, Triggers, "Execution Time": time, "Planning Time": planning, Settings, JIT, "Query Identifier": query } = document;
@@ -159,23 +177,33 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
         root,
         all(root).map((operator) => ({ operator, words: JSON.stringify(operator.details!.filter(([field]) => field !== "Subplan Name")) })),
     );
-    const triggers = (Array.isArray(Triggers) ? Triggers : []) as Trigger[];
+    const triggers = ((Array.isArray(Triggers) ? Triggers : []) as JsonObject[]).map(triggerOf).filter(({ runs }) => runs !== 0);
+    const compiling = numberOf(((JIT as JsonObject | undefined)?.Timing as JsonObject | undefined)?.Total);
+    const [whole, planned = 0] = [numberOf(time), numberOf(planning)];
+    const warnings = [
+        whole !== undefined
+            && (compiling ?? 0) > whole * worthTelling
+            && `Compiling it to machine code (jit) took ${shownTime(compiling!)} of ${shownTime(whole)}.`,
+        whole !== undefined && planned > whole && planned > longPlanning && `Planning it took ${shownTime(planned)}, longer than the run.`,
+    ].filter((text) => typeof text === "string");
+    const folded = foldParts(root);
+    if (triggers.length > 0 && folded.totalTime !== undefined) {
+        // Those that run before a row is changed are in the time of that change; the others come after everything else.
+        const after = Math.max(0, (whole ?? 0) - folded.totalTime);
+        const took = triggers.reduce((sum, { totalTime = 0 }) => sum + totalTime, 0);
+        folded.totalTime += Math.min(after, took);
+        folded.inputs.push(...triggers);
+    }
     return {
-        root: foldParts(root),
+        root: folded,
+        warnings,
         isReal: root.runs !== undefined,
         costPerRun: true,
         time: numberOf(time),
         details: [
             ["Execution time (ms)", time],
             ["Planning time (ms)", planning],
-            ...triggers.map(
-                (trigger) =>
-                    [
-                        `Trigger ${trigger["Constraint Name"] ?? trigger["Trigger Name"] ?? ""}`,
-                        `${textOf(trigger.Time) ?? "?"} ms in ${textOf(trigger.Calls) ?? "?"} calls`,
-                    ] as const,
-            ),
-            ["Compiling to machine code (ms)", ((JIT as JsonObject | undefined)?.Timing as JsonObject | undefined)?.Total],
+            ["Compiling to machine code (ms)", compiling],
             ...Object.entries((Settings as JsonObject | undefined) ?? {}).map(([name, value]) => [`Setting ${name}`, value] as const),
             ["Query identifier", query],
         ],
