@@ -164,15 +164,17 @@ test.runIf(postgresql)("what a login may not see is named with the statement tha
     expect(third.seen.problems).toEqual({});
 });
 
+/** What is proposed where the server loads these libraries, each with a comma, and hasn't loaded the one that counts. */
+const mendFor = async (libraries: string | null): Promise<string | undefined> => {
+    const row = ["180000", "0", "0", "100", "8192", "anna", "shop", "0", "1", null, libraries];
+    const { problemOf } = await pgsqlPerformance.learn(
+        async () => ({ results: [{ columns: [], rows: [row] }], changed: 0, messages: [] }),
+        "",
+    );
+    return problemOf(Object.assign(new Error("not loaded"), { code: "55000" }), "dearest").mend;
+};
+
 test("PostgreSQL: what the server loads already stays in the setting that is proposed", async () => {
-    const mendFor = async (libraries: string | null): Promise<string | undefined> => {
-        const row = ["180000", "0", "0", "100", "8192", "anna", "shop", "0", "1", null, libraries];
-        const { problemOf } = await pgsqlPerformance.learn(
-            async () => ({ results: [{ columns: [], rows: [row] }], changed: 0, messages: [] }),
-            "",
-        );
-        return problemOf(Object.assign(new Error("not loaded"), { code: "55000" }), "dearest").mend;
-    };
     expect(await mendFor(",")).toBe("ALTER SYSTEM SET shared_preload_libraries = 'pg_stat_statements';");
     expect(await mendFor('timescaledb, "auto_explain",')).toBe(
         "ALTER SYSTEM SET shared_preload_libraries = 'timescaledb', 'auto_explain', 'pg_stat_statements';",

@@ -253,6 +253,14 @@ test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compile
             "51 % of 0.06 ms went into reading E by index.",
         ],
         [
+            `{"query_block":{"select_id":1,"r_loops":1,"r_total_time_ms":76.4,"nested_loop":[
+              {"table":{"table_name":"c","access_type":"range","key":"PRIMARY","r_loops":1,"rows":39,"r_rows":39,"r_table_time_ms":0.02,"r_other_time_ms":0.01}},
+              {"block-nl-join":{"table":{"table_name":"o","access_type":"ALL","r_loops":1,"rows":49950,"r_rows":50000,"r_table_time_ms":4,"r_other_time_ms":0.9},
+                "join_type":"BNL","attached_condition":"o.cust = c.id + 0","r_loops":39,"r_unpack_time_ms":26.8,"r_other_time_ms":44.7}}]}}`,
+            "Nested loop join(Read by index c, Nested loop join(Read whole table o))",
+            "94 % of 76 ms went into a nested loop join on o.cust = c.id + 0.",
+        ],
+        [
             `[{"Plan":{"Node Type":"Seq Scan","Relation Name":"sales","Plan Rows":1,"Actual Rows":1,"Actual Loops":1,"Actual Total Time":900},
               "Planning Time":1,"JIT":{"Functions":9,"Timing":{"Total":700}},"Execution Time":1000}]`,
             "Read whole table sales",

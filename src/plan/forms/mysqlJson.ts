@@ -26,7 +26,6 @@ const kinds: Partial<Record<string, OperatorKind>> = {
     query_block: "subquery",
     subqueries: "subquery",
     nested_loop: "loopJoin",
-    "block-nl-join": "hashJoin",
     filesort: "sort",
     ordering_operation: "sort",
     grouping_operation: "group",
@@ -55,7 +54,9 @@ const isOperator = ([name, value]: [string, unknown]): boolean =>
 
 function timeOf(fields: JsonObject): Pick<ToldOperator, "ownTime" | "totalTime"> {
     const table = numberOf(fields.r_table_time_ms);
-    const time = numberOf(fields.r_total_time_ms);
+    const parts = [fields.r_unpack_time_ms, fields.r_other_time_ms].map(numberOf).filter((part) => part !== undefined);
+    // A join by blocks compares all rows of both sides itself, which takes far longer than to read them.
+    const time = numberOf(fields.r_total_time_ms) ?? (parts.length > 0 ? parts.reduce((sum, part) => sum + part) : undefined);
     // Only a whole block tells its time with that of all below it.
     return table === undefined
         ? fields.select_id === undefined
@@ -124,10 +125,13 @@ function operatorOf(name: string, given: unknown, depth: number): ToldOperator {
     const rows = numberOf(fields.r_output_rows ?? fields.r_rows);
     const runs = numberOf(fields.r_loops);
     const last = inputs.at(-1);
+    const isBlockJoin = name === "block-nl-join";
+    // BNLH and BKAH, beside BNL and BKA.
+    const isHashed = textOf(fields.join_type)?.endsWith("H");
     return {
-        kind: depth === 0 ? "result" : kinds[name],
+        kind: depth === 0 ? "result" : isBlockJoin ? (isHashed ? "hashJoin" : "loopJoin") : kinds[name],
         name: name.replaceAll("_", " "),
-        on: textOf(fields.sort_key ?? fields.table_name),
+        on: textOf(fields.sort_key ?? fields.table_name ?? (isBlockJoin ? fields.attached_condition : undefined)),
         // What a join gives is what its last table gives.
         rows: rows === undefined ? (name === "nested_loop" ? last?.rows : undefined) : Math.round(rows * (runs ?? 1)),
         runs,
