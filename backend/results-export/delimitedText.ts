@@ -1,5 +1,5 @@
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { hasDoubleDigits } from "./numberDigits.ts";
+import { isSheetNumber } from "./numberDigits.ts";
 import { spatialText } from "./spatialText.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -87,7 +87,7 @@ export function excelCsvText({ columns, engine, withNames }: TextResult, decimal
         switch (column.kind) {
             case "integer":
             case "number":
-                return hasDoubleDigits(text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
+                return isSheetNumber(engine, column, text) ? cell(decimalComma ? text.replace(".", ",") : text) : untouched(text);
             case "date":
             case "boolean":
                 return text;

@@ -121,5 +121,7 @@ export default job(async (order: ExportOrder, send: (written: number) => Promise
     await explained(dirname(file), () => replaceFile(file, write, usualMode));
     return tooLong === 0
         ? []
-        : [`Cells of a sheet hold ${longestText} characters; ${tooLong} longer values are cut there. CSV and JSON have them whole.`];
+        : [
+              `Cells of a sheet hold ${longestText.toLocaleString("en")} characters; ${tooLong === 1 ? "a longer value is" : `${tooLong.toLocaleString("en")} longer values are`} cut there. CSV and JSON have them whole.`,
+          ];
 });

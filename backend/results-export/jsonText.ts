@@ -1,5 +1,5 @@
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
-import { hasDoubleDigits } from "./numberDigits.ts";
+import { outlivesDouble } from "./numberDigits.ts";
 import { spatialText } from "./spatialText.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
@@ -38,7 +38,7 @@ function valueJson(engine: TextResult["engine"], column: ResultColumn, value: Ce
         case "integer":
         case "number":
             // Readers of JSON round the others.
-            return hasDoubleDigits(value) && !value.startsWith(".") && !/^-\.|\.(?!\d)/.test(value) ? value : JSON.stringify(value);
+            return outlivesDouble(value) && !value.startsWith(".") && !/^-\.|\.(?!\d)/.test(value) ? value : JSON.stringify(value);
         case "boolean":
             return value === "true" || value === "false" ? value : JSON.stringify(value);
         case "json":

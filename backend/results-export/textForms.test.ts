@@ -4,6 +4,7 @@ import { csvText, excelCsvText, tabbedText } from "./delimitedText.ts";
 import { insertStatements } from "./insertStatements.ts";
 import { jsonText } from "./jsonText.ts";
 import type { TextWriter } from "./textWriter.ts";
+import { xlsxCell } from "./xlsxCells.ts";
 
 const columnsOf = (names: string, kinds: ValueKind[] = []): ResultColumn[] =>
     names.split(" ").map((name, at) => ({ name, type: "", kind: kinds[at] ?? "text" }));
@@ -49,6 +50,18 @@ test("Excel finds nothing in a CSV file that it would change or carry out", () =
     const numbers = excelCsvText({ columns: columnsOf("a b c", ["number", "number", "date"]), engine: "pgsql", withNames: true }, true);
     expect(written(numbers, [["1.5", "1234567890.12345678", "2027-01-31"]])).toBe(
         `\uFEFFa;b;c\r\n1,5;${untouched("1234567890.12345678")};2027-01-31\r\n`,
+    );
+});
+
+test("what was a double stays a number that can be summed; other long numbers keep their digits as text", () => {
+    const columns: ResultColumn[] = ["double precision", "numeric", "bigint"].map((type) => ({ name: type, type, kind: "number" }));
+    const result = { columns, engine: "pgsql", withNames: false } as const;
+    const row = ["0.30000000000000004", "2.3333333333333333", "326335020369620480"];
+    const [, numeric, bigint] = row.map(untouched);
+    expect(excelCsvText(result, false).row(row, 0)).toBe(`${row[0]},${numeric},${bigint}\r\n`);
+    expect(row.map((text, at) => xlsxCell("pgsql", columns[at]!, text)!.startsWith("><v>"))).toEqual([true, false, false]);
+    expect(jsonText(result).row(row, 0)).toBe(
+        '\n{"double precision":0.30000000000000004,"numeric":"2.3333333333333333","bigint":"326335020369620480"}',
     );
 });
 

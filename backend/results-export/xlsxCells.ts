@@ -1,7 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { plainText } from "./delimitedText.ts";
-import { hasDoubleDigits } from "./numberDigits.ts";
+import { isSheetNumber } from "./numberDigits.ts";
 
 /** The most that a cell holds, in UTF-16 units. */
 export const longestText = 32_767;
@@ -61,7 +61,7 @@ export function xlsxCell(engine: EngineId, column: ResultColumn, value: Cell): s
     switch (column.kind) {
         case "integer":
         case "number":
-            return hasDoubleDigits(text) ? `><v>${text}</v>` : textCell(text);
+            return isSheetNumber(engine, column, text) ? `><v>${text}</v>` : textCell(text);
         case "boolean":
             return /^(?:true|false|[01])$/.test(text) ? `t="b"><v>${text === "true" || text === "1" ? 1 : 0}</v>` : textCell(text);
         case "date":
