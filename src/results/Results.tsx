@@ -1,5 +1,6 @@
-import { memo, useEffect, useRef, useState, type ReactNode } from "react";
-import type { Entry } from "../../backend/sessions/requests.ts";
+import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import type { Entry, SessionState } from "../../backend/sessions/requests.ts";
+import type { GridModel } from "../grid/gridModel.ts";
 import { useGrid } from "../grid/useGrid.ts";
 import { GridWithMap, MapButton, MapStatus } from "../map/GridWithMap.tsx";
 import { useMap } from "../map/useMap.ts";
@@ -57,6 +58,8 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
     );
 }
 
+const isFiltered = ({ filters }: GridModel): boolean => filters.size > 0;
+
 const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...places }: ResultProps): ReactNode {
     const { rows, state, ms, columns, statement } = entry;
     const model = resultModel(entry);
@@ -65,7 +68,7 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
         <section className="result" data-alone={isAlone || undefined} aria-label={`Result with ${counted(rows)}`}>
             <header className="result-head">
                 <Place statement={statement} {...places} />
-                <h3>{counted(rows)}</h3>
+                <h3>{isFiltered(model) ? `${model.rowCount.toLocaleString("en")} of ${counted(rows)}` : counted(rows)}</h3>
                 <small>
                     {state === "arriving" ? "and more are arriving" : shownDuration(ms)}
                     {state === "cut off" && ", and there may be more"}
@@ -86,7 +89,11 @@ const Result = memo(function Result({ entry, isAlone, name, toggleLarge, ...plac
                 )}
                 {columns.length > 0 && (
                     <MenuButton entries={() => exportEntries((write) => write(entry), name)} align="end">
-                        <IconButton icon="export" label="Export all rows" disabled={state === "arriving"} />
+                        <IconButton
+                            icon="export"
+                            label={isFiltered(model) ? "Export all rows that fit" : "Export all rows"}
+                            disabled={state === "arriving"}
+                        />
                     </MenuButton>
                 )}
                 {toggleLarge && (
@@ -152,6 +159,42 @@ function Running({ started, statement, ...places }: Places & { started: number; 
     );
 }
 
+/** What the run has not come to. */
+function NotRun({ first, count, ...places }: Places & { first: number; count: number }): ReactNode {
+    return (
+        <div className="message not-run">
+            <Place statement={first} {...places} />
+            <p>{count === 1 ? "This statement did not run." : `${count.toLocaleString("en")} statements from here on did not run.`}</p>
+        </div>
+    );
+}
+
+/** What went wrong is seen, however much the run has done before. The user's own place is left alone. */
+function useSeenFailure(run: SessionState["run"]): RefObject<HTMLDivElement | null> {
+    const area = useRef<HTMLDivElement>(null);
+    const failed = run?.failed ? run.number : undefined;
+    useEffect(() => {
+        const { current } = area;
+        if (failed === undefined || !current) {
+            return undefined;
+        }
+        // The tab may be shown only later.
+        const observer = new IntersectionObserver((seen) => {
+            if (seen.at(-1)!.isIntersecting) {
+                observer.disconnect();
+                if (current.scrollTop === 0) {
+                    (current.querySelector(".not-run") ?? current.querySelector('[data-severity="error"]'))?.scrollIntoView({
+                        block: "nearest",
+                    });
+                }
+            }
+        });
+        observer.observe(current);
+        return () => observer.disconnect();
+    }, [failed]);
+    return area;
+}
+
 const isPlan = ({ columns }: ResultEntry): boolean => columns[0]?.type === "plan";
 
 /** What the run of a session has left, as a log: results and messages in their order. */
@@ -163,9 +206,12 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
     const alone = results.find(({ id }) => id === large) ?? (results.length === 1 ? results[0] : undefined);
     const hasMore = results.length > 1 || entries.length > 1;
     const { run } = state;
+    const area = useSeenFailure(run);
+    const notRun = run?.failed ? run.statements - run.statement - 1 : 0;
     return (
         <div
             className="results"
+            ref={area}
             data-region="panel"
             role="region"
             aria-label="Results"
@@ -199,6 +245,7 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
                     ),
                 )
             )}
+            {notRun > 0 && large === undefined && <NotRun first={run!.statement + 1} count={notRun} {...places} />}
             {run && isRunning(state) && <Running key={run.statement} started={run.started} statement={run.statement} {...places} />}
         </div>
     );

@@ -46,6 +46,27 @@ test("a script runs by keys alone; its rows, counts and mistakes stand where the
     await expect.poll(() => window.page.getByRole("button", { name: "Commit" }).count()).toBe(0);
 });
 
+test("a long script that fails shows where, and what of it did not run", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText(`${"update product set id = id where id = 0;".repeat(40)}selec 1;delete from product;select 1;`);
+    await keyboard.press("F5");
+    const last = window.page.locator(".results > :last-child");
+    await last.getByText("2 statements from here on did not run.").waitFor();
+    await expect
+        .poll(() => last.evaluate((line) => line.getBoundingClientRect().bottom <= line.parentElement!.getBoundingClientRect().bottom + 1))
+        .toBe(true);
+});
+
+test("a filtered result says how many rows fit", async () => {
+    const { keyboard } = window.page;
+    await keyboard.insertText("select * from product");
+    await keyboard.press("F5");
+    await cell("Cup").click({ button: "right" });
+    await window.page.getByRole("menuitem", { name: "Only rows with this value" }).click();
+    await window.page.getByRole("heading", { name: "1 of 2 rows" }).waitFor();
+    await window.page.getByRole("button", { name: "Export all rows that fit" }).waitFor();
+});
+
 test("the statement at the cursor runs alone, variables are asked for, and the rows go into a file", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("delete from product;\n\nselect name from product where id = 1;");
