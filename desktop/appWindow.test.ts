@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
@@ -85,6 +85,38 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     await expect.poll(() => again.locator(".view-line").textContent()).toBe("SELECT\u00a01");
 
     await again.close();
+    expect((await app.ended).code).toBe(0);
+});
+
+test("a window with an open transaction doesn't close unasked", async () => {
+    mkdirSync(userData, { mode: 0o700 });
+    writeFileSync(join(folder, "shop.db"), "");
+    writeFileSync(
+        join(userData, "connections.json"),
+        JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file: join(folder, "shop.db") }]),
+    );
+    const app = start();
+    const page = await windowOf();
+    await page.getByRole("button", { name: "Choose a connection" }).click();
+    await page.getByRole("menuitemradio", { name: "SQLite Shop" }).click();
+    await page.locator(".code-editor").click();
+    await page.keyboard.insertText("create table t(a);begin;insert into t values(1);");
+    await page.keyboard.press("F5");
+    await page.getByText("1 row not committed").waitFor();
+    await page.keyboard.press("Control+T");
+    await page.getByText("1 row not committed").waitFor({ state: "hidden" });
+
+    const asked = page.waitForEvent("dialog");
+    await page.close({ runBeforeUnload: true });
+    const question = await asked;
+    expect(question.type()).toBe("beforeunload");
+    await question.dismiss();
+    await page.getByText("1 row not committed").waitFor();
+
+    // Who tells the program to end has decided.
+    const closed = page.waitForEvent("close");
+    app.process.kill("SIGTERM");
+    await closed;
     expect((await app.ended).code).toBe(0);
 });
 

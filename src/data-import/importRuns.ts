@@ -102,6 +102,8 @@ export async function saveLeftOut(id: string, { plan, leftOut }: ImportRun): Pro
     }
 }
 
+export const areImportsUnderWay = (): boolean => [...useRuns.getState().runs.values()].some(isUnderWay);
+
 /** Asks before the program's end would cost the user an import. */
 export async function mayImportsEnd(): Promise<boolean> {
     const running = [...useRuns.getState().runs.values()].filter(isUnderWay);

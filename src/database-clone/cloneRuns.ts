@@ -141,6 +141,8 @@ export async function removeCopy(id: string, run: CloneRun): Promise<void> {
     }
 }
 
+export const areClonesUnderWay = (): boolean => [...useRuns.getState().runs.values()].some(({ run }) => isUnderWay(run));
+
 /** Asks before the program's end would cost the user a clone. */
 export async function mayClonesEnd(): Promise<boolean> {
     const running = [...useRuns.getState().runs.values()].filter(({ run }) => isUnderWay(run));

@@ -6,6 +6,7 @@ import { mayImportsEnd } from "../data-import/importRuns.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
+import { askBeforeClosing, letWindowClose } from "./closing.ts";
 import { comeBackWithBackEnd } from "./comeBack.ts";
 import { showWindowBadge } from "./windowBadge.ts";
 
@@ -35,15 +36,18 @@ export async function restartAsNewer(): Promise<void> {
     if (!(await mayEnd())) {
         return;
     }
+    letWindowClose();
     try {
         await shell.restart();
     } catch (error) {
+        letWindowClose(false);
         tell((error as Error).message, { failed: true });
     }
 }
 
 /** Has the window take part in what happens to the program around it. */
 export function followShell(): void {
+    askBeforeClosing();
     const watching = shell.watchBadge().onPart((badge) => {
         useDockBadge.setState({ badge });
         void showWindowBadge(badge);
