@@ -189,7 +189,7 @@ export const openSqliteSession: (...given: Parameters<OpenSession>) => Promise<S
             severity: "error",
             text: error.message,
             ...(isCode(error, codes.busy) && {
-                detail: "Another program is writing to the file. Run the statement again when it has finished.",
+                detail: "Another program is writing to the file, or another tab has an open transaction there. Run the statement again when that has ended.",
             }),
             ...(place && { place }),
         };
