@@ -160,7 +160,7 @@ export class Completer {
             finder !== undefined,
         );
         const nameScore = likelihoods.get(aName) ?? 0;
-        const kinds = expected?.kinds ?? guessedKinds(before);
+        const kinds = sureKinds(before) ?? expected?.kinds ?? guessedKinds(before);
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
             for (const word of words) {
@@ -324,6 +324,23 @@ function columnsBehind(owner: string, sources: Source[][], known: readonly Sourc
         names: { kinds: ["column"], score: 0 },
         columnsOf: !columns && source?.table ? [{ table: source.table, score: 0 }] : [],
     };
+}
+
+/** Where the words in front leave no doubt, though a grammar may take any name there, or none may know the words. */
+const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
+    [/\b(?:DROP|ALTER|COMMENT ON) (?:MATERIALIZED )?(?:TABLE|VIEW)(?: IF EXISTS)?$/, "table"],
+    [/\b(?:REFERENCES|INDEX(?: IF NOT EXISTS)? \S+ ON)$/, "table"],
+    [/\bTRIGGER\b.* (?:INSERT|UPDATE|DELETE) ON$/, "table"],
+    [/\b(?:DROP|ALTER) FUNCTION(?: IF EXISTS)?$/, "function"],
+    [/^CALL$/, "procedure"],
+];
+/** In words. */
+const longestSurePlace = 12;
+
+function sureKinds(before: readonly Word[]): ReadonlySet<NameKind> | undefined {
+    const last = before.slice(-longestSurePlace).map(({ key }) => key);
+    const [, kind] = surePlaces.find(([behind]) => behind.test(last.join(" "))) ?? [];
+    return kind && new Set([kind]);
 }
 
 /** What kinds of names fit as far as the words in front tell. */

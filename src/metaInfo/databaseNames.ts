@@ -159,7 +159,10 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
         offers.push(...objectOffers(place, typed, 0, (object) => isSame(object.schema, schema), false));
     } else {
         const wanted = new Set(names.kinds);
-        offers.push(...objectOffers(place, typed, names.score + 1, ({ kind }) => wanted.has(kindOffered[kind]!), true));
+        const own = (score: number, kinds: readonly string[]): Offer[] =>
+            objectOffers(place, typed, score, ({ kind }) => kinds.includes(kindOffered[kind]!) && wanted.has(kindOffered[kind]!), true);
+        // Where a column may stand, people mostly mean one.
+        offers.push(...own(names.score + 1, ["table"]), ...own(names.score + (wanted.has("column") ? -1 : 1), ["function", "procedure"]));
     }
     return { ...completion, offers: offers.toSorted((one, other) => other.score - one.score) };
 }

@@ -23,10 +23,16 @@ const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 /** The last word in front of the cursor that people may write in capitals or not. */
 const lastWord = /[a-z]{2,}(?=[^a-z]*$)/i;
 
+/** In lines. */
+const farthestWord = 50;
+
 /** Words of the language look as those do that were typed last. */
-function isTypedSmall(line: string, typed: string): boolean {
-    const [model = ""] = /[a-z]/i.test(typed) ? [typed] : (lastWord.exec(line) ?? []);
-    return model !== "" && model === model.toLowerCase();
+function isTypedSmall(model: Model, line: string, lineNumber: number, typed: string): boolean {
+    let [word = ""] = /[a-z]/i.test(typed) ? [typed] : (lastWord.exec(line) ?? []);
+    for (let above = lineNumber - 1; word === "" && above > Math.max(0, lineNumber - farthestWord); above--) {
+        [word = ""] = lastWord.exec(model.getLineContent(above).slice(0, lookBack)) ?? [];
+    }
+    return word !== "" && word === word.toLowerCase();
 }
 
 /**
@@ -64,7 +70,7 @@ export function offerWords(
                 setTimeout(askForNewestWord, 0, model, start, own !== null);
             }
             const range = monaco.Range.fromPositions(start, position);
-            const isSmall = isTypedSmall(line, typed);
+            const isSmall = isTypedSmall(model, line, position.lineNumber, typed);
             const fitting = (completion?.offers ?? []).filter(({ text }) => text.toUpperCase().includes(typed.toUpperCase()));
             return {
                 suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
