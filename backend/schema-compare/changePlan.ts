@@ -150,7 +150,7 @@ export async function planChanges(
                 engine,
                 designOf({ ...from, foreignKeys: before }),
                 { ...to, needs: [], foreignKeys: after },
-                { ...server, viewsAreAway: true },
+                { ...server, isOnlyTable: true },
             );
             tableSteps.set(
                 from,

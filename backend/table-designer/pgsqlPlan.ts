@@ -32,6 +32,13 @@ const dependentViews = `select distinct a.attname, n.nspname, c.relname from pg_
 const assignable = `select $1::regtype = $2::regtype or t.typcategory = 'S' or exists (select from pg_cast c
     where c.castsource = $1::regtype and c.casttarget = t.oid and c.castcontext <> 'e') from pg_type t where t.oid = $2::regtype`;
 
+/** From the smallest on. */
+const wholeNumbers = ["smallint", "integer", "bigint"];
+
+/** The sequence that belongs to a column and has its type. */
+const ownSequence = `select pg_get_serial_sequence($1, $2) from pg_sequence
+    where seqrelid = pg_get_serial_sequence($1, $2)::regclass and seqtypid = $3::regtype`;
+
 /** What a sequence has unless told otherwise. */
 const usualSequence: Record<string, string> = {
     "increment by": "increment by 1",
@@ -144,7 +151,12 @@ async function storageClauses({ before, after }: ColumnChange, ask: PlanServer["
 }
 
 /** Types, defaults and whether there must be a value, in one statement for each column. */
-async function changeColumn(change: ColumnChange, path: string, old: string, { ask, count }: PlanServer): Promise<DesignStep[]> {
+async function changeColumn(
+    change: ColumnChange,
+    path: string,
+    old: string,
+    { ask, count, isOnlyTable }: PlanServer,
+): Promise<DesignStep[]> {
     const was = change.after.was!;
     const { type, nullable, options, value } = change.after;
     const alter = `ALTER COLUMN ${name(change.after.name)} `;
@@ -187,6 +199,13 @@ async function changeColumn(change: ColumnChange, path: string, old: string, { a
         const separator = clauses.length > 1 ? "\n    " : " ";
         const sql = `ALTER TABLE ${path}${separator}${clauses.map((clause) => alter + clause).join(`,${separator}`)}`;
         steps.push({ sql, does: "change", about: was, ...told });
+    }
+    if (!isOnlyTable && value.from === "default" && wholeNumbers.indexOf(type) > wholeNumbers.indexOf(change.before.type)) {
+        // A sequence of the column's own would still end where the smaller numbers do.
+        const [[sequence] = []] = await ask({ text: ownSequence, parameters: [old, was, change.before.type] });
+        if (typeof sequence === "string") {
+            steps.push({ sql: `ALTER SEQUENCE ${sequence} AS ${type}`, does: "change", about: was });
+        }
     }
     if (change.before.value.from !== "identity" && value.from === "identity") {
         const place = `pg_get_serial_sequence(${textInSql("pgsql", path)}, ${textInSql("pgsql", change.after.name)})`;
@@ -255,7 +274,7 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
     const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(Number(version))(change) || computesFrom(change, retyped));
 
     const isTouched = changes.droppedColumns.length > 0 || changes.keptColumns.some(isOtherType);
-    const views = isTouched && !server.viewsAreAway ? await ask({ text: dependentViews, parameters: [old] }) : [];
+    const views = isTouched && !server.isOnlyTable ? await ask({ text: dependentViews, parameters: [old] }) : [];
     const whyNot = (column: string): string | undefined => {
         const names = views.filter(([of]) => of === column).map(([, schema, view]) => pathInSql("pgsql", String(schema), String(view)));
         if (names.length === 0) {

@@ -5,8 +5,8 @@ export interface PlanServer {
     ask: AskRows;
     /** Counts rows as long as there is time for it. A failure is the server's: its words tell why values don't fit. */
     count(query: string): Promise<number | undefined>;
-    /** Whether views that use the table are dropped beforehand, and made again afterwards. */
-    viewsAreAway?: boolean;
+    /** Whether whoever asks sees to what is around the table: views that use it are away meanwhile, and sequences get their types. */
+    isOnlyTable?: boolean;
 }
 
 export const inEnglish = (count: number): string => count.toLocaleString("en");

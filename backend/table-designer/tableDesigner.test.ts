@@ -258,6 +258,24 @@ analyze app.orders`;
         expect(steps).toMatchObject([{ sql: "ALTER TABLE app.waiting DROP COLUMN note", loses: "note goes with all its values." }]);
     });
 
+    test("a text becomes a number without a false alarm, and larger numbers have a sequence that reaches them", async () => {
+        await server.query("create table app.priced (id serial primary key, price text)");
+        await server.query("insert into app.priced (price) values ('7.5'), ('8'), ('9.990'), ('007')");
+        const { read, plan, save } = designerOf("pgsql", "app", "priced");
+        const { design: before } = await read();
+        const after = structuredClone(before!);
+        after.columns[0]!.type = "bigint";
+        after.columns[1]!.type = "numeric(9,2)";
+        expect((await plan(before, after)).map(({ loses }) => loses)).toEqual([
+            undefined,
+            undefined,
+            "1 value of price changes in numeric(9,2).",
+        ]);
+        expect(await save(before, after)).toMatchObject({ is: "saved" });
+        await server.query("select setval('app.priced_id_seq', 2147483647)");
+        expect(await server.rows("insert into app.priced default values returning id")).toEqual([["2147483648"]]);
+    });
+
     test("others' changes, views in the way, values that go, and what the server refuses", async () => {
         await server.query("create table app.calls (id int primary key, phone varchar(20), minutes numeric(5,2), who text)");
         await server.query("insert into app.calls values (1, '0123456789', 1.25, null), (2, null, 2, 'x')");

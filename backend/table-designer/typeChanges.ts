@@ -90,11 +90,19 @@ function mysqlMisfit(column: string, from: string, to: string): Misfit | undefin
     if (isNumber && /^(?:decimal|numeric)$/.test(kind)) {
         return { condition: `CAST(${column} AS DECIMAL(${first || 10}, ${second})) <> ${column}`, isRefused: false };
     }
-    if (isTime && /^(?:date|datetime|time)$/.test(kind)) {
-        return { condition: `CAST(${column} AS ${kind}${first ? `(${first})` : ""}) <> ${column}`, isRefused: false };
+    if (isTime && /^(?:date|datetime|time|timestamp)$/.test(kind)) {
+        // Nothing can be cast to a timestamp, which is as fine as a datetime.
+        const cast = `${kind === "timestamp" ? "datetime" : kind}${first ? `(${first})` : ""}`;
+        return { condition: `CAST(${column} AS ${cast}) <> ${column}`, isRefused: false };
     }
     return undefined;
 }
+
+/** A value as a text that tells it from others: 1.50 is the same number as 1.5, but 007 may be a code, and no 7. */
+const pgsqlText = (value: string, to: string): string =>
+    /^(?:numeric|real|double precision)\b/.test(to)
+        ? String.raw`regexp_replace(${value}::text, '\.0*$|(\.\d*[1-9])0+$', '\1')`
+        : `${value}::text`;
 
 /** "all fit" where there is nothing to look for; nothing where only the server knows. */
 function misfitOf(engine: EngineId, column: string, from: string, to: string): Misfit | "all fit" | undefined {
@@ -114,7 +122,10 @@ function misfitOf(engine: EngineId, column: string, from: string, to: string): M
         case "mysql":
             return mysqlMisfit(column, from, to);
         case "pgsql":
-            return { condition: `(${column}::${to}::${from})::text IS DISTINCT FROM ${column}::text`, isRefused: false };
+            return {
+                condition: `${pgsqlText(`(${column}::${to}::${from})`, to)} IS DISTINCT FROM ${pgsqlText(column, to)}`,
+                isRefused: false,
+            };
         case "mssql": {
             const there = `TRY_CONVERT(${to}, ${column})`;
             const isOther = `${there} IS NULL OR TRY_CONVERT(${from}, ${there}) <> ${column}`;

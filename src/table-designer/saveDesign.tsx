@@ -135,11 +135,15 @@ function foretold(tab: string): string | undefined {
     return plan?.problem ?? plan?.steps.find(({ fails }) => fails !== undefined)?.fails;
 }
 
+/** Takes away what was told of the last attempt, by the tab. */
+const told = new Map<string, () => void>();
+
 /** Shows what will run, and runs it when the user says so. Answers whether the table is as designed then. */
 export async function saveDesign(tab: string): Promise<boolean> {
     if (!finishField(tab) || designIn(tab)!.saving) {
         return false;
     }
+    told.get(tab)?.();
     if (!isChanged(designIn(tab)!)) {
         return true;
     }
@@ -154,7 +158,7 @@ export async function saveDesign(tab: string): Promise<boolean> {
     const { draft, plan } = designIn(tab)!;
     const why = foretold(tab);
     if (why !== undefined) {
-        tell(why, { failed: true });
+        told.set(tab, tell(why, { failed: true }));
     }
     if (plan?.of !== draft || why !== undefined || plan.steps.length === 0) {
         return false;
