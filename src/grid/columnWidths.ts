@@ -31,8 +31,17 @@ export function widthOfDigit(font: string): number {
     return context.measureText("0").width;
 }
 
-/** Makes columns as wide as their titles and the values of the rows from `firstRow` on; without a row, at once. */
-export async function fitColumns(model: GridModel, places: readonly number[], firstRow: number | null, font: string): Promise<void> {
+/**
+ * Makes columns as wide as their titles and the values of the rows from `firstRow` on; without a row, at once. `onlyCut` leaves
+ * those as they are in which all values are seen whole.
+ */
+export async function fitColumns(
+    model: GridModel,
+    places: readonly number[],
+    firstRow: number | null,
+    font: string,
+    onlyCut = false,
+): Promise<void> {
     const { columns, source, shownRows, savedRowCount } = model;
     if (places.length === 0) {
         return;
@@ -68,7 +77,10 @@ export async function fitColumns(model: GridModel, places: readonly number[], fi
         const content = Math.max(measure(isNumber ? leastNumber : ""), ...longestTexts.map((text) => measure(text.replaceAll(/\d/g, "0"))));
         const later = !isNumber && savedRowCount > count ? slack : 0;
         const name = source.naming?.includes(wanted[at]!) ? roomForName : 0;
-        return Math.ceil(Math.min(isNumber ? widestNumber : model.widest, Math.max(titles[at]!, content + later + name) + padding));
+        const widthFor = (room: number): number =>
+            Math.ceil(Math.min(isNumber ? widestNumber : model.widest, Math.max(titles[at]!, content + room + name) + padding));
+        const now = columns.width(places[at]!);
+        return onlyCut && widthFor(0) <= now ? now : widthFor(later);
     });
     columns.setWidths(new Map(places.map((place, at) => [place, widths[at]!])));
     model.changed();

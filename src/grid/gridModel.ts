@@ -40,6 +40,8 @@ export class GridModel {
     public fitted: "nothing" | "titles" | "rows" = "nothing";
     /** How many columns have got their widths; the source may have come to more since. */
     public fittedColumns = 0;
+    /** Whether a filter has brought rows that the columns' widths weren't made for. */
+    public hasOtherRows = false;
     /** Wider than this (pixels) a column of texts gets by hand only. A UUID has room. */
     public widest = 320;
     /** Where the view was left, in pixels. */
@@ -322,6 +324,7 @@ export class GridModel {
         }
         this.taken = number;
         this.order = order;
+        this.hasOtherRows ||= filters !== this.filters;
         this.filters = filters;
         this.rows = arranged.rows;
         this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);

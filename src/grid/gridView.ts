@@ -370,11 +370,19 @@ export class GridView {
         }
     }
 
-    /** The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. */
+    /**
+     * The columns get their widths once, from the first rows; whatever comes later leaves them as they stand. Only what a filter
+     * finds gets more room where it would be cut.
+     */
     private fitFirstRows(): void {
         const { model } = this;
         const { columns, fittedColumns } = model;
         const isDone = model.fitted === "rows";
+        if (isDone && model.hasOtherRows && model.savedRowCount > 0) {
+            model.hasOtherRows = false;
+            const places = [...columns.order.keys()].filter((place) => !columns.isSetByHand(place));
+            void fitColumns(model, places, 0, this.font, true).catch(() => {});
+        }
         if (isDone && fittedColumns === columns.known) {
             return;
         }

@@ -142,6 +142,7 @@ export class TableModel extends PagedModel {
             return false;
         }
         const isOther = JSON.stringify(query) !== JSON.stringify(this.queryOf());
+        this.hasOtherRows ||= filters !== this.filters || where !== this.where;
         Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
         this.takeRows();
         this.tellWanted();
