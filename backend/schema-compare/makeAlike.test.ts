@@ -108,6 +108,10 @@ alter table a drop foreign key a_ibfk_1, modify b bigint, drop index b
 alter table b drop foreign key ${"`to a`"}
 alter table b add constraint to_a foreign key (a) references selfie (id)
 alter table mem engine=InnoDB
+alter table parts add column more int
+alter table parts reorganize partition p1 into (partition p24 values less than ('2025-01-01'), partition p1 values less than maxvalue)
+set system_versioning_alter_history = keep
+alter table ver add column more int
 drop table aria
 create table newer (id int auto_increment primary key, t bigint, constraint of_t foreign key (t) references t (id) on delete cascade)
 alter sequence free increment by 3
@@ -167,7 +171,9 @@ different sequence free
 different table a
 different table b
 different table mem
+different table parts
 different table t
+different table ver
 different trigger tr1
 different view z_first
 extra table aria
@@ -273,6 +279,24 @@ test.runIf(engines.includes("pgsql"))(
         expect(await makeAlike("pgsql", target, source)).toEqual([]);
     },
 );
+
+test.runIf(engines.includes("pgsql"))("a view that an older server writes otherwise is the same", async () => {
+    const database = await make("pgsql", "releases", ["create table t (id int)", "create view v as select id from t where id > 1"]);
+    await within(database, async (ask) => {
+        const { schema } = await readSchema("pgsql", ask, () => {});
+        const objects = schema.objects.map((object) =>
+            object.kind === "view" ? { ...object, definition: object.definition.replace(/(?<=SELECT |\()id/g, "t.id") } : object,
+        );
+        expect(objects).not.toEqual(schema.objects);
+        const source = {
+            schema: { ...schema, objects, version: "15.1" },
+            // It writes what it has written before.
+            ask: (statement: Parameters<AskRows>[0]) => ask(/^create/.test(statement.text) ? { text: "select 1 / 0" } : statement),
+        };
+        const { objects: found } = await compareSchemas("pgsql", { schema, ask }, source, normalizeCompareOptions());
+        expect(found.filter(({ state }) => state !== "equal")).toEqual([]);
+    });
+});
 
 test.runIf(engines.includes("mysql"))("what a login may not read is never compared nor dropped", async () => {
     const texts = [

@@ -46,6 +46,9 @@ export interface SchemaComparison {
 const isRead = ({ schema: { engine, objects, options } }: ComparedSide): boolean =>
     engine !== "mysql" || (!objects.some(isUnseen) && !(unseenRules in options));
 
+/** "18" of "18.7". */
+const release = ({ version }: DatabaseSchema): string => version.split(".")[0]!;
+
 export async function compareSchemas(
     engine: EngineId,
     target: ComparedSide,
@@ -81,8 +84,20 @@ export async function compareSchemas(
             ),
         ];
         texts.forEach((found) => found.forEach((text, written) => settled.set(written, text)));
-        sameness = createSameness(engine, schemas, settled);
-        different = different.filter(({ object, other }) => !sameness.isSame(object, other));
+        const compareAgain = (): void => {
+            sameness = createSameness(engine, schemas, settled);
+            different = different.filter(({ object, other }) => !sameness.isSame(object, other));
+        };
+        compareAgain();
+        if (release(target.schema) !== release(source.schema) && different.length > 0) {
+            // Each release has its own way of writing views, so one of the servers has to read them all.
+            const found = await settledTexts(
+                ask,
+                different.map(({ object, other }) => [other, object]),
+            );
+            found.forEach((text, written) => settled.set(written, text));
+            compareAgain();
+        }
     }
     const differing = new Set(different.map(({ key }) => key));
 
