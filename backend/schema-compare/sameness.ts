@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { specialParts } from "../ddl/mysqlSpecialParts.ts";
 import {
     objectKey,
     type Check,
@@ -77,10 +78,13 @@ export function createSameness(
     const tableOf = (name: string): string => (foldsKeys ? name.toLowerCase() : name);
     const code = (text: string): string => forms.expression(settled.get(text) ?? text);
     const definition = (text: string): string => forms.definition(settled.get(text) ?? text);
+    /** All else of such a text is in the table's columns, keys and other options. */
+    const isTableText = (word: string, value: string): boolean =>
+        engine === "mysql" && word === "definition" && /^create table/i.test(value);
     const optionsForm = (options: Options): string[] =>
         Object.entries(options)
             .filter(([word]) => !idle.has(word))
-            .map(([word, value]) => `${word} ${code(value)}`)
+            .map(([word, value]) => `${word} ${isTableText(word, value) ? JSON.stringify(specialParts(value)) : code(value)}`)
             .toSorted();
 
     function valueForm(value: ColumnValue): unknown {

@@ -117,7 +117,7 @@ export function tableTowards(
 }
 
 function optionsTowards(engine: EngineId, own: Options, other: Options): Options {
-    if (engine !== "mysql" || own.definition !== other.definition) {
+    if (engine !== "mysql") {
         return other;
     }
     const gone = Object.keys(own).filter((word) => !(word in other) && word in withoutOption);

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { specialParts } from "../ddl/mysqlSpecialParts.ts";
 import { mysqlTableDdl, tableSettings } from "../ddl/mysqlTableDdl.ts";
 import type { Column, Index } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
@@ -142,11 +143,12 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
     }
     const old = new Map(tableSettings(before));
     const wanted = tableSettings(after);
-    if (
-        before.options.definition !== after.options.definition
-        || [...old.keys()].some((word) => !wanted.some(([other]) => other === word))
-    ) {
+    if ([...old.keys()].some((word) => !wanted.some(([other]) => other === word))) {
         throw new Error("An option of the table can't be taken away. Give it another value.");
+    }
+    const [own, other] = [specialParts(before.options.definition), specialParts(after.options.definition)];
+    if (!isDeepStrictEqual(own.rules, other.rules)) {
+        throw new Error("Which periods and former rows the table keeps can't be changed here.");
     }
     for (const [word, value] of wanted.filter(([other, given]) => old.get(other) !== given)) {
         clauses.push({ sql: `${word} = ${value}`, does: "change", about: before.name, copies: word !== "COMMENT" });
@@ -159,7 +161,24 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
     // The server can't always drop and add them at once.
     const rounds = newKeys.length > 0 ? [drops, clauses] : [[...drops, ...clauses]];
-    return rounds.filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
+    const steps = rounds.filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
+    if (own.partitions !== other.partitions) {
+        const isWhole = other.partitions === "";
+        const table = isWhole ? path : pathInSql("mysql", after.schema, after.name);
+        const sql = `ALTER TABLE ${table} ${isWhole ? "REMOVE PARTITIONING" : other.partitions}`;
+        // Keys that partitions don't allow come when they are gone, and those that they need are there before them.
+        steps.splice(isWhole ? 0 : steps.length, 0, { sql, does: "change", about: before.name, costs: copies });
+    }
+    if (steps.length === 0 || !own.rules.includes("WITH SYSTEM VERSIONING")) {
+        return steps;
+    }
+    // Former rows change with the others; the server wants to be told that it may do that.
+    const allowed = (value: string): DesignStep => ({
+        sql: `SET system_versioning_alter_history = ${value}`,
+        does: "change",
+        about: before.name,
+    });
+    return [allowed("KEEP"), ...steps, allowed("DEFAULT")];
 }
 
 function joined(path: string, table: string, clauses: readonly Clause[]): DesignStep {
