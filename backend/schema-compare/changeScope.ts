@@ -44,7 +44,7 @@ export const isTable = (object: SchemaObject | undefined): object is Table => ob
 export const isOfType = (written: string, { schema, name }: Pick<UserType, "schema" | "name">): boolean =>
     written.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`.replaceAll('"', "");
 
-const belongsTo = (object: SchemaObject, table: Table): boolean =>
+const belongsTo = (object: SchemaObject, table: Pick<SchemaObject, "schema" | "name">): boolean =>
     (object.kind === "trigger" || object.kind === "rule" || object.kind === "policy")
     && object.schema === table.schema
     && object.signature === table.name;
@@ -86,9 +86,10 @@ export function changeScope(
     const needsOf = (object: SchemaObject): string[] => named?.get(object) ?? object.needs.map((need) => keys.get(need) ?? need);
 
     const gone = new Set([...taken].filter((key) => have.has(key) && !want.has(key)));
-    const goneTables = [...gone].map((key) => have.get(key)).filter(isTable);
+    const isView = ({ kind }: SchemaObject): boolean => kind === "view" || kind === "materialized view";
+    const goneOwners = [...gone].flatMap((key) => have.get(key) ?? []).filter((object) => isTable(object) || isView(object));
     const staying = target.objects.filter(isTable).filter((table) => !gone.has(keyOf(table)));
-    const withTables = new Set(target.objects.filter((object) => goneTables.some((table) => belongsTo(object, table))).map(keyOf));
+    const withTables = new Set(target.objects.filter((object) => goneOwners.some((owner) => belongsTo(object, owner))).map(keyOf));
     const types = target.objects.filter((object): object is UserType => object.kind === "type" && !gone.has(keyOf(object)));
     const relations = new Set(
         target.objects.flatMap((object) => [object.name, ...("indexes" in object ? object.indexes.map(({ name }) => name) : [])]),
@@ -135,6 +136,13 @@ export function changeScope(
         && (needsOf(object).some((need) => away.has(need) || gone.has(need) || movedTypes.has(need)) || usesMoved(object));
     for (let before = -1; before < away.size;) {
         before = away.size;
+        // What acts for a view goes with it, and must come back with it.
+        const views = [...away].flatMap((key) => have.get(key) ?? []).filter(isView);
+        for (const [key, object] of have) {
+            if (!withTables.has(key) && views.some((view) => belongsTo(object, view))) {
+                away.add(key);
+            }
+        }
         for (const [key, object] of have) {
             if (!isTable(object) && !away.has(key) && !withTables.has(key) && isHindering(object)) {
                 away.add(key);

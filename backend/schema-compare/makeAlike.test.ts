@@ -242,7 +242,13 @@ test.each(engines)("a database becomes like another one in which something of ea
 });
 
 test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and who might read it, stays so", async () => {
-    const tables = ["create view v as select a from t", "create view w as select * from v"];
+    const tables = [
+        "create view v as select a from t",
+        "create view w as select * from v",
+        "create function f() returns trigger language plpgsql as 'begin return new; end'",
+        "create trigger acts instead of insert on v for each row execute function f()",
+        "create rule too as on delete to v do instead nothing",
+    ];
     const source = await make("pgsql", "not_granted", ["create table t (a bigint, b text)", ...tables]);
     const target = await make("pgsql", "granted", [
         "create table t (a integer, b text)",
@@ -250,10 +256,16 @@ test.runIf(engines.includes("pgsql"))("who owned a view that was in the way, and
         "create role reader",
         "create role owner",
         "grant select on w to reader with grant option",
+        "grant update (a) on w to reader",
         "alter view w owner to owner",
     ]);
     expect(await compare("pgsql", target, source)).toEqual(["different table t"]);
-    const who = () => within(target, (ask) => ask({ text: "select relowner::regrole, relacl from pg_class where relname = 'w'" }));
+    const who = () =>
+        within(target, (ask) =>
+            ask({
+                text: "select relowner::regrole, relacl, attacl from pg_class c join pg_attribute on attrelid = c.oid where relname = 'w' and attnum = 1",
+            }),
+        );
     const granted = await who();
     expect(await makeAlike("pgsql", target, source)).toEqual([]);
     expect(await who()).toEqual(granted);

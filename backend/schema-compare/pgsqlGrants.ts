@@ -9,7 +9,11 @@ const queries = {
         `select n.nspname, c.relname, '', pg_get_userbyid(c.relowner), c.relowner = (select oid from pg_roles where rolname = current_user),
             c.relacl is not null, case a.grantee when 0 then '' else pg_get_userbyid(a.grantee) end, a.privilege_type, a.is_grantable
             from pg_class c join pg_namespace n on n.oid = c.relnamespace left join lateral aclexplode(c.relacl) a on a.grantee <> c.relowner
-            where c.relkind in ('v', 'm') and n.nspname !~ '^pg_' and n.nspname <> 'information_schema'`,
+            where c.relkind in ('v', 'm') and n.nspname !~ '^pg_' and n.nspname <> 'information_schema'
+        union all select n.nspname, c.relname, '', pg_get_userbyid(c.relowner), c.relowner = (select oid from pg_roles where rolname = current_user),
+            true, case a.grantee when 0 then '' else pg_get_userbyid(a.grantee) end, format('%s (%I)', a.privilege_type, t.attname), a.is_grantable
+            from pg_attribute t join pg_class c on c.oid = t.attrelid join pg_namespace n on n.oid = c.relnamespace, aclexplode(t.attacl) a
+            where c.relkind in ('v', 'm') and a.grantee <> c.relowner and n.nspname !~ '^pg_' and n.nspname <> 'information_schema'`,
     ),
     routines: catalogQuery(
         "schema name signature owner isOwn isSet grantee privilege isGrantable",
