@@ -22,6 +22,7 @@ import {
 import { changeOrder } from "./changeOrder.ts";
 import type { OrderedTable } from "./keyRules.ts";
 import { followingRows } from "./followingRows.ts";
+import { onlyOwnRows } from "./ownRows.ts";
 import { openDifferences, type Difference } from "./differences.ts";
 import { runChanges } from "./runChanges.ts";
 import { scriptFrame } from "./scriptFrame.ts";
@@ -85,7 +86,12 @@ class Changes {
     public readonly filled: ChangedTable[];
     private readonly tables: { written: ChangedTable; ordered: OrderedTable; close: () => void }[];
 
-    public constructor(engine: EngineId, source: EngineId, tables: readonly TableChanges[], known: readonly (Table | undefined)[]) {
+    public constructor(
+        engine: EngineId,
+        source: EngineId,
+        tables: readonly TableChanges[],
+        known: readonly { table: Table | undefined; only: string }[],
+    ) {
         this.tables = tables.map(({ table, columns, file, counts, isRepeating, taken }, at) => {
             const differences = openDifferences(file, columns.length);
             const count = counts.changed + counts.missing + counts.extra;
@@ -101,9 +107,9 @@ class Changes {
                 }
             };
             return {
-                written: changedTable(engine, source, table, columns, known[at], isRepeating),
+                written: changedTable(engine, source, table, columns, known[at]!.table, isRepeating, known[at]!.only),
                 ordered: {
-                    table: known[at] ?? viewOf(table),
+                    table: known[at]!.table ?? viewOf(table),
                     columns: columns.map(({ target }) => target.name),
                     key: columns.flatMap(({ isKey }, column) => (isKey ? column : [])),
                     keyTexts: keyTextsOf(engine, columns),
@@ -154,7 +160,7 @@ export default job(
         const { engine } = target.connection;
         // What reads the catalog changes its session's settings.
         const reader = await openEngineSession(target, () => {});
-        const known: (Table | undefined)[] = [];
+        const known: { table: Table | undefined; only: string }[] = [];
         const notes: string[] = [];
         for (const { table, counts, taken } of tables) {
             if (takenCount(taken.extra, counts.extra) > 0) {
@@ -166,7 +172,7 @@ export default job(
                     `${table.name} is a table of ${found!.options.engine}, which knows no transactions: what is done stays if a later statement fails.`,
                 );
             }
-            known.push(found);
+            known.push({ table: found, only: await onlyOwnRows(engine, askSession(reader), table) });
         }
         await reader.close();
         const changes = new Changes(engine, source, tables, known);

@@ -16,6 +16,7 @@ import {
     type RowSet,
 } from "./compareTypes.ts";
 import { mergeRows, UnsortedRows, type MergedColumn, type SideName, type WriteDifference } from "./mergeRows.ts";
+import { onlyOwnRows } from "./ownRows.ts";
 import { describingQuery, neverNull, rowsQuery, type KeyColumn } from "./rowsQuery.ts";
 import { openRowStream, type RowSource } from "./rowStream.ts";
 import { sameValue } from "./sameValue.ts";
@@ -32,6 +33,7 @@ interface SideColumns {
     names: string[];
     columns: readonly ResultColumn[];
     mayBeNull: boolean[];
+    only: string;
 }
 
 /** Some columns have no declared type, and what was guessed for them in an empty answer means nothing. */
@@ -45,6 +47,7 @@ async function learnColumns({ engine, session }: ComparedSide, rows: RowSet, nam
         names,
         columns: asked.columns,
         mayBeNull: names.map((name) => !filled.has(name)),
+        only: "query" in rows ? "" : await onlyOwnRows(engine, askSession(session), rows),
     };
 }
 
@@ -91,7 +94,7 @@ function pairColumn(
 async function openSide(
     { engine, session }: ComparedSide,
     rowSet: RowSet,
-    { names, columns, mayBeNull }: SideColumns,
+    { names, columns, mayBeNull, only }: SideColumns,
     paired: readonly PairColumn[],
     sortsHere: boolean,
 ): Promise<RowSource> {
@@ -100,7 +103,7 @@ async function openSide(
             ? [{ name: names[at]!, type: engineTypes[engine].toCanonical(columns[at]!.type), form: part.form, mayBeNull: mayBeNull[at]! }]
             : [],
     );
-    const { text, isSorted } = rowsQuery(engine, rowSet, names, sortsHere ? [] : key);
+    const { text, isSorted } = rowsQuery(engine, rowSet, names, sortsHere ? [] : key, only);
     const rows = await openRowStream(session, text);
     const keyOf = (row: readonly Cell[]): (string | null)[] =>
         paired.flatMap(({ key: part }, at) => (part ? [row[at] === null ? null : part.textOf(row[at]!)] : []));

@@ -274,6 +274,27 @@ test.runIf(postgresql)("a partition is known beside its table, so that its rows 
     expect(alone).not.toHaveProperty("isPartition");
 });
 
+test.runIf(postgresql)("rows of tables that inherit from another one are compared and changed only where they are", async () => {
+    const [target, source] = ["pgsql", "pgsql other"];
+    for (const side of [target, source]) {
+        await run(
+            side,
+            "create table parent (id int, word text)",
+            "create table heir () inherits (parent)",
+            `insert into parent values (1, '${side}')`,
+            `insert into heir values (1, 'heir'), (2, '${side}')`,
+        );
+    }
+    const pairs = ["parent", "heir"].map((table) => pairOf(target, source, table, ["id", "word"]));
+    expect((await compare(target, source, pairs)).map(countsOf)).toEqual([
+        { equal: 0, changed: 1, missing: 0, extra: 0, repeated: 0 },
+        { equal: 1, changed: 1, missing: 0, extra: 0, repeated: 0 },
+    ]);
+    await comparisons.run.lasting(call, "tab", all(pairs, "changed"));
+    const question = "select tableoid::regclass::text, * from parent order by 1, 2";
+    expect(await run(target, question)).toEqual(await run(source, question));
+});
+
 test.runIf(mariadb)("a moment that the database notes at each change stays as it is where both sides have the same", async () => {
     for (const [side, size] of [
         ["mysql", 1],

@@ -79,9 +79,16 @@ export function orderingBy(engine: EngineId, key: readonly KeyColumn[]): string 
 }
 
 /** Asks for all rows in the order of their key, if the server knows it. */
-export function rowsQuery(engine: EngineId, rows: RowSet, columns: readonly string[], key: readonly KeyColumn[]): RowsQuery {
+export function rowsQuery(
+    engine: EngineId,
+    rows: RowSet,
+    columns: readonly string[],
+    key: readonly KeyColumn[],
+    /** See `onlyOwnRows`. */
+    only = "",
+): RowsQuery {
     const names = columns.map((name) => nameInSql(engine, name)).join(", ");
-    const from = "query" in rows ? asSource(engine, rows.query) : pathInSql(engine, rows.schema, rows.name);
+    const from = "query" in rows ? asSource(engine, rows.query) : only + pathInSql(engine, rows.schema, rows.name);
     const ordering = orderingBy(engine, key);
     return { text: `SELECT ${names} FROM ${from}${ordering ?? ""}`, isSorted: ordering !== undefined };
 }

@@ -37,6 +37,8 @@ interface WrittenColumn extends ComparedColumn {
 export interface ChangedTable {
     engine: EngineId;
     path: string;
+    /** The same where rows are found. */
+    rowsPath: string;
     columns: WrittenColumn[];
     /** Whether some rows are alike in all columns, so that a change must say that it means one of them. */
     findsOneOfLikeRows: boolean;
@@ -52,6 +54,8 @@ export function changedTable(
     columns: readonly ComparedColumn[],
     table: Table | undefined,
     isRepeating: boolean,
+    /** See `onlyOwnRows`. */
+    only = "",
 ): ChangedTable {
     const key = new Set(columns.flatMap(({ isKey, target }) => (isKey ? target.name : [])));
     const known = keyOf(table).key;
@@ -59,6 +63,7 @@ export function changedTable(
     return {
         engine,
         path: pathInSql(engine, schema, name),
+        rowsPath: only + pathInSql(engine, schema, name),
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
@@ -120,7 +125,7 @@ const oneOf: Record<EngineId, (path: string, condition: string) => string> = {
 /** The end of a statement that changes one row. */
 function whereOne(table: ChangedTable, own: readonly Cell[]): string {
     const found = condition(table, own);
-    return `WHERE ${table.findsOneOfLikeRows ? oneOf[table.engine](table.path, found) : found}`;
+    return `WHERE ${table.findsOneOfLikeRows ? oneOf[table.engine](table.rowsPath, found) : found}`;
 }
 
 /** SQL Server says how many rows it may be before it says which. */
@@ -134,7 +139,10 @@ export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes
     });
     const changed = new Set(changes.map(([at]) => at));
     const kept = table.columns.flatMap(({ isStamped, name }, at) => (isStamped && !changed.has(at) ? `${name} = ${name}` : []));
-    return { kind: "changed", sql: `UPDATE ${most(table)}${table.path} SET ${[...written, ...kept].join(", ")} ${whereOne(table, own)}` };
+    return {
+        kind: "changed",
+        sql: `UPDATE ${most(table)}${table.rowsPath} SET ${[...written, ...kept].join(", ")} ${whereOne(table, own)}`,
+    };
 }
 
 function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
@@ -171,7 +179,7 @@ export function writtenChange(
         case "missing":
             return writtenInsert(table, wanted);
         case "extra":
-            return { kind, sql: `DELETE ${most(table)}FROM ${table.path} ${whereOne(table, own)}` };
+            return { kind, sql: `DELETE ${most(table)}FROM ${table.rowsPath} ${whereOne(table, own)}` };
         case "changed": {
             const columns = changeable(table, difference);
             return columns.length === 0

@@ -10,9 +10,16 @@ export function commonTables(target: readonly ObjectName[], source: readonly Obj
         const name = table.name.toLowerCase();
         byName.set(name, [...(byName.get(name) ?? []), table]);
     }
+    const pathOf = ({ schema, name }: Pick<ObjectName, "schema" | "name">): string => JSON.stringify([schema, name]);
+    const own = new Set(target.map(pathOf));
     return target.flatMap(({ schema, name }) => {
         const namesakes = byName.get(name.toLowerCase()) ?? [];
-        const other = namesakes.find((table) => table.schema === schema) ?? (namesakes.length === 1 ? namesakes[0] : undefined);
+        // One that has a partner of exactly its name is nobody else's.
+        const free = namesakes.filter((table) => !own.has(pathOf(table)));
+        const other =
+            namesakes.find((table) => table.schema === schema && table.name === name)
+            ?? free.find((table) => table.schema === schema)
+            ?? (free.length === 1 ? free[0] : undefined);
         return other ? { target: { schema, name }, source: { schema: other.schema, name: other.name } } : [];
     });
 }
