@@ -6,6 +6,7 @@ import { isSqliteGeometry } from "../exportTransforms/index.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import type { Cell, EngineSession, Message, OpenSession, ResultColumn, Sink, ValueKind } from "../sessions/engineSession.ts";
 import { changesData } from "./firstWord.ts";
+import { iterateRows } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
 const lockPatience = 1000;
@@ -106,7 +107,7 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
 }
 
 async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
-    const rows = statement.iterate(...parameters) as Iterator<Value[], undefined>;
+    const rows = iterateRows<Value[]>(statement, ...parameters) as Iterator<Value[], undefined>;
     let next = rows.next();
     const columns = statement
         .columns()

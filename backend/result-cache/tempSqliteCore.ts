@@ -1,6 +1,7 @@
 // The file that keeps one result. Its table `r0` has a column for each of the result's, `r1` those for which it has no room,
 // and so on; the row's number is the rowid, from 1. `apart` keeps the whole of each value that its row has only the start of.
 import { DatabaseSync, type StatementSyncInstance } from "@photostructure/sqlite";
+import { iterateRows } from "../query-engine-adapters/sqliteDriver.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { RowWindow } from "../sessions/requests.ts";
 import type { ResultSource } from "./resultSource.ts";
@@ -91,7 +92,7 @@ export function createTempSqliteReadPath(path: string, order?: string): ResultSo
             const mayLieApart = hasApart();
             // Others may read the same columns before these are all taken.
             const all = database.prepare(select(["r0.rowid", ...columns.map((column) => `c${column}`)], columns));
-            for (const [row, ...cells] of all.iterate(from + 1, to) as IterableIterator<[number, ...Cell[]]>) {
+            for (const [row, ...cells] of iterateRows<[number, ...Cell[]]>(all, from + 1, to)) {
                 if (mayLieApart) {
                     for (const [column] of prepare("select c from apart where r = ?").all(row) as unknown as [number][]) {
                         for (let at = columns.indexOf(column); at >= 0; at = columns.indexOf(column, at + 1)) {
