@@ -40,6 +40,8 @@ export interface ChangeScope {
 
 export const isTable = (object: SchemaObject | undefined): object is Table => object?.kind === "table";
 
+const isView = ({ kind }: SchemaObject): boolean => kind === "view" || kind === "materialized view";
+
 /** Whether a column's type is the user's own one, or a list of it. The server quotes fewer names than we do. */
 export const isOfType = (written: string, { schema, name }: Pick<UserType, "schema" | "name">): boolean =>
     written.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`.replaceAll('"', "");
@@ -86,7 +88,6 @@ export function changeScope(
     const needsOf = (object: SchemaObject): string[] => named?.get(object) ?? object.needs.map((need) => keys.get(need) ?? need);
 
     const gone = new Set([...taken].filter((key) => have.has(key) && !want.has(key)));
-    const isView = ({ kind }: SchemaObject): boolean => kind === "view" || kind === "materialized view";
     const goneOwners = [...gone].flatMap((key) => have.get(key) ?? []).filter((object) => isTable(object) || isView(object));
     const staying = target.objects.filter(isTable).filter((table) => !gone.has(keyOf(table)));
     const withTables = new Set(target.objects.filter((object) => goneOwners.some((owner) => belongsTo(object, owner))).map(keyOf));

@@ -3,6 +3,8 @@ import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
 import { databaseOf, followDatabase, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
 import { rowsName, type ChosenPair, type ChosenTables, type DataCompareState } from "./compareState.ts";
 
+const pathOf = ({ schema, name }: Pick<ObjectName, "schema" | "name">): string => JSON.stringify([schema, name]);
+
 /** Tables whose names both sides have. Where each has them in another schema, the name alone decides. */
 export function commonTables(target: readonly ObjectName[], source: readonly ObjectName[]): ChosenPair[] {
     const byName = new Map<string, ObjectName[]>();
@@ -10,7 +12,6 @@ export function commonTables(target: readonly ObjectName[], source: readonly Obj
         const name = table.name.toLowerCase();
         byName.set(name, [...(byName.get(name) ?? []), table]);
     }
-    const pathOf = ({ schema, name }: Pick<ObjectName, "schema" | "name">): string => JSON.stringify([schema, name]);
     const own = new Set(target.map(pathOf));
     return target.flatMap(({ schema, name }) => {
         const namesakes = byName.get(name.toLowerCase()) ?? [];
