@@ -72,9 +72,10 @@ export async function runChanges(
         signal.throwIfAborted();
         const { counts, failure } = await changedRows(session, engine, waiting);
         signal.throwIfAborted();
-        const wrong = waiting.findIndex((_, at) => counts[at] !== 1);
-        if (failure || wrong >= 0) {
-            const { sql } = waiting[wrong < 0 ? waiting.length - 1 : wrong]!;
+        // The server tells nothing of the one that it refuses, and of those behind it.
+        const wrong = failure ? Math.min(counts.length, waiting.length - 1) : waiting.findIndex((_, at) => counts[at] !== 1);
+        if (wrong >= 0) {
+            const { sql } = waiting[wrong]!;
             const why = failure
                 ? [failure.message, (failure as StatementError).detail].filter(Boolean).join(" ")
                 : `It changed ${counts[wrong] ?? 0} rows in place of one: somebody has changed them since, or the key doesn't tell them apart.`;

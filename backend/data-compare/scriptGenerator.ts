@@ -44,6 +44,8 @@ export interface ChangedTable {
     findsOneOfLikeRows: boolean;
     /** Whether texts of the key must have the same letters: no unique key of the table says that one is enough. */
     isKeyByLetters: boolean;
+    /** Whether the database knows one, and finds rows by it. */
+    hasKey: boolean;
 }
 
 /** `table` is how the catalog has it now; nothing for a view. */
@@ -65,6 +67,7 @@ export function changedTable(
         path: pathInSql(engine, schema, name),
         rowsPath: only + pathInSql(engine, schema, name),
         findsOneOfLikeRows: isRepeating && table !== undefined && key.size === table.columns.length,
+        hasKey: known.length > 0,
         isKeyByLetters: foldsTexts.has(engine) && (known.length === 0 || known.some((name) => !key.has(name))),
         columns: columns.map((column) => {
             const { value, nullable = true, options } = table?.columns.find((other) => other.name === column.target.name) ?? {};
@@ -90,7 +93,17 @@ const roundedNumbers: Partial<Record<EngineId, (value: string) => string>> = {
     mssql: (value) => `CAST(${value} AS real)`,
 };
 
-function condition({ engine, columns, isKeyByLetters }: ChangedTable, own: readonly Cell[]): string {
+/**
+ * Whether PostgreSQL has no way to compare such values, or compares something else: the area of a circle, the number of an object.
+ * Lists and types of the user's own may be made of them.
+ */
+const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
+    type.kind === "json"
+    || type.kind === "xml"
+    || type.kind === "spatial"
+    || (type.kind === "other" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
+
+function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[]): string {
     const parts = columns.flatMap(({ isKey, name, type, target }, at) => {
         const value = own[at]!;
         if (!isKey) {
@@ -106,8 +119,7 @@ function condition({ engine, columns, isKeyByLetters }: ChangedTable, own: reado
         if (isKeyByLetters && type.kind === "text") {
             return `${name} = ${written} AND ${bytesOf[engine](name)} = ${bytesOf[engine](written)}`;
         }
-        // PostgreSQL has no way to compare these.
-        return engine === "pgsql" && (type.kind === "json" || type.kind === "xml") ? `${name}::text = ${written}` : `${name} = ${written}`;
+        return engine === "pgsql" && isKnownByText(type, hasKey) ? `${name}::text = ${written}` : `${name} = ${written}`;
     });
     return parts.join(" AND ");
 }
