@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { EngineId } from "../engines.ts";
 import { scriptMakers } from "../scripts.ts";
-import { isNear } from "./causes.ts";
+import { isNear } from "./repairs.ts";
 
 test.each([
     ["SELECT", "SELEC", true],
@@ -38,6 +38,24 @@ test.each<[EngineId, string, string, string]>([
     ["pgsql", "create function f() returns int language sql as $$ selec 1 from t $$;", "selec", "Unexpected 'selec'; expected 'SELECT'."],
     ["mysql", "select a from t odrer by a;", "odrer", "Unexpected 'odrer'; expected 'ORDER'."],
     ["mysql", "select form from t where ;", ";", "Unexpected ';'"],
+    ["pgsql", "create table t (\n  a int not null\n  b text,\n  c date\n);", "b", "Unexpected 'b'; expected ','."],
+    ["mssql", "INSERT INTO t (a, b, c) VALUES (1, 2, 3) (4, 5, 6)", "(", "Unexpected '('; expected ','."],
+    ["mssql", "CREATE TABLE t (\n  a int NOT NULL\n  b date\n)", "b", "Unexpected 'b'; expected ','."],
+    ["mssql", "SELECT a FROM t WHERE a = 1 b = 2 AND c = 3 AND d = 4", "b", "Unexpected 'b'; expected 'AND'."],
+    ["mssql", "SELECT a FROM t JOIN u WHERE t.a = 1 AND u.b = 2", "WHERE", "Unexpected 'WHERE'; expected 'ON'."],
+    ["mssql", "SELECT a FROM t WHERE\nUPDATE t SET a = 1", "WHERE", "Unexpected end of the statement; expected an expression"],
+    ["mssql", "SELECT 1\nWITH c AS (SELECT 1 a) SELECT a FROM c", "WITH", "needs a ';' at its end"],
+    ["mssql", "SELECT a FROM (SELECT a FROM t) WHERE a = 1", ")", "needs a name"],
+    ["mssql", "SELECT a FROM t WHERE a = 1) AND b = 2", ")", "This ) closes nothing."],
+    ["mssql", "IF @a = 1 BEGIN SELECT 1 ELSE BEGIN SELECT 2 END", "BEGIN", "This BEGIN is never closed."],
+    ["mssql", "WHILE @a < 5 SET @a += 1; PRINT @a; END", "END", "This END closes nothing."],
+    ["oracle", "begin\n  x = 1;\nend;\n/", "=", "Unexpected '='; expected ':='."],
+    ["oracle", "begin\n  null;\nend\n/", "end", "needs a ';'"],
+    ["oracle", "begin\n  if a then\n    b;\n  else if c then\n    d;\n  end if;\nend;\n/", "if", "This if is never closed."],
+    ["oracle", "create procedure p is\n  v number\nbegin\n  null;\nend;\n/", "begin", "Unexpected 'begin'; expected ';'."],
+    ["pgsql", "insert into t values (1, 'it's');", "'", "This ' is never closed."],
+    ["pgsql", "select a from t group by a where b = 1;", "where", "Unexpected 'where'; it belongs in front of 'GROUP BY'."],
+    ["mysql", "select a from t\nselect b from t;", "select", "Unexpected 'select'; expected ';'."],
 ])("in %s the cause of an error is marked: %s", async (engine, text, culprit, message) => {
     const reading = (await scriptMakers[engine]())(text).check();
     let step = reading.next();

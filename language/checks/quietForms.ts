@@ -57,8 +57,8 @@ export const quietForms: Record<DialectId, string> = {
         SELECT * FOR » SYSTEM_TIME *
         * IS » DISTINCT|NOT *
         * IS NOT » DISTINCT *
-        * OVER » x *
-        * OVER x » *
+        * OVER » x * WINDOW *
+        * OVER x » * WINDOW *
         * WINDOW » x AS *
         * » TABLESAMPLE *
         * FROM ( » DELETE|INSERT|MERGE|UPDATE *
@@ -347,7 +347,8 @@ export const quietForms: Record<DialectId, string> = {
         SET PASSWORD * = » PASSWORD *
         * AS » _ *
 
-        CREATE|ALTER|DROP|RENAME * » IF *
+        CREATE|ALTER|DROP|RENAME * ADD|CHANGE|COLUMN|CONSTRAINT|DROP|INDEX|KEY|MODIFY|PARTITION|TABLE » IF *
+        CREATE|ALTER|DROP|RENAME INDEX|TABLE » IF *
         CREATE OR REPLACE » DATABASE|EVENT|FUNCTION|INDEX|PROCEDURE|ROLE|SCHEMA|SEQUENCE|TABLE|TEMPORARY|TRIGGER|UNIQUE|USER *
         CREATE|ALTER|DROP|SHOW * » PACKAGE|SEQUENCE *
         CREATE|ALTER TABLE * DEFAULT » NEXTVAL *

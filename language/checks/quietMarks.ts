@@ -42,7 +42,7 @@ const patterns = new Map<DialectId, RegExp[]>();
 /** In words: of a long statement its beginning, and what stands in front of a mark and behind it. */
 const mostAtStart = 20;
 const mostBefore = 300;
-const mostBehind = 40;
+const mostBehind = 300;
 
 /** No form has a longer word. */
 const longestWord = 40;

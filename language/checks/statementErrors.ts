@@ -4,6 +4,7 @@ import type { EngineId } from "../engines.ts";
 import { unclosedIn } from "../reader/index.ts";
 import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
+import { laxitiesIn } from "./laxities.ts";
 import { siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
@@ -45,19 +46,28 @@ export class StatementJudge {
         this.dialect = dialect;
         this.engine = engine;
         this.parse = parse;
-        this.causes = new CauseFinder(engine, keywords, parse);
+        this.causes = new CauseFinder(
+            engine,
+            keywords,
+            parse,
+            (text, errors) => siftMarks(dialect, engine, { text, variables: [] }, errors).errors,
+        );
     }
 
     /** What is wrong with a statement, as far as the parser's errors tell. */
     public judge(statement: ParserText, errors: readonly Mistake[]): StatementFacts {
         const { text } = statement;
-        const mark = errors.length > 0 ? unclosedIn(text, this.engine) : undefined;
+        if (errors.length === 0) {
+            return { ...this.sift(statement, errors), errors: laxitiesIn(text, this.engine) };
+        }
+        const mark = unclosedIn(text, this.engine);
         if (!mark) {
             return this.sift(statement, errors);
         }
         // Nothing behind it can be told.
         const before = text.slice(0, mark.start).trimEnd();
-        const found = this.parse(before).errors.filter(({ start }) => start < before.length);
+        // What touches the mark may belong in front of it, as in 'it's'.
+        const found = this.parse(before).errors.filter(({ end }) => end < before.length);
         const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
         return sum(this.sift({ ...statement, text: before }, found), { errors: [unclosed], unchecked: 0 });
     }

@@ -8,7 +8,7 @@ const verbs = new Set(
 );
 
 /** Behind these a verb goes on with its statement. */
-const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|NO|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
+const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|MATCHED|WITH|NO|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
 /** What may hold one query or data change as its main part. */
 const heads = /^(?:INSERT|WITH)$/;
 const mainParts = /^(?:SELECT|VALUES|EXEC|EXECUTE|INSERT|UPDATE|DELETE|MERGE)$/;

@@ -6,6 +6,7 @@ import { keywordsIn } from "../completion/keywords.ts";
 import { mssql } from "../incremental/grammars/mssql.grammar.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
+import { missingCommas } from "./missingCommas.ts";
 
 interface BatchFacts extends StatementFacts {
     declarations: ScopedDeclarations;
@@ -16,9 +17,12 @@ const judge = new StatementJudge("tsql", "mssql", keywordsIn(mssql).keywords, pa
 function readBatch(batch: ParserText): BatchFacts {
     const text = batch.text + batch.closing;
     const { tree, errors, offsetOf } = parseTSql(text);
-    const declarations = declarationsIn(tree, { text, offsetOf });
+    const source = { text, offsetOf };
+    const declarations = declarationsIn(tree, source);
+    const judged = judge.judge(batch, errors);
+    const mistakes = errors.length === 0 ? [...judged.errors, ...missingCommas(tree, source)] : judged.errors;
     // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
-    return structuredClone({ ...judge.judge(batch, errors), declarations });
+    return structuredClone({ ...judged, errors: mistakes, declarations });
 }
 
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */

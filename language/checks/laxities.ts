@@ -1,0 +1,67 @@
+import type { EngineId } from "../engines.ts";
+import { statementStarts, wordsIn, type Word } from "../reader/index.ts";
+import { openBracket } from "./openParts.ts";
+import type { Mistake } from "./statementErrors.ts";
+
+const at = ({ start, end }: Word, message: string): Mistake => ({ message, start, end });
+
+/** They may follow a query in brackets, and are no name for it. */
+const noName =
+    /^(?:CROSS|EXCEPT|FOR|FULL|GROUP|HAVING|INNER|INTERSECT|JOIN|LEFT|LIMIT|NATURAL|ON|OPTION|ORDER|OUTER|RIGHT|SELECT|SET|STRAIGHT_JOIN|UNION|WHERE|[;),])$/;
+
+const isAround = (one: Word, inner: Word): boolean => one.depth < inner.depth || (one.depth === inner.depth && one.key === "SELECT");
+
+/** `SELECT a FROM (SELECT a FROM t)` wants a name for what it reads. */
+function* unnamedQueries(words: readonly Word[]): Generator<Mistake, void> {
+    for (const [index, word] of words.entries()) {
+        const begins = word.key === "(" && words[index + 1]?.key === "SELECT" && /^(?:APPLY|FROM|JOIN)$/.test(words[index - 1]?.key ?? "");
+        // In TRIM('x' FROM (SELECT ...)) it is a value.
+        const around = begins ? words.findLastIndex((one, before) => before < index && isAround(one, word)) : -1;
+        if (around >= 0 && words[around]!.key === "SELECT") {
+            const end = words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === word.depth);
+            const next = words[end + 1];
+            if (end > 0 && (!next || (next.kind !== "name" && noName.test(next.key)))) {
+                yield at(words[end]!, "This query needs a name behind its ')'.");
+            }
+        }
+    }
+}
+
+const simple = /^(?:DECLARE|DELETE|DROP|EXEC|EXECUTE|INSERT|MERGE|PRINT|SELECT|SET|TRUNCATE|UPDATE|USE)$/;
+
+/** `WITH c AS (` begins a statement only behind a semicolon, whatever stands in front of it. */
+function* attachedWiths(words: readonly Word[], starts: ReadonlySet<number>): Generator<Mistake, void> {
+    let head: Word | undefined;
+    for (const [index, word] of words.entries()) {
+        head = starts.has(word.start) ? word : head;
+        if (word.key === "WITH" && word.depth === 0 && word !== head && simple.test(head?.key ?? "")) {
+            const hasList = words[index + 2]?.key === "(";
+            const as = hasList ? words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === 0) + 1 : index + 2;
+            const isQuery = words[as]?.key === "AS" && words[as + 1]?.key === "(";
+            if (isQuery && !/^(?:AS|FOR|;)$/.test(words[index - 1]!.key)) {
+                yield at(word, "The statement in front of this WITH needs a ';' at its end.");
+            }
+        }
+    }
+}
+
+const routine = /^\s*(?:begin|declare|create\b.{0,60}\b(?:function|package|procedure|trigger|type\s+body))\b/is;
+
+/** What a grammar lets pass, though each server of the engine refuses it. */
+export function laxitiesIn(text: string, engine: EngineId): Mistake[] {
+    const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
+    const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
+    const mayBeOpen = engine === "mssql" && /^\s*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
+    const mayLackMark = engine === "oracle" && /\bend(?:\s+\w+)?\s*$/i.test(text) && routine.test(text);
+    if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark) {
+        return [];
+    }
+    const words = wordsIn(text, engine);
+    const open = mayBeOpen ? openBracket(words) : undefined;
+    return [
+        ...(mayLackName ? unnamedQueries(words) : []),
+        ...(mayLackEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
+        ...(open ? [at(open.word, open.opens ? "This ( is never closed." : "This ) closes nothing.")] : []),
+        ...(mayLackMark ? [at(words.at(-1)!, `This ${words.at(-1)!.key === "END" ? "end" : "block"} needs a ';' behind it.`)] : []),
+    ];
+}

@@ -1,0 +1,71 @@
+import type { EngineId } from "../engines.ts";
+import type { Word } from "../reader/index.ts";
+
+/** A bracket or a block that lacks its other half, and the place from which on that shows. */
+export interface OpenPart {
+    word: Word;
+    /** Whether it opens something that nothing closes, and doesn't close what nothing opened. */
+    opens: boolean;
+    shownAt: number;
+}
+
+/** The last bracket that nothing closes, or else the first one that closes nothing. */
+export function openBracket(words: readonly Word[]): OpenPart | undefined {
+    const open: Word[] = [];
+    let extra: Word | undefined;
+    for (const word of words) {
+        if (word.kind === "sign" && word.key === "(") {
+            open.push(word);
+        } else if (word.kind === "sign" && word.key === ")" && !open.pop()) {
+            extra ??= word;
+        }
+    }
+    const last = open.at(-1);
+    return last ? { word: last, opens: true, shownAt: last.end } : extra && { word: extra, opens: false, shownAt: extra.start };
+}
+
+const beginsNoBlock = /^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/;
+const ownEnds = /^(?:IF|LOOP|CASE|WHILE|REPEAT)$/;
+/** Behind these a statement of a routine begins. */
+const beforeStatement = /^(?:;|:|>|BEGIN|THEN|ELSE|LOOP|DO|REPEAT|ROW)$/;
+
+/** What a word of a routine opens: the word that stands behind the END of that, or BEGIN where none does. */
+function openedBy(words: readonly Word[], at: number, engine: EngineId): string | undefined {
+    const { key, kind } = words[at]!;
+    const before = words[at - 1]?.key ?? ";";
+    if (kind !== "word" || before === "END") {
+        return undefined;
+    }
+    if (key === "BEGIN") {
+        return beginsNoBlock.test(words[at + 1]?.key ?? "") ? undefined : "BEGIN";
+    }
+    if (key === "CASE" || engine === "mssql") {
+        return key === "CASE" ? "CASE" : undefined;
+    }
+    // IF and REPEAT are functions, too.
+    const isStatement = key === "LOOP" || beforeStatement.test(before);
+    return isStatement && ownEnds.test(key) && (key !== "WHILE" || engine === "mysql") ? key : undefined;
+}
+
+/** The first part of a routine that something else ends, the last one that nothing ends, or the END that ends nothing. */
+export function openBlock(words: readonly Word[], engine: EngineId): OpenPart | undefined {
+    const open: { word: Word; ending: string }[] = [];
+    let extra: OpenPart | undefined;
+    for (const [at, word] of words.entries()) {
+        const ending = openedBy(words, at, engine);
+        if (ending) {
+            open.push({ word, ending });
+        } else if (word.kind === "word" && word.key === "END" && words[at + 1]?.key !== "CONVERSATION") {
+            const next = words[at + 1]?.key ?? "";
+            const wanted = engine !== "mssql" && ownEnds.test(next) ? next : "BEGIN";
+            const last = open.pop();
+            // A CASE within an expression ends with END alone.
+            if (last && last.ending !== wanted && !(last.ending === "CASE" && wanted === "BEGIN")) {
+                return { word: last.word, opens: true, shownAt: word.start };
+            }
+            extra ??= last ? undefined : { word, opens: false, shownAt: word.start };
+        }
+    }
+    const last = open.at(-1)?.word;
+    return last ? { word: last, opens: true, shownAt: Infinity } : extra;
+}

@@ -1,0 +1,89 @@
+import type { EngineId } from "../engines.ts";
+import type { Span, Word } from "../reader/index.ts";
+import type { Mistake } from "./statementErrors.ts";
+
+/** Another text for a stretch of a statement, and what is told where that proves right. */
+export interface Repair extends Span {
+    written: string;
+    mistake: Mistake;
+}
+
+/** Whether two words differ by one letter: left out, put in, replaced, or changed places with the next. */
+export function isNear(one: string, other: string): boolean {
+    const [short, long] = one.length <= other.length ? [one, other] : [other, one];
+    let same = 0;
+    while (same < short.length && short[same] === long[same]) {
+        same++;
+    }
+    if (long.length > short.length) {
+        return long.length === short.length + 1 && short.slice(same) === long.slice(same + 1);
+    }
+    const isSwapped = short[same] === long[same + 1] && short[same + 1] === long[same] && short.slice(same + 2) === long.slice(same + 2);
+    return isSwapped || (short.length > 3 && short.slice(same + 1) === long.slice(same + 1));
+}
+
+const unexpected = (text: string, { start, end }: Span, expected: string): Mistake => ({
+    message: `Unexpected '${text.slice(start, end)}'; expected '${expected}'.`,
+    start,
+    end,
+});
+
+/** A keyword with one wrong letter. */
+export function* spellings(text: string, word: Word, keywords: readonly string[]): Generator<Repair, void> {
+    if (word.kind === "word" && word.key.length >= 3 && !keywords.includes(word.key)) {
+        for (const meant of keywords.filter((keyword) => isNear(keyword, word.key))) {
+            yield { start: word.start, end: word.end, written: meant, mistake: unexpected(text, word, meant) };
+        }
+    }
+}
+
+const beginsStatement = /^(?:;|BEGIN|THEN|ELSE|LOOP)$/;
+
+/** What people leave out in front of the word at which a parser stumbles, or write in another language's way. */
+export function* additions(text: string, words: readonly Word[], at: number, engine: EngineId, message: string): Generator<Repair, void> {
+    const word = words[at];
+    const before = words[at - 1];
+    if (!word || !before) {
+        return;
+    }
+    const insert = (written: string, place: Word): Repair => ({
+        start: place.start,
+        end: place.start,
+        written: `${written} `,
+        mistake: unexpected(text, place, written),
+    });
+    if (before.key === "(" && words[at - 2]?.key === ")") {
+        yield insert(",", before);
+    }
+    if (engine === "oracle" && message.endsWith("expected a name.")) {
+        yield insert("BEGIN", word);
+    }
+    // Where the parser misses one certain word, that is it.
+    if (message.includes("; expected") && !/';'|'\)'|a statement/.test(message)) {
+        return;
+    }
+    if (engine === "oracle") {
+        const start = words.findLastIndex((one, index) => index < at && beginsStatement.test(one.key));
+        const equals = words.findIndex((one, index) => index > start && one.kind === "sign" && one.key === "=");
+        if (equals > 0 && equals < at && words[equals - 1]!.key !== ":") {
+            const { start: from, end } = words[equals]!;
+            yield { start: from, end, written: ":=", mistake: unexpected(text, { start: from, end }, ":=") };
+        }
+    }
+    const join = words.findLastIndex((one, index) => index < at && /^(?:JOIN|ON|USING|WHERE)$/.test(one.key));
+    if (words[join]?.key === "JOIN" && !/^(?:CROSS|NATURAL)$/.test(words[join - 1]?.key ?? "")) {
+        // `JOIN u WHERE a = 1` and `JOIN u t.a = u.a`
+        yield { ...insert("ON", word), written: "ON 1 = 1 " };
+        yield insert("ON", before);
+    }
+    if (word.kind !== "sign" && (!/^\d/.test(word.key) || word.depth > 0)) {
+        yield insert(",", word);
+        yield insert("AND", word);
+    }
+    if (engine !== "mssql") {
+        yield insert(";", word);
+        if (/\n\s*$/.test(text.slice(words[at - 2]?.end ?? 0, before.start))) {
+            yield insert(";", before);
+        }
+    }
+}
