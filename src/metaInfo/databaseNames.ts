@@ -21,7 +21,7 @@ interface Place {
 type WithColumns = Table | View;
 
 /** Engines whose sessions can begin in any of several databases name theirs; the others have one. */
-const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
+export const namesDatabase = ({ engine }: SavedConnection): boolean => engine === "mssql" || engine === "mysql" || engine === "pgsql";
 
 /** Nothing for a script without a connection. What is known of the database is followed from then on; only a connected tab has it read. */
 function placeOf(tabId: string): Place | undefined {

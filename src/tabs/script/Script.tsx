@@ -7,6 +7,7 @@ import { useSession } from "../../sessions/sessionStore.ts";
 import { useEmbedAutoConnect } from "../../sessions/useEmbedAutoConnect.ts";
 import { titleOf, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
+import "./keptDatabase.ts";
 import { goToStatement, lineOf } from "./runMarks.ts";
 import { ScriptBar } from "./ScriptBar.tsx";
 import { ScriptStatus } from "./ScriptStatus.tsx";

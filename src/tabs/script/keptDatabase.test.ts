@@ -1,0 +1,47 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { describe, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { windowForAllTests } from "../../../tools/windowTest.ts";
+
+const server = await databaseServer("mariadb");
+
+describe.runIf(server)("with a server", () => {
+    const window = windowForAllTests((userData) => {
+        const shop = {
+            id: "shop",
+            engine: "mysql",
+            name: "Shop",
+            host: "127.0.0.1",
+            port: server!.port,
+            user: "root",
+            database: "test",
+            tls: "off",
+        };
+        writeFileSync(join(userData, "connections.json"), JSON.stringify([shop]));
+    });
+
+    test("a script stays in the database that USE led it to, also with a new session or in a new tab", async () => {
+        const { page } = window;
+        const { keyboard } = page;
+        const isElsewhere = () => page.getByRole("gridcell", { name: "elsewhere", exact: true }).waitFor();
+        await page.getByRole("button", { name: "Choose a connection" }).click();
+        await page.getByRole("menuitemradio", { name: "MySQL Shop" }).click();
+        await page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
+        await keyboard.insertText("create database elsewhere; use elsewhere; kill connection_id()");
+        await keyboard.press("F5");
+        await page.getByRole("button", { name: "Connect again" }).click();
+        await page.getByRole("button", { name: "Connect again" }).waitFor({ state: "detached" });
+        await page.locator(".code-editor").click();
+        await keyboard.press("Control+A");
+        await keyboard.insertText("select database()");
+        await keyboard.press("F5");
+        await isElsewhere();
+
+        await keyboard.press("Control+T");
+        await page.locator(".code-editor :focus").waitFor({ state: "attached" });
+        await keyboard.insertText("select database()");
+        await keyboard.press("F5");
+        await isElsewhere();
+    });
+});

@@ -1,0 +1,20 @@
+import { connectionOf } from "../../connections/connectionStore.ts";
+import { namesDatabase } from "../../metaInfo/databaseNames.ts";
+import { useSessionStore } from "../../sessions/sessionStore.ts";
+import { setTabState, useWorkspaceStore } from "../../stores/workspaceStore.ts";
+import type { ScriptState } from "./scriptTab.tsx";
+
+/** Where a script has led its session with USE, the tab's next session begins, too: the same statement must never change another database. */
+useSessionStore.subscribe(({ sessions }, before) => {
+    for (const [id, { state }] of sessions) {
+        const was = before.sessions.get(id)?.state;
+        const goesOn = was !== undefined && was.phase !== "opening" && state.phase !== "opening" && was.connection === state.connection;
+        const connection = connectionOf(state.connection ?? undefined);
+        if (goesOn && was.database !== state.database && connection && namesDatabase(connection)) {
+            const tab = useWorkspaceStore.getState().getTab(id);
+            if (tab?.kind === "script") {
+                setTabState(id, { ...(tab.state as ScriptState), database: state.database });
+            }
+        }
+    }
+});
