@@ -60,7 +60,7 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
     useGrid(model);
 
     useEffect(() => {
-        const shown = new GridView(host.current!, model, label);
+        const shown = new GridView(host.current!, model);
         const editor = new CellEditor(shown, model);
         const actions = actionsOf(model, shown, editor);
         const { root } = shown;
@@ -87,6 +87,10 @@ function Cells({ model, label }: { model: GridModel; label: string }): ReactNode
             model.finishEditing = () => {};
             shown.remove();
         };
+    }, [model]);
+    // It may count rows that still arrive, and the keys must stay where they are.
+    useEffect(() => {
+        view.current!.root.ariaLabel = label;
     }, [model, label]);
 
     return (

@@ -110,12 +110,11 @@ export class GridView {
     /** Told after each drawing, for what stands above the cells. */
     public onDrawn: () => void = () => {};
 
-    public constructor(host: HTMLElement, model: GridModel, label: string) {
+    public constructor(host: HTMLElement, model: GridModel) {
         this.model = model;
         this.revealed = model.selection.active;
         this.root = make("grid", "grid", host);
         this.root.tabIndex = 0;
-        this.root.ariaLabel = label;
         this.root.ariaMultiSelectable = "true";
         this.scroller = make("grid-scroller", null, this.root);
         this.sizer = make("grid-sizer", null, this.scroller);

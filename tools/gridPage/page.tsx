@@ -3,6 +3,7 @@ import { StrictMode, useState, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { Grid } from "../../src/grid/Grid.tsx";
 import { GridModel } from "../../src/grid/gridModel.ts";
+import { useGrid } from "../../src/grid/useGrid.ts";
 import { followPalette } from "../../src/theme/applyPalette.ts";
 import { OpenMenuHost } from "../../src/pieces/menus.tsx";
 import { startTooltips } from "../../src/pieces/tooltips.ts";
@@ -53,9 +54,10 @@ window.trial = trial;
 function Page(): ReactNode {
     const [isShown, setShown] = useState(true);
     trial.show = setShown;
+    useGrid(model);
     return (
         <>
-            {isShown && <Grid model={model} label="Result" />}
+            {isShown && <Grid model={model} label={`Result with ${model.rowCount} rows`} />}
             <OpenMenuHost />
         </>
     );
