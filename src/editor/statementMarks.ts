@@ -77,6 +77,14 @@ function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: (
         }
     });
     measuring.observe(note);
+    // A long line may be scrolled to its end, which the note must not be.
+    const keepInSight = (): void => {
+        const { contentWidth, verticalScrollbarWidth } = editor.getLayoutInfo();
+        note.style.width = `${contentWidth - verticalScrollbarWidth}px`;
+        note.style.transform = `translateX(${editor.getScrollLeft()}px)`;
+    };
+    keepInSight();
+    const following = [editor.onDidScrollChange(keepInSight), editor.onDidLayoutChange(keepInSight)];
     follow.push(() => {
         const line = lineNow();
         if (line !== zone.afterLineNumber) {
@@ -86,6 +94,7 @@ function drawNote({ editor, follow, remove }: Drawn, message: string, lineNow: (
     });
     remove.push(() => {
         measuring.disconnect();
+        following.forEach((listener) => listener.dispose());
         editor.changeViewZones((zones) => zones.removeZone(id));
     });
 }
