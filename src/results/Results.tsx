@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from "react";
+import { memo, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 import type { Entry, SessionState } from "../../backend/sessions/requests.ts";
 import type { GridModel } from "../grid/gridModel.ts";
 import { useGrid } from "../grid/useGrid.ts";
@@ -52,7 +52,13 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
         return () => observer.disconnect();
     }, []);
     return (
-        <div className="result-rows" data-map={isOpen || undefined} style={{ "--rows": Math.max(1, entry.rows) } as object} ref={host}>
+        <div
+            className="result-rows"
+            data-focus
+            data-map={isOpen || undefined}
+            style={{ "--rows": Math.max(1, entry.rows) } as object}
+            ref={host}
+        >
             {isNear && <GridWithMap model={resultModel(entry)} label={`Result with ${counted(entry.rows)}`} />}
         </div>
     );
@@ -204,9 +210,13 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
     const [large, setLarge] = useState<string>();
     const results = entries.filter((entry) => entry.kind === "result" && !isPlan(entry)) as ResultEntry[];
     const alone = results.find(({ id }) => id === large) ?? (results.length === 1 ? results[0] : undefined);
-    const hasMore = results.length > 1 || entries.length > 1;
+    const isLarge = large !== undefined && alone?.id === large;
     const { run } = state;
     const area = useSeenFailure(run);
+    // Among the others it stands where it was.
+    useLayoutEffect(() => {
+        area.current!.querySelector(".result:focus-within")?.scrollIntoView({ block: "nearest" });
+    }, [area, isLarge]);
     const notRun = run?.failed ? run.statements - run.statement - 1 : 0;
     return (
         <div
@@ -219,33 +229,30 @@ export function Results({ owner, name, ...places }: Places & { owner: string; na
                 if (event.key === "F11" && results.length > 1) {
                     const within = (event.target as Element).closest(".result");
                     const at = [...event.currentTarget.querySelectorAll(".result")].indexOf(within!);
-                    setLarge(large === undefined ? results[Math.max(0, at)]!.id : undefined);
+                    setLarge(isLarge ? undefined : results[Math.max(0, at)]!.id);
                 }
             }}
         >
-            {large !== undefined && alone ? (
-                <Result entry={alone} isAlone name={name} toggleLarge={() => setLarge(undefined)} {...places} />
-            ) : (
-                entries.map((entry, at) =>
-                    entry.kind === "result" && isPlan(entry) ? (
-                        <PlanEntry key={entry.id} entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>
-                            <Place statement={entry.statement} {...places} />
-                        </PlanEntry>
-                    ) : entry.kind === "result" ? (
-                        <Result
-                            key={entry.id}
-                            entry={entry}
-                            name={name}
-                            isAlone={alone === entry}
-                            toggleLarge={results.length > 1 && hasMore ? () => setLarge(entry.id) : undefined}
-                            {...places}
-                        />
-                    ) : (
-                        <Told key={at} entry={entry} {...places} />
-                    ),
-                )
+            {/* One that becomes large is the same one, and the keys stay in it. */}
+            {(isLarge ? [alone!] : entries).map((entry, at) =>
+                entry.kind === "result" && isPlan(entry) ? (
+                    <PlanEntry key={entry.id} entry={entry} owner={owner} name={name} line={places.lineOf(entry.statement)}>
+                        <Place statement={entry.statement} {...places} />
+                    </PlanEntry>
+                ) : entry.kind === "result" ? (
+                    <Result
+                        key={entry.id}
+                        entry={entry}
+                        name={name}
+                        isAlone={alone === entry}
+                        toggleLarge={results.length > 1 ? () => setLarge(isLarge ? undefined : entry.id) : undefined}
+                        {...places}
+                    />
+                ) : (
+                    <Told key={at} entry={entry} {...places} />
+                ),
             )}
-            {notRun > 0 && large === undefined && <NotRun first={run!.statement + 1} count={notRun} {...places} />}
+            {notRun > 0 && !isLarge && <NotRun first={run!.statement + 1} count={notRun} {...places} />}
             {run && isRunning(state) && <Running key={run.statement} started={run.started} statement={run.statement} {...places} />}
         </div>
     );

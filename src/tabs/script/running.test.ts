@@ -57,6 +57,22 @@ test("a long script that fails shows where, and what of it did not run", async (
         .toBe(true);
 });
 
+test("keys go to the rows, and stay there when a result gets the whole area and gives it back", async () => {
+    const { keyboard } = window.page;
+    const grids = window.page.getByRole("grid");
+    await keyboard.insertText("select 1;select name from product;");
+    await keyboard.press("F5");
+    await cell("Cup").click();
+    await keyboard.press("F11");
+    await expect.poll(() => grids.count()).toBe(1);
+    await keyboard.press("F11");
+    await expect.poll(() => grids.count()).toBe(2);
+    expect(await grids.last().evaluate((grid) => grid === document.activeElement)).toBe(true);
+    await window.page.locator(".code-editor").click();
+    await keyboard.press("F6");
+    await expect.poll(() => grids.first().evaluate((grid) => grid === document.activeElement)).toBe(true);
+});
+
 test("a filtered result says how many rows fit", async () => {
     const { keyboard } = window.page;
     await keyboard.insertText("select * from product");
