@@ -136,6 +136,17 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
         expect((await requests.details({ connection: "root" }, found(headId))).locks).toContainEqual(headLock);
         expect(await requests.details({ connection: "root" }, found(lastId))).toMatchObject({ statement: add(2) });
 
+        // Hundreds who want the same row wait for its holder, not for each other.
+        const late = [await open(), await open()];
+        const refused = late.map(([session]) => session.query(add(1)).catch((error: Error) => error));
+        const crowd = await readUntil(browser, (list) => late.every(([, id]) => list.waits.some(({ waiting }) => waiting === id)));
+        for (const [, id] of late) {
+            expect(crowd.waits.filter(({ waiting }) => waiting === id)).toHaveLength(1);
+            const seen = crowd.sessions.find((session) => session.id === id)!;
+            expect(await requests.end({ connection: "root" }, seen, "statement")).toEqual({ is: "ended" });
+        }
+        expect(await Promise.all(refused)).toEqual([expect.any(Error), expect.any(Error)]);
+
         // The list is older than what the session does by now, and than the server's last start.
         const [later, restarted] = [
             { ...found(lastId), statement: add(3) },

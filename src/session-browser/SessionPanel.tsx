@@ -9,7 +9,7 @@ import { SqlText } from "../tables/SqlText.tsx";
 import type { SessionRow } from "./blockingRows.ts";
 import { endSession } from "./endSession.tsx";
 import { serverOf, sessionBrowser, useDetails } from "./sessionLists.ts";
-import { nameOf, whoIs } from "./sessionWords.ts";
+import { nameOf, shownSeconds, whoIs } from "./sessionWords.ts";
 
 export async function showPlan(server: BrowsedServer, { session }: SessionRow): Promise<void> {
     const { id, started, statement } = session;
@@ -69,7 +69,15 @@ export function SessionPanel({ connection, server, row, at }: Props): ReactNode 
         <section className="panel" data-region="panel" aria-label="The chosen session">
             <div className="panel-head">
                 <h2>{nameOf(session)}</h2>
-                <small>{[whoIs(session), session.database].filter(Boolean).join(", ")}</small>
+                <small>
+                    {[
+                        whoIs(session),
+                        session.database,
+                        session.transactionSeconds !== undefined && `transaction open for ${shownSeconds(session.transactionSeconds)}`,
+                    ]
+                        .filter(Boolean)
+                        .join(", ")}
+                </small>
                 <span className="push" />
                 <button
                     type="button"

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
 import { blockingRows } from "./blockingRows.ts";
+import { whatMatters } from "./sessionWords.ts";
 
 const session = (id: string, does: ServerSession["does"] = "waits"): ServerSession => ({
     id,
@@ -33,6 +34,19 @@ test.each([
     ["a holder that isn't listed, and threads of one session", "b system, a a", ["b", "a", "runs"]],
 ])("%s", (_, waits, rows) => {
     expect(shown(waits)).toEqual(rows);
+});
+
+test("of those that sleep, one with an old transaction comes first, and is named", () => {
+    const sleeping = [
+        session("a", "sleeps"),
+        { ...session("7", "sleeps"), transactionSeconds: 7500 },
+        { ...session("c", "sleeps"), transactionSeconds: 2 },
+    ];
+    const rows = blockingRows([...sleeping, session("runs", "runs")], []);
+    expect(rows.map((row) => row.session.id)).toEqual(["runs", "7", "a", "c"]);
+    expect(whatMatters(rows).more).toBe(
+        "1 session runs a statement, the longest for 0 s. Session 7 sleeps in a transaction that has been open for 2 h 5 min.",
+    );
 });
 
 test("hundreds at one row are no matter of all the ways between them", () => {

@@ -14,7 +14,15 @@ export interface SessionRow {
 }
 
 /** Those that run stand before those that sleep. */
-const restOrder = { waits: 0, runs: 1, sleeps: 2, hidden: 3 };
+const restOrder = { waits: 0, runs: 1, sleeps: 3, hidden: 4 };
+
+/** A sleeping session with a transaction that has been open for longer (s) was probably left so by mistake. */
+const longestRest = 60;
+
+export const hasForgotten = ({ does, transactionSeconds = 0 }: ServerSession): boolean =>
+    does === "sleeps" && transactionSeconds >= longestRest;
+
+const placeOf = (session: ServerSession): number => (hasForgotten(session) ? 2 : restOrder[session.does]);
 
 /**
  * All sessions, each once and below the one that it waits for, as near to the head of its chain as it can. Chains come first,
@@ -74,6 +82,6 @@ export function blockingRows(sessions: readonly ServerSession[], waits: readonly
     const rest = sessions
         .filter(({ id }) => !placed.has(id))
         .map((session): SessionRow => ({ session, level: 0, wait: waitsOf.get(session.id)?.[0], blocks: 0 }))
-        .toSorted((one, other) => restOrder[one.session.does] - restOrder[other.session.does]);
+        .toSorted((one, other) => placeOf(one.session) - placeOf(other.session));
     return [...chains.toSorted((one, other) => other.length - one.length).flat(), ...rest];
 }

@@ -1,6 +1,6 @@
 import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
 import { counted, shownDuration } from "../results/shownTimes.ts";
-import type { SessionRow } from "./blockingRows.ts";
+import { hasForgotten, type SessionRow } from "./blockingRows.ts";
 
 /** Numbers up to zero stand for holders of locks that have no session. */
 export const nameOf = ({ id, program }: ServerSession): string =>
@@ -47,11 +47,17 @@ export function whatMatters(rows: readonly SessionRow[]): { first: string; more:
         };
     }
     const running = rows.filter(({ session }) => session.does === "runs" && session.stays === undefined);
+    const [oldest] = rows
+        .filter(({ session }) => hasForgotten(session))
+        .toSorted((one, other) => other.session.transactionSeconds! - one.session.transactionSeconds!);
+    const forgotten = oldest
+        ? ` ${nameOf(oldest.session)} sleeps in a transaction that has been open for ${shownSeconds(oldest.session.transactionSeconds)}.`
+        : "";
     return {
         first: "No session waits for another.",
         more:
             running.length === 0
-                ? "None runs a statement."
-                : `${counted(running.length, "session")} ${running.length === 1 ? "runs" : "run"} a statement, the longest for ${longest(running.map(({ session }) => session.seconds))}.`,
+                ? `None runs a statement.${forgotten}`
+                : `${counted(running.length, "session")} ${running.length === 1 ? "runs" : "run"} a statement, the longest for ${longest(running.map(({ session }) => session.seconds))}.${forgotten}`,
     };
 }

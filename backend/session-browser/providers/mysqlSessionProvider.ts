@@ -10,6 +10,29 @@ const secondsSince = (time: string): string => `timestampdiff(second, ${time}, $
 const transactionColumns = `${secondsSince("x.trx_started")}, x.trx_rows_modified`;
 const transactions = (id: string): string => `left join information_schema.innodb_trx x on x.trx_mysql_thread_id = ${id}`;
 
+/**
+ * Whoever waits for a row waits for all before him, too: hundreds at one row are a hundred thousand pairs. Those who have the
+ * row say it all. Only where nobody has it, since they all wait for something else, one of those before him is named.
+ */
+function nearestWaits(table: string, of: Record<"waiting" | "blocking" | "wanted" | "held", string>): string {
+    const waits = `${table} w left join (select distinct ${of.wanted} as id from ${table}) q on q.id = w.${of.held}`;
+    return `(select w.${of.waiting} as waiting, w.${of.blocking} as blocking, w.${of.wanted} as wanted from ${waits} where q.id is null
+        union all select w.${of.waiting}, min(w.${of.blocking}), min(w.${of.wanted}) from ${waits}
+        group by w.${of.waiting} having min(q.id is not null) = 1)`;
+}
+const newNearestWaits = nearestWaits("performance_schema.data_lock_waits", {
+    waiting: "requesting_engine_transaction_id",
+    blocking: "blocking_engine_transaction_id",
+    wanted: "requesting_engine_lock_id",
+    held: "blocking_engine_lock_id",
+});
+const oldNearestWaits = nearestWaits("information_schema.innodb_lock_waits", {
+    waiting: "requesting_trx_id",
+    blocking: "blocking_trx_id",
+    wanted: "requested_lock_id",
+    held: "blocking_lock_id",
+});
+
 const sessionColumns = "id user host database command seconds state statement program isReader transactionSeconds changedRows";
 
 const queries = {
@@ -47,18 +70,18 @@ const queries = {
     newWaits: catalogQuery(
         "waiting blocking seconds kind object",
         `select r.trx_mysql_thread_id, b.trx_mysql_thread_id, ${secondsSince("r.trx_wait_started")}, l.lock_type, concat(l.object_schema, '.', l.object_name)
-        from performance_schema.data_lock_waits w
-        join information_schema.innodb_trx r on r.trx_id = w.requesting_engine_transaction_id
-        join information_schema.innodb_trx b on b.trx_id = w.blocking_engine_transaction_id
-        left join performance_schema.data_locks l on l.engine_lock_id = w.requesting_engine_lock_id`,
+        from ${newNearestWaits} w
+        join information_schema.innodb_trx r on r.trx_id = w.waiting
+        join information_schema.innodb_trx b on b.trx_id = w.blocking
+        left join performance_schema.data_locks l on l.engine_lock_id = w.wanted`,
     ),
     waits: catalogQuery(
         "waiting blocking seconds kind object",
         `select r.trx_mysql_thread_id, b.trx_mysql_thread_id, ${secondsSince("r.trx_wait_started")}, l.lock_type, replace(l.lock_table, '\`', '')
-        from information_schema.innodb_lock_waits w
-        join information_schema.innodb_trx r on r.trx_id = w.requesting_trx_id
-        join information_schema.innodb_trx b on b.trx_id = w.blocking_trx_id
-        join information_schema.innodb_locks l on l.lock_id = w.requested_lock_id`,
+        from ${oldNearestWaits} w
+        join information_schema.innodb_trx r on r.trx_id = w.waiting
+        join information_schema.innodb_trx b on b.trx_id = w.blocking
+        join information_schema.innodb_locks l on l.lock_id = w.wanted`,
     ),
     /** Who changes a table's definition waits for all that use it, and whoever comes later waits for him. */
     definitionWaits: catalogQuery(

@@ -4,6 +4,13 @@ import { StatementError } from "../../sessions/backendSession.ts";
 import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
 import type { ServerSession, SessionWait } from "../sessionTypes.ts";
 
+/** What a lock is on, whoever holds it or waits for it. */
+const lockOf = (lock: string): string =>
+    `(${"locktype database relation page tuple virtualxid transactionid classid objid objsubid"
+        .split(" ")
+        .map((column) => `${lock}.${column}`)
+        .join(", ")})`;
+
 /** Columns that only newer versions have are taken out of the row's JSON, where a missing one is NULL. */
 const queries = {
     about: catalogQuery(
@@ -18,13 +25,19 @@ const queries = {
         from pg_stat_activity a where (a.datid is not null or a.backend_type = 'walsender') and a.backend_type is distinct from 'parallel worker' order by a.pid`,
     ),
     // A row's lock shows as a wait for the transaction that has it. Which row that is stands in a lock that the waiting session holds meanwhile.
+    // Whoever waits for a lock waits for all before him, too: hundreds at one row are a hundred thousand pairs. Those who have it say it all.
     waits: catalogQuery(
         "waiting blocking seconds kind object row",
-        `select w.pid, b.pid, extract(epoch from clock_timestamp() - (to_jsonb(w) ->> 'waitstart')::timestamptz), w.locktype,
+        `with waiting as (select distinct on (pid) * from pg_locks where not granted),
+        pairs as (
+            select w.pid, b.pid as blocking, rank() over (partition by w.pid order by q.pid is not null) as place
+            from waiting w cross join lateral (select distinct unnest(pg_blocking_pids(w.pid)) as pid) b
+            left join waiting q on q.pid = b.pid and ${lockOf("q")} is not distinct from ${lockOf("w")}
+        )
+        select w.pid, b.blocking, extract(epoch from clock_timestamp() - (to_jsonb(w) ->> 'waitstart')::timestamptz), w.locktype,
             case when coalesce(t.database, w.database) in (0, d.oid) then coalesce(t.relation, w.relation)::regclass end,
             coalesce(t.page, w.page) || ',' || coalesce(t.tuple, w.tuple)
-        from (select distinct on (pid) * from pg_locks where not granted) w join pg_database d on d.datname = current_database()
-        cross join lateral (select distinct unnest(pg_blocking_pids(w.pid)) as pid) b
+        from waiting w join pg_database d on d.datname = current_database() join pairs b on b.pid = w.pid and b.place = 1
         left join pg_locks t on w.locktype = 'transactionid' and t.pid = w.pid and t.locktype = 'tuple' and t.granted`,
     ),
     prepared: catalogQuery(
