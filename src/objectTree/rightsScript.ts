@@ -40,8 +40,11 @@ export const rightsQueries: RightsQueries = {
             from dba_role_privs r where r.grantee = :2
             union all select 'grant ' || t.privilege || ' on ' || case t.type when 'DIRECTORY' then 'directory ' else '"' || t.owner || '".' end || '"' || t.table_name
                 || '" to "' || t.grantee || '"' || case t.grantable when 'YES' then ' with grant option' end || ';'
-            from dba_tab_privs t where t.grantee = :3 and t.type <> 'USER'`,
-        parameters: [name, name, name],
+            from dba_tab_privs t where t.grantee = :3 and t.type <> 'USER'
+            union all select 'grant ' || c.privilege || ' ("' || c.column_name || '") on "' || c.owner || '"."' || c.table_name || '" to "' || c.grantee || '"'
+                || case c.grantable when 'YES' then ' with grant option' end || ';'
+            from dba_col_privs c where c.grantee = :4`,
+        parameters: [name, name, name, name],
     }),
     pgsql: (name) => ({
         text: [
@@ -55,6 +58,11 @@ export const rightsQueries: RightsQueries = {
                 "format('%I.%I', n.nspname, c.relname)",
                 "(select * from pg_class where relkind in ('r', 'p', 'v', 'm', 'f')) c join pg_namespace n on n.oid = c.relnamespace",
             ),
+            `select format('GRANT %s ON TABLE %I.%I TO %I%s;', string_agg(format('%s (%I)', x.privilege_type, a.attname), ', ' order by a.attnum, x.privilege_type),
+                n.nspname, c.relname, r.rolname, case when x.is_grantable then ' WITH GRANT OPTION' else '' end)
+            from pg_attribute a join pg_class c on c.oid = a.attrelid join pg_namespace n on n.oid = c.relnamespace
+            cross join lateral aclexplode(a.attacl) x join pg_roles r on r.oid = x.grantee
+            where r.rolname = $1 and not a.attisdropped group by n.nspname, c.relname, r.rolname, x.is_grantable`,
             pgsqlRights(
                 "SEQUENCE",
                 "c.relacl",
@@ -71,7 +79,10 @@ export const rightsQueries: RightsQueries = {
 const secret = / IDENTIFIED (?:BY|VIA|WITH) .*?(?= REQUIRE | WITH |$)/s;
 
 export const rightsLines = (rows: readonly (readonly unknown[])[]): string[] =>
-    rows.map(([line]) => `${String(line).replace(secret, "").replace(/;$/, "")};`);
+    rows
+        // What the login may not know the name of has no line.
+        .filter(([line]) => Boolean(line))
+        .map(([line]) => `${String(line).replace(secret, "").replace(/;$/, "")};`);
 
 /** Writes the statements that give a login or role what it may do, for another server or the files of a project. */
 export async function openRights(connection: SavedConnection, database: string | undefined, name: string): Promise<void> {
