@@ -38,6 +38,7 @@ export const startPostgresql: StartServer = async (folder) => {
         fsync: "off",
         // As everywhere, whoever runs the tests.
         timezone: "UTC",
+        max_prepared_transactions: "4",
         shared_preload_libraries: "pg_stat_statements",
     };
     const given = Object.entries(own).flatMap(([name, value]) => ["-c", `${name}=${value}`]);

@@ -197,6 +197,26 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
     });
 });
 
+test.runIf(servers.pgsql)("of the transactions that wait for their second half only the one that blocks others is named", async () => {
+    const place = { engine: "pgsql", host: "127.0.0.1", port: servers.pgsql!.port, ...engines.pgsql.root } as const;
+    const browser = openBrowser({ root: place });
+    const [prepares, waits] = [await browser.watched.open("root"), await browser.watched.open("root")];
+    await prepares.query(
+        "drop table if exists halves; create table halves(id int primary key, n int); insert into halves values (1, 0), (2, 0)",
+    );
+    for (const id of [1, 2]) {
+        await prepares.query("begin");
+        await prepares.query(`update halves set n = 1 where id = ${id}`);
+        await prepares.query(`prepare transaction 'half ${id}'`);
+    }
+    const waiting = waits.query("update halves set n = 2 where id = 2");
+    const { sessions } = await readUntil(browser, (list) => list.waits.some(({ blocking }) => blocking === "0"));
+    expect(sessions.find(({ id }) => id === "0")).toMatchObject({ does: "sleeps", statement: "ROLLBACK PREPARED 'half 2';" });
+    await prepares.query("rollback prepared 'half 2'");
+    await waiting;
+    await prepares.query("rollback prepared 'half 1'");
+});
+
 /** Answers by what a statement asks; `may` is whether the login sees others' sessions, `hidden` a view that it may not read. */
 async function openSqlServer(may: string, hidden = "no view"): Promise<Browser & { asked: string[] }> {
     const asked: string[] = [];

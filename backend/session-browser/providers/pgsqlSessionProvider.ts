@@ -40,9 +40,14 @@ const queries = {
         from waiting w join pg_database d on d.datname = current_database() join pairs b on b.pid = w.pid and b.place = 1
         left join pg_locks t on w.locktype = 'transactionid' and t.pid = w.pid and t.locktype = 'tuple' and t.granted`,
     ),
+    /** Only those that somebody waits for: the others are nobody's trouble. Their locks have no session, and one of them is on the transaction itself. */
     prepared: catalogQuery(
         "name owner database seconds",
-        "select gid, owner, database, extract(epoch from clock_timestamp() - prepared) from pg_prepared_xacts order by prepared",
+        `select p.gid, p.owner, p.database, extract(epoch from clock_timestamp() - p.prepared) from pg_prepared_xacts p
+        where exists (
+            select from pg_locks o join pg_locks h on h.virtualtransaction = o.virtualtransaction join pg_locks w on not w.granted and ${lockOf("w")} is not distinct from ${lockOf("h")}
+            where o.pid is null and o.transactionid = p.transaction and h.pid is null and h.granted
+        ) order by p.prepared`,
     ),
     statement: catalogQuery("text", "select query from pg_stat_activity where pid = $1::int"),
     locks: catalogQuery(
