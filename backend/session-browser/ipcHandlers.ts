@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
@@ -7,8 +8,8 @@ import { mssqlSessionProvider } from "./providers/mssqlSessionProvider.ts";
 import { mysqlSessionProvider } from "./providers/mysqlSessionProvider.ts";
 import { pgsqlSessionProvider } from "./providers/pgsqlSessionProvider.ts";
 import { SESSION_BROWSER_CHANNELS, type BrowsedServer, type SessionBrowserRequests } from "./requests.ts";
-import type { SessionProvider } from "./sessionProvider.ts";
-import type { BrowsedEngine } from "./sessionTypes.ts";
+import { rollingBack, type SessionProvider } from "./sessionProvider.ts";
+import type { BrowsedEngine, SessionName } from "./sessionTypes.ts";
 
 /** A hidden list asks nothing, and lets go of its session after this time (ms). */
 const idleTime = 60_000;
@@ -22,6 +23,21 @@ const providers = {
 } satisfies Record<BrowsedEngine, SessionProvider>;
 
 const keyOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+
+/** How long (ms) a session may take to leave before that is worth a word, from one look to the next. */
+const leave = [50, 200, 500, 1000, 2000];
+
+/** Whether an ended session has left: one that has changed much goes on for as long as that took. */
+async function isGone(provider: SessionProvider, ask: AskRows, { id, started }: SessionName): Promise<boolean> {
+    for (const pause of leave) {
+        await wait(pause);
+        const session = (await provider.list(ask)).sessions.find((other) => other.id === id && other.started === started);
+        if (!session || session.waitsFor?.startsWith(rollingBack)) {
+            return !session;
+        }
+    }
+    return false;
+}
 
 interface Surroundings {
     open: Sessions["open"];
@@ -70,7 +86,10 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
             if (readOnly) {
                 throw new Error(`${name} only reads. Ending a session needs a connection that may change something.`);
             }
-            return ask(server, (provider, rows) => provider.end(rows, session, what));
+            return ask(server, async (provider, rows) => {
+                const ended = await provider.end(rows, session, what);
+                return ended.is === "ended" && what === "session" && !(await isGone(provider, rows, session)) ? { is: "ending" } : ended;
+            });
         },
     });
 }

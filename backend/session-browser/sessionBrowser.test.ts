@@ -231,7 +231,8 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                     say.done({ last: true, failed: true }),
                 ]),
         ],
-        ["KILL", () => textRows([""], ["0"])],
+        ["KILL 71", () => textRows([""], ["1"])],
+        ["KILL 59", () => textRows([""], ["0"])],
         ["dm_exec_text_query_plan", () => textRows([""], ["<ShowPlanXML/>"])],
         [
             "dm_os_waiting_tasks",
@@ -285,6 +286,7 @@ async function openSqlServer(may: string, hidden = "no view"): Promise<Browser &
                     ],
                     ["64", "2027-01-01T08:00:00", "shop_app", "Orders", "WS13", "Shop", "2", "1", "LCK_M_X", "0", null, "UPDATE dbo.Stock"],
                     ["70", "2027-01-01T08:00:00", "report", "", "BI", "Shop", "9", "1", "PAGEIOLATCH_SH", "0", null, "SELECT 1"],
+                    ["71", "2027-01-01T08:00:00", "import", "", "BI", "Shop", "9", "1", "its rollback, 40 % done", "0", "900", "UPDATE x"],
                 ),
         ],
     ];
@@ -312,6 +314,7 @@ test("SQL Server: the sleeping head and holders without a session are there; row
         { id: "61", does: "waits" },
         { id: "64", does: "waits" },
         { id: "70", does: "runs", waitsFor: "the disk (PAGEIOLATCH_SH)" },
+        { id: "71", does: "runs", waitsFor: "its rollback, 40 % done" },
         { id: "-2", program: "distributed transaction without a session", stays: expect.any(String) },
     ]);
     expect(await requests.details(sqlServer, head)).toEqual({
@@ -324,6 +327,8 @@ test("SQL Server: the sleeping head and holders without a session are there; row
         is: "refused",
         grant: "USE master;\nGRANT ALTER ANY CONNECTION TO [CORP\\anna];",
     });
+    // It takes back what it changed for as long as that took.
+    expect(await requests.end(sqlServer, { ...head, id: "71" }, "session")).toEqual({ is: "ending" });
     // Another session has the number by now.
     expect(await requests.end(sqlServer, { id: "59", started: "then" }, "session")).toEqual({ is: "gone" });
 
@@ -346,7 +351,7 @@ test("SQL Server: a login that sees only itself is told the right that it needs"
 test("SQL Server: without the newer versions' right to see connections, everything else is there", async () => {
     const { requests } = await openSqlServer("1", "dm_exec_connections");
     const { sessions, waits, lacks } = await requests.read(sqlServer, false);
-    expect([sessions.length, waits.length]).toEqual([6, 2]);
+    expect([sessions.length, waits.length]).toEqual([7, 2]);
     expect(lacks).toMatchObject({ hidesWaits: false, grant: "USE master;\nGRANT VIEW SERVER SECURITY STATE TO [CORP\\anna];" });
     expect((await requests.details(sqlServer, head)).locks).toHaveLength(1);
 });

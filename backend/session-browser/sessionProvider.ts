@@ -10,6 +10,9 @@ export interface SessionProvider {
     end(ask: AskRows, session: SeenSession, what: "session" | "statement"): Promise<Ended>;
 }
 
+/** What a session waits for that was ended: it stays, with its locks, until all that it changed has been taken back. */
+export const rollingBack = "its rollback";
+
 /** Longer statements are cut in the list. */
 export const shownStatement = 500;
 

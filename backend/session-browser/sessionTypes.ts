@@ -74,7 +74,8 @@ export interface SessionDetails {
     locksNote?: string;
 }
 
-export type Ended = { is: "ended" | "gone" } | { is: "refused"; text: string; grant?: string };
+/** "ending" is one that still takes back what it changed. */
+export type Ended = { is: "ended" | "ending" | "gone" } | { is: "refused"; text: string; grant?: string };
 
 export type BrowsedEngine = Extract<EngineId, "mssql" | "mysql" | "pgsql">;
 

@@ -71,12 +71,12 @@ export async function endSession(server: BrowsedServer, serverName: string, row:
                 }),
             });
         } else {
-            const what = isWhole ? name : `The statement of ${name.toLowerCase()}`;
-            tell(
-                ended.is === "ended"
-                    ? `${what} is ${isWhole ? "ended" : "cancelled"}.`
-                    : `${what} ${isWhole ? "was gone" : "had ended"} already.`,
-            );
+            const words = {
+                ended: isWhole ? "is ended." : "is cancelled.",
+                ending: "is ending. It keeps its locks until all that it changed has been taken back.",
+                gone: isWhole ? "was gone already." : "had ended already.",
+            };
+            tell(`${isWhole ? name : `The statement of ${name.toLowerCase()}`} ${words[ended.is]}`);
         }
     } catch (error) {
         tell(`${name} could not be ended: ${(error as Error).message}`, { failed: true });

@@ -2,7 +2,7 @@ import { nameInSql } from "../../../language/sqlNames.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { valueSql } from "../../sqlValues.ts";
-import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
 import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
 import { buildLocksQuery } from "./mssqlLocksQuery.ts";
 
@@ -24,7 +24,7 @@ const started = "CONVERT(nvarchar(30), s.login_time, 126)";
 const sessionColumns = "id started user program host database seconds isRunning waitType isReader transactionSeconds statement";
 const sessionValues = `s.session_id, ${started}, s.login_name, s.program_name, s.host_name, DB_NAME(s.database_id),
     DATEDIFF_BIG(second, COALESCE(r.start_time, s.last_request_end_time, s.login_time), GETDATE()), CASE WHEN r.session_id IS NULL THEN 0 ELSE 1 END,
-    r.wait_type, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END`;
+    CASE WHEN r.command = N'KILLED/ROLLBACK' THEN CONCAT(N'${rollingBack}, ', CAST(r.percent_complete AS int), N' % done') ELSE r.wait_type END, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END`;
 
 const queries = {
     about: catalogQuery(

@@ -1,6 +1,6 @@
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
-import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
+import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
 import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
 
 /** Transactions have their times in the server's own zone, whatever that of this session is. */
@@ -8,6 +8,8 @@ const serverNow = "convert_tz(now(), @@session.time_zone, 'SYSTEM')";
 const secondsSince = (time: string): string => `timestampdiff(second, ${time}, ${serverNow})`;
 
 const transactionColumns = `${secondsSince("x.trx_started")}, x.trx_rows_modified`;
+const stateOf = (state: string, seesAll: boolean): string =>
+    seesAll ? `if(x.trx_state = 'ROLLING BACK', '${rollingBack}', ${state})` : state;
 const transactions = (id: string): string => `left join information_schema.innodb_trx x on x.trx_mysql_thread_id = ${id}`;
 
 /**
@@ -51,7 +53,7 @@ const queries = {
         catalogQuery(
             sessionColumns,
             `select t.processlist_id, t.processlist_user, t.processlist_host, t.processlist_db, t.processlist_command, t.processlist_time,
-                t.processlist_state, left(coalesce(t.processlist_info, s.sql_text), ${shownStatement}), a.attr_value,
+                ${stateOf("t.processlist_state", seesAll)}, left(coalesce(t.processlist_info, s.sql_text), ${shownStatement}), a.attr_value,
                 t.processlist_id = connection_id(), ${seesAll ? transactionColumns : "null, null"}
             from performance_schema.threads t
             left join performance_schema.events_statements_current s on s.thread_id = t.thread_id and s.nesting_event_level = 0
@@ -62,7 +64,7 @@ const queries = {
     processes: (seesAll: boolean) =>
         catalogQuery(
             sessionColumns,
-            `select p.id, p.user, p.host, p.db, p.command, p.time, p.state, left(p.info, ${shownStatement}), null, p.id = connection_id(),
+            `select p.id, p.user, p.host, p.db, p.command, p.time, ${stateOf("p.state", seesAll)}, left(p.info, ${shownStatement}), null, p.id = connection_id(),
                 ${seesAll ? transactionColumns : "null, null"}
             from information_schema.processlist p ${seesAll ? transactions("p.id") : ""} where p.command <> 'Daemon' order by p.id`,
         ),
@@ -234,11 +236,14 @@ export const mysqlSessionProvider: SessionProvider = {
                 host: host.replace(/:\d+$/, ""),
                 database,
                 statement,
-                does: waitsForLock ? "waits" : row.command === "Sleep" ? "sleeps" : "runs",
+                does: waitsForLock ? "waits" : row.command === "Sleep" && state !== rollingBack ? "sleeps" : "runs",
                 seconds: secondsIn(row.seconds),
                 transactionSeconds: secondsIn(row.transactionSeconds),
                 changedRows: secondsIn(row.changedRows),
-                ...(!waiting.has(id) && state !== "" && row.command !== "Sleep" && row.isReader !== "1" && { waitsFor: state }),
+                ...(!waiting.has(id)
+                    && state !== ""
+                    && (row.command !== "Sleep" || state === rollingBack)
+                    && row.isReader !== "1" && { waitsFor: state }),
                 ...(row.isReader === "1" && { stays: "It reads this list." }),
             };
         });
