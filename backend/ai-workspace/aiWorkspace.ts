@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../desktop/safeFiles.ts";
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { engines } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
@@ -99,7 +100,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         objects: RowsObject[],
         over: AbortSignal,
     ): Promise<RowCounts> {
-        const signal = AbortSignal.any([over, AbortSignal.timeout(countPatience)]);
+        const signal = withTimeLimit(over, countPatience);
         try {
             const session = await open(id, database, signal);
             try {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { AccessToken, GetTokenOptions, TokenCredential } from "@azure/identity";
 import type { HttpClient } from "@azure/core-rest-pipeline";
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.ts";
 import type { DeviceCode, SignIn, SignInOrder } from "./signIn.ts";
 import { createTokenCache, type TokenKeeper } from "./tokenCache.ts";
@@ -134,7 +135,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
             return { environment: signIn.environment, credential: await credential };
         },
         async begin({ environment, way, app }, signal, onCode) {
-            const end = AbortSignal.any([signal, AbortSignal.timeout(longestSignIn)]);
+            const end = withTimeLimit(signal, longestSignIn);
             const cacheName = randomUUID();
             const given = await new Promise<Omit<SignIn, "id">>((resolve, reject) => {
                 // The page in the browser can't be closed from here, and whoever signs in there later has done it for nothing.

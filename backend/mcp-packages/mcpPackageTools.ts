@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { placeInput } from "../ai-workspace/schemaTools.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../catalogQuery.ts";
 import type { AssistantQueries } from "../mcp-server/assistantQueries.ts";
@@ -37,7 +38,7 @@ export function registerMcpPackageTools(tools: ToolTable, queries: Pick<Assistan
             if (engine !== "oracle") {
                 throw new Error("Only Oracle databases have packages. Choose another connection, or use list_tables and run_query.");
             }
-            const signal = AbortSignal.any([call.signal, AbortSignal.timeout(patience)]);
+            const signal = withTimeLimit(call.signal, patience);
             return work((statement) => session.rows(statement, { signal }));
         });
     const ownerInput = { owner: z.string().default("").describe("Its schema; nothing for the login's own") };

@@ -1,3 +1,4 @@
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
@@ -104,9 +105,8 @@ export async function countRelated(
             told({ relation, rows: 0 });
             continue;
         }
-        const timeout = AbortSignal.timeout(countingTime);
         try {
-            const [[rows] = []] = await session.rows(statement, { signal: AbortSignal.any([signal, timeout]) });
+            const [[rows] = []] = await session.rows(statement, { signal: withTimeLimit(signal, countingTime) });
             told({ relation, rows: Number(rows) });
         } catch {
             // Nobody loses anything by a number that is missing, say for want of a right.

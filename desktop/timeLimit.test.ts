@@ -1,0 +1,18 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { expect, test } from "vitest";
+import { withTimeLimit } from "./timeLimit.ts";
+
+test("a limit holds although memory is cleared before it has passed", async () => {
+    setFlagsFromString("--expose-gc");
+    const clearMemory = runInNewContext("gc") as () => void;
+    const signal = withTimeLimit(new AbortController().signal, 100);
+    const passed = new Promise((resolve) => {
+        signal.addEventListener("abort", resolve);
+    });
+    // What has just been made is kept until the next turn.
+    await new Promise(setImmediate);
+    clearMemory();
+    await passed;
+    expect((signal.reason as Error).name).toBe("TimeoutError");
+});
