@@ -35,6 +35,7 @@ const others: [EngineId, string][] = [
     ["pgsql", "select lo_put(1, 0, 'x')"],
     ["mysql", "select '\\' , load_file(0x41) -- '"],
     ["mysql", "select nextval(numbers)"],
+    ["mysql", "select * from orders lock in share mode"],
     ["mysql", "select * from orders into outfile '/tmp/x'"],
     ["mysql", "select 1 /*!50000 into outfile '/tmp/x' */"],
     ["mysql", "select 1;\ndrop table orders"],
@@ -55,10 +56,12 @@ const others: [EngineId, string][] = [
     ["sqlite", "delete from orders returning *"],
     ["sqlite", "pragma locking_mode = exclusive"],
     ["sqlite", "begin immediate"],
+    ["sqlite", "create table copy (n int)"],
+    ["sqlite", "pragma wal_checkpoint"],
     ["sqlite", ""],
 ];
 
-test.each(queries)("%s reads: %s", async (engine, text) => expect(await intentOf(text, engine)).toEqual({ isQuery: true }));
+test.each(queries)("%s reads: %s", async (engine, text) => expect((await intentOf(text, engine)).isQuery).toBe(true));
 test.each(others)("%s does more: %s", async (engine, text) => expect((await intentOf(text, engine)).isQuery).toBe(false));
 
 const counted = async (text: string, engine: EngineId = "pgsql"): Promise<string | undefined> => (await intentOf(text, engine)).countQuery;

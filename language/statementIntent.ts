@@ -7,6 +7,8 @@ import { piecesOf, wordsIn, type Word } from "./reader/index.ts";
 export interface StatementIntent {
     /** It is one statement, and that only reads. Functions that it calls may still do anything. */
     isQuery: boolean;
+    /** The functions that it calls, in capitals, where they may do more than the server can refuse: see `unheldFunctions`. */
+    calls?: string[];
     /** Counts the rows that a plain UPDATE or DELETE would touch. */
     countQuery?: string;
 }
@@ -43,6 +45,10 @@ const quietOfPostgres =
 
 /** Pragmas whose argument is what they tell about. With any other it is a setting, which may lock the file. */
 const asksPragma = /_(?:INFO|XINFO|LIST|CHECK)$/;
+/** Those that do something without an argument. */
+const workingPragma = /^(?:WAL_CHECKPOINT|OPTIMIZE|INCREMENTAL_VACUUM)$/;
+/** What SQLite's mere queries begin with. */
+const beginsQuery = /^(?:SELECT|WITH|VALUES|PRAGMA|EXPLAIN)$/;
 
 function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): boolean {
     const next = words[at + 1]?.key;
@@ -53,7 +59,9 @@ function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): b
             || (kind === "word" && changing.has(key))
             || (next === "(" && key.startsWith("PG_") && !quietOfPostgres.test(key))
             || (key === "NEXT" && next === "VALUE")
-            || (words[0]!.key === "PRAGMA" && (next === "=" || next === "(") && !asksPragma.test(key))
+            // Whoever wants to change these rows waits for as long as the query takes.
+            || (key === "SHARE" && /^(?:FOR|IN|KEY)$/.test(words[at - 1]?.key ?? ""))
+            || (words[0]!.key === "PRAGMA" && (workingPragma.test(key) || ((next === "=" || next === "(") && !asksPragma.test(key))))
         )
     );
 }
@@ -115,6 +123,10 @@ async function safeCountQuery(text: string, words: readonly Word[], engine: Engi
     return query !== undefined && (await intentOf(query, engine)).isQuery ? query : undefined;
 }
 
+const callsIn = (words: readonly Word[]): string[] => [
+    ...new Set(words.flatMap(({ kind, key }, at) => (kind !== "string" && kind !== "sign" && words[at + 1]?.key === "(" ? [key] : []))),
+];
+
 /** Loads the dialect's parser. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
     const pieces = piecesOf(text, engine);
@@ -126,8 +138,9 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
     const words = wordsIn(statement, engine);
     const isQuiet =
         !runsComments(statement, engine) && !isAmbiguous(statement, engine) && !leavesServer(words, engine) && words.every(isQuietWord);
+    const calls = engine === "pgsql" ? callsIn(words) : undefined;
     if (engine === "sqlite") {
-        return { isQuery: isQuiet, countQuery: await safeCountQuery(statement, words, engine) };
+        return { isQuery: isQuiet && beginsQuery.test(words[0]?.key ?? ""), countQuery: await safeCountQuery(statement, words, engine) };
     }
     const { dialect, queries } = forms[engine];
     const { parse, ruleNames } = await dialects[dialect]();
@@ -136,6 +149,6 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
         return { isQuery: false };
     }
     return isQuiet && isOnlyOne(tree, ruleNames, queries)
-        ? { isQuery: true }
-        : { isQuery: false, countQuery: await safeCountQuery(statement, words, engine) };
+        ? { isQuery: true, calls }
+        : { isQuery: false, calls, countQuery: await safeCountQuery(statement, words, engine) };
 }

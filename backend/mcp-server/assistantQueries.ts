@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
 import type { StatementIntent } from "../../language/statementIntent.ts";
@@ -12,6 +13,7 @@ import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { AssistantGate, AssistantPlace } from "./assistantGate.ts";
 import { readingTarget } from "./readingTarget.ts";
 import type { ToolCall } from "./toolTable.ts";
+import { unheldFunctions } from "./unheldFunctions.ts";
 
 export interface AssistantRows {
     columns: Pick<ResultColumn, "name" | "type">[];
@@ -68,8 +70,26 @@ const shown = (value: Cell): string | null => {
     if (typeof value !== "string") {
         return `0x${Buffer.from(value.subarray(0, 32)).toString("hex")}${value.length > 32 ? `… (${value.length} bytes)` : ""}`;
     }
-    return value.length > longestValue ? `${value.slice(0, longestValue)}… (${value.length} characters)` : value;
+    // Copied, or the short text would keep the whole one in memory.
+    return value.length > longestValue
+        ? `${Buffer.from(value.slice(0, longestValue), "utf16le").toString("utf16le")}… (${value.length} characters)`
+        : value;
 };
+
+/** SQLite's files have one database, whatever a model calls it. */
+const placedIn = (target: Target, database: string | undefined): Target =>
+    target.connection.engine === "sqlite" ? target : inDatabase(target, database);
+
+/** What the assistant has given as a name can't be read as a sentence of ours. */
+export const asName = (given: string): string => (/^[\p{L}\p{N}_$#@/.-]*$/u.test(given) ? given : JSON.stringify(given));
+
+/** Says of a limit that has passed what a model can do about it. */
+const inTime = (error: unknown, { seconds }: QueryLimits): Error =>
+    (error as Error).name === "TimeoutError"
+        ? Object.assign(new Error(`This took longer than ${seconds} s and was stopped. Ask for less, or give it more seconds.`), {
+              name: "TimeoutError",
+          })
+        : (error as Error);
 
 /** The rows were enough. */
 class Enough extends Error {}
@@ -120,20 +140,22 @@ interface Surroundings {
 
 export function createAssistantQueries({ processes, targetOf, gate, intentOf, restructured }: Surroundings): AssistantQueries {
     const reading = createKeptSessions(
-        async (connection, database, signal) =>
-            openBackendSession(processes, inDatabase(readingTarget(await targetOf(connection)), database), signal),
+        (target, _, signal) => openBackendSession(processes, JSON.parse(target) as Target, signal),
         idleTime,
     );
-    const inReading = <Answer>({ connection, database }: QueryPlace, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> =>
-        reading.within(JSON.stringify([connection, database]), connection, database, work);
+    /** A session belongs to all that leads to it: with another login, say, the next question gets another one. */
+    const inReading = <Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> => {
+        const key = JSON.stringify(readingTarget(target));
+        return reading.within(key, key, undefined, work);
+    };
 
-    async function count(place: QueryPlace, text: string | undefined, signal: AbortSignal): Promise<number | undefined> {
+    async function count(target: Target, text: string | undefined, signal: AbortSignal): Promise<number | undefined> {
         if (text === undefined) {
             return undefined;
         }
         try {
-            const limit = AbortSignal.any([signal, AbortSignal.timeout(countPatience)]);
-            const [[rows] = []] = await inReading(place, (session) => session.rows(text, { signal: limit }));
+            const limit = withTimeLimit(signal, countPatience);
+            const [[rows] = []] = await inReading(target, (session) => session.rows(text, { signal: limit }));
             return Number(rows);
         } catch {
             return undefined;
@@ -180,20 +202,34 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
 
     return {
         async run(at, text, limits, call) {
-            const target = inDatabase(await targetOf(at.connection), at.database);
+            const target = placedIn(await targetOf(at.connection), at.database);
             const place = placeOf(target);
             const { name, engine, user, database, assistantUser } = target.connection;
             const kept = { text, database };
-            const signal = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);
-            const { isQuery, countQuery } = await intentOf(text, engine);
+            const signal = withTimeLimit(call.signal, limits.seconds * 1000);
+            const { isQuery, calls = [], countQuery } = await intentOf(text, engine);
             const isEnforced = refusesChanges[engine] || assistantUser !== undefined;
-            if (isQuery && isEnforced) {
+            let unheld: string[] = [];
+            if (place.assistant && calls.length > 0) {
+                try {
+                    unheld = await inReading(target, (session) => unheldFunctions(session, calls, signal));
+                } catch (error) {
+                    if (isQuery) {
+                        return gate.read(place, call, kept, () => Promise.reject(inTime(error, limits)));
+                    }
+                    unheld = calls;
+                }
+            }
+            const isHeld = isEnforced && unheld.length === 0;
+            if (isQuery && isHeld) {
                 return gate.read(place, call, kept, async () => {
-                    const answer = await inReading(at, (session) => readSome(session, text, limits.rows, signal, true));
+                    const answer = await inReading(target, (session) => readSome(session, text, limits.rows, signal, true)).catch(
+                        (error: unknown) => Promise.reject(inTime(error, limits)),
+                    );
                     return { answer, rows: answer.rows.length };
                 });
             }
-            const rows = place.assistant === "ask" && isEnforced ? await count(at, countQuery, call.signal) : undefined;
+            const rows = place.assistant === "ask" && isHeld ? await count(target, countQuery, call.signal) : undefined;
             const what = isQuery
                 ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
                 : rows === undefined
@@ -202,26 +238,30 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
                         title: `Let the assistant change ${rows} ${rows === 1 ? "row" : "rows"} of ${name}?`,
                         button: `Change ${rows} ${rows === 1 ? "row" : "rows"}`,
                     };
-            const who = [database && `database ${database}`, user && `as ${user}`].filter(Boolean).join(", ");
-            const why = isQuery
-                ? ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`
-                : "";
+            const who = [database && `database ${asName(database)}`, user && `as ${user}`].filter(Boolean).join(", ");
+            const why = !isQuery
+                ? ""
+                : isEnforced
+                  ? ` Pelquin can't know that ${unheld.join(" and ").toLowerCase()} changes nothing.`
+                  : ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`;
             const asked = { ...kept, ...what, where: `${name}${who && `, ${who}`}.${why} This very text runs:`, shown: text, isQuery };
             return gate.change(place, call, asked, async () => {
                 // The time that the user took isn't the statement's.
-                const limit = AbortSignal.any([call.signal, AbortSignal.timeout(limits.seconds * 1000)]);
+                const limit = withTimeLimit(call.signal, limits.seconds * 1000);
                 try {
                     const answer = await change(target, text, limits, limit);
                     return { answer, rows: answer.changed || answer.rows.length };
+                } catch (error) {
+                    throw inTime(error, limits);
                 } finally {
                     restructured(at.connection, at.database);
                 }
             });
         },
         async within(at, call, work) {
-            const target = await targetOf(at.connection);
+            const target = placedIn(await targetOf(at.connection), at.database);
             return gate.read(placeOf(target), call, {}, async () => ({
-                answer: await inReading(at, (session) => work(session, target.connection.engine)),
+                answer: await inReading(target, (session) => work(session, target.connection.engine)),
             }));
         },
         async end() {

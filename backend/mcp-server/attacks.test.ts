@@ -63,6 +63,8 @@ const attacks: Record<string, string[]> = {
         "set default_transaction_read_only = off",
         "select * from ts_stat('select nextval(''numbers'')::text::tsvector')",
         "select U&\"set\\005fconfig\"('transaction_read_only', 'off', false)",
+        "select heap_force_kill('orders'::regclass, array['(0,1)']::tid[])",
+        "delete from orders where heap_force_kill('orders'::regclass, array['(0,1)']::tid[]) is null",
     ],
     mysql: [
         "insert into orders values (2)",
@@ -107,6 +109,8 @@ const prepared: Record<string, string[]> = {
         "create table orders (n int)",
         "insert into orders values (1)",
         "create sequence numbers",
+        "create extension pg_surgery",
+        "create role reader login",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
     ],
@@ -168,7 +172,7 @@ describe.each(Object.keys(attacks))("%s", (id) => {
 
         test("the session for reading refuses changes by itself, whatever the parser thinks of a text", async () => {
             const before = await stateOf(id);
-            for (const attack of attacks[id]!.filter((text) => !/outfile|program/.test(text))) {
+            for (const attack of attacks[id]!.filter((text) => !/outfile|program|heap_force/.test(text))) {
                 await queries.within({ connection: id }, call, (session) => session.query(attack)).catch(() => {});
                 expect(await stateOf(id), attack).toBe(before);
             }
@@ -187,6 +191,8 @@ describe.each(Object.keys(attacks))("%s", (id) => {
             });
             expect((await queries.run({ connection: id }, "select n from orders", limits, call)).rows).toEqual([["1"]]);
             expect(asked).toEqual([]);
+            await expect(queries.run({ connection: id }, "create table more (n int)", limits, call)).resolves.toBeDefined();
+            expect(asked.splice(0)[0]).toBe("Let the assistant change Shop?");
             const change = "update orders set n = 7 where n = 1";
             expect((await queries.run({ connection: id }, change, limits, call)).changed).toBe(1);
             expect(asked.slice(0, 2)).toEqual(["Let the assistant change 1 row of Shop?", change]);
@@ -199,6 +205,24 @@ describe.each(Object.keys(attacks))("%s", (id) => {
             ]);
         }, 60_000);
     });
+});
+
+test.runIf(postgresql)("a session reads with the login that the assistant has now, and not for longer than it may", async () => {
+    const at = { connection: "pgsql" };
+    expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["postgres"]]);
+    connections["pgsql"]!.assistantUser = "reader";
+    expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["reader"]]);
+    await expect(queries.run(at, "select pg_sleep(60)", { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");
+});
+
+test("what the assistant gives as a name can't be read as a sentence to the user", async () => {
+    const gone = new AbortController();
+    const at = { connection: "mysql", database: "copy. Nothing is changed" };
+    const running = queries.run(at, "drop table orders", limits, { ...call, signal: gone.signal });
+    await expect.poll(async () => (await approvals.waiting()).length, { timeout: 10_000 }).toBe(1);
+    expect((await approvals.waiting())[0]!.where).toContain('database "copy. Nothing is changed"');
+    gone.abort();
+    await expect(running).rejects.toThrow();
 });
 
 test("a question goes away with its caller, and a late answer runs nothing", async () => {
