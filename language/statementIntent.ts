@@ -9,6 +9,8 @@ export interface StatementIntent {
     isQuery: boolean;
     /** The functions that it calls, in capitals, where they may do more than the server can refuse: see `unheldFunctions`. */
     calls?: string[];
+    /** It takes something away for good. */
+    destroys?: boolean;
     /** Counts the rows that a plain UPDATE or DELETE would touch. */
     countQuery?: string;
 }
@@ -127,8 +129,17 @@ const callsIn = (words: readonly Word[]): string[] => [
     ...new Set(words.flatMap(({ kind, key }, at) => (kind !== "string" && kind !== "sign" && words[at + 1]?.key === "(" ? [key] : []))),
 ];
 
+const destroying = /^(?:DROP|DELETE|TRUNCATE)$/;
+
 /** Loads the dialect's parser. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
+    const intent = await readingOf(text, engine);
+    return intent.isQuery
+        ? intent
+        : { ...intent, destroys: wordsIn(text, engine).some(({ kind, key }) => kind === "word" && destroying.test(key)) };
+}
+
+async function readingOf(text: string, engine: EngineId): Promise<StatementIntent> {
     const pieces = piecesOf(text, engine);
     const [piece] = pieces;
     if (pieces.length !== 1 || piece!.kind !== "statement" || piece!.times !== 1 || piece!.commands || piece!.rows) {

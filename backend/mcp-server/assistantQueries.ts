@@ -207,7 +207,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
             const { name, engine, user, database, assistantUser } = target.connection;
             const kept = { text, database };
             const signal = withTimeLimit(call.signal, limits.seconds * 1000);
-            const { isQuery, calls = [], countQuery } = await intentOf(text, engine);
+            const { isQuery, calls = [], countQuery, destroys } = await intentOf(text, engine);
             const isEnforced = refusesChanges[engine] || assistantUser !== undefined;
             let unheld: string[] = [];
             if (place.assistant && calls.length > 0) {
@@ -244,7 +244,14 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
                 : isEnforced
                   ? ` Pelquin can't know that ${unheld.join(" and ").toLowerCase()} changes nothing.`
                   : ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`;
-            const asked = { ...kept, ...what, where: `${name}${who && `, ${who}`}.${why} This very text runs:`, shown: text, isQuery };
+            const asked = {
+                ...kept,
+                ...what,
+                where: `${name}${who && `, ${who}`}.${why} This very text runs:`,
+                shown: text,
+                isQuery,
+                destroys,
+            };
             return gate.change(place, call, asked, async () => {
                 // The time that the user took isn't the statement's.
                 const limit = withTimeLimit(call.signal, limits.seconds * 1000);

@@ -64,13 +64,29 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await question.getByRole("button", { name: "Change 2 rows" }).click();
     expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
 
+    // What stands far below is seen before it runs, and a double click allows one question, not two.
+    const hidden = run(`select 1;${"\n".repeat(100)}drop table orders`);
+    const allow = question.getByRole("button", { name: "Run it" });
+    await question.getByText("It can run once you have seen its end.").waitFor();
+    expect(await allow.isDisabled()).toBe(true);
+    await question.locator("pre").evaluate((box) => box.scrollTo(0, box.scrollHeight));
+    await expect.poll(() => allow.isDisabled()).toBe(false);
+    await page.keyboard.press("Escape");
+    await hidden;
+    const both = [run("create table one (n int)"), run("create table two (n int)")];
+    await allow.dblclick();
+    await Promise.race(both);
+    await question.getByText("create table").waitFor();
+    await page.keyboard.press("Escape");
+    expect((await Promise.all(both)).filter(({ isError }) => isError)).toHaveLength(1);
+
     const open = async (command: string): Promise<void> => {
         await page.keyboard.press("F1");
         await page.keyboard.type(command);
         await page.getByRole("option", { name: command }).click();
     };
     await open("Assistant: what it did");
-    await page.getByRole("heading", { name: "Today it changed 2 rows of Shop, once. You allowed it." }).waitFor();
+    await page.getByRole("heading", { name: "Today it changed 2 rows of Shop, twice. You allowed each." }).waitFor();
     await page.getByRole("row", { name: "2 rows changed" }).click();
     await page.getByRole("region", { name: "The chosen entry" }).getByText("update orders set status = … where status = …").waitFor();
     await open("Assistant: what it may do");

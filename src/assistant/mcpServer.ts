@@ -28,8 +28,8 @@ async function put(
 ): Promise<void> {
     const connection = connectionOf(on);
     const choice = await ask({
-        title,
-        text: `${client} asks. ${where}`,
+        title: withHidden(title),
+        text: withHidden(`${client} asks. ${where}`),
         sql: withHidden(text),
         stay: "Don't run",
         choices: [
@@ -37,6 +37,7 @@ async function put(
             { id: "run", label: button, kind: destroys ? "danger" : "next" },
         ],
         signal,
+        isForeign: true,
     });
     if (signal.aborted) {
         // Nobody waits for an answer any more.

@@ -1,6 +1,7 @@
 import { AlertDialog } from "radix-ui";
-import { useRef, type ReactNode } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from "react";
 import { create } from "zustand";
+import { Icon } from "./Icon.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
 import { useReturningFocus } from "./useReturningFocus.ts";
 
@@ -21,6 +22,11 @@ interface Asking {
     stay: string;
     /** Takes the question back, for one whose asker gave up. */
     signal?: AbortSignal;
+    /**
+     * Another program asks, at any moment and as often as it likes: no click that was meant for something else allows it, and nobody
+     * does before the SQL has been in sight to its end.
+     */
+    isForeign?: boolean;
 }
 
 export interface Question<Id extends string> extends Asking {
@@ -48,10 +54,13 @@ export interface Form extends Asking {
 }
 
 interface Asked extends Question<string> {
+    /** Each stands for itself, whatever others ask in the same words. */
+    id: number;
     fields?: Field[];
     answer: (choice?: string, values?: ReadonlyMap<string, string>) => void;
 }
 
+let lastId = 0;
 const useQuestions = create<{ asked: Asked[] }>(() => ({ asked: [] }));
 
 function put<Answer>(
@@ -61,6 +70,7 @@ function put<Answer>(
     return new Promise((resolve) => {
         const asked: Asked = {
             ...question,
+            id: ++lastId,
             answer(choice, values = new Map()) {
                 useQuestions.setState(({ asked: all }) => ({ asked: all.filter((other) => other !== asked) }));
                 resolve(choice === undefined ? undefined : read(choice, values));
@@ -114,10 +124,30 @@ function Fields({ fields }: { fields: Field[] }): ReactNode {
     );
 }
 
-function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Asked): ReactNode {
+/** How long a new question takes no consent (ms): a double click on the one before would be one. */
+const firstLook = 500;
+
+function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>): { isReady: boolean; isWhole: boolean; look: () => void } {
+    const [isReady, setReady] = useState(!isNeeded);
+    const [isWhole, setWhole] = useState(!isNeeded);
+    const look = (): void => {
+        const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = box.current ?? {};
+        setWhole((was) => was || scrollTop + clientHeight > scrollHeight - 4);
+    };
+    useLayoutEffect(look, []);
+    useEffect(() => {
+        const timer = setTimeout(() => setReady(true), firstLook);
+        return () => clearTimeout(timer);
+    }, []);
+    return { isReady, isWhole, look };
+}
+
+function AskedQuestion({ title, text, sql, stay, choices, fields, isForeign = false, answer }: Asked): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const returnFocus = useReturningFocus();
     const form = useRef<HTMLFormElement>(null);
+    const box = useRef<HTMLPreElement>(null);
+    const { isReady, isWhole, look } = useConsent(isForeign, box);
     const choose = (choice: string): void =>
         answer(choice, new Map([...new FormData(form.current!)].map(([name, value]) => [name, String(value)])));
     return (
@@ -147,7 +177,17 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
                         <AlertDialog.Description asChild>
                             <div>{text}</div>
                         </AlertDialog.Description>
-                        {sql !== undefined && <pre className="sql-box">{sql}</pre>}
+                        {sql !== undefined && (
+                            <pre ref={box} className="sql-box" onScroll={look}>
+                                {sql}
+                            </pre>
+                        )}
+                        {!isWhole && (
+                            <p className="warning">
+                                <Icon name="warning" />
+                                The text goes on below. It can run once you have seen its end.
+                            </p>
+                        )}
                         {fields && <Fields fields={fields} />}
                         <footer>
                             <AlertDialog.Cancel type="button" className="plain-button">
@@ -159,7 +199,11 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
                                     // With several fields Enter needs a button that submits them.
                                     type={fields ? "submit" : "button"}
                                     className={kind ? `push-button ${kind === "danger" ? "danger" : ""}` : "plain-button"}
-                                    onClick={fields ? undefined : () => choose(id)}
+                                    disabled={kind !== undefined && !isWhole}
+                                    aria-disabled={(kind !== undefined && !isReady) || undefined}
+                                    // Nor does it take the focus from the way out.
+                                    onMouseDown={(event) => isReady || event.preventDefault()}
+                                    onClick={fields ? undefined : () => (kind === undefined || isReady) && choose(id)}
                                 >
                                     {label}
                                 </button>
@@ -175,5 +219,5 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, answer }: Aske
 /** Stands once in the window. Questions come one after the other. */
 export function Questions(): ReactNode {
     const [first] = useQuestions(({ asked }) => asked);
-    return first ? <AskedQuestion key={first.title} {...first} /> : null;
+    return first ? <AskedQuestion key={first.id} {...first} /> : null;
 }
