@@ -10,12 +10,17 @@ import { putIntoScript, SqlBox } from "./SqlBox.tsx";
 /** "Read a table" of "read_table". */
 const plainName = (tool: string): string => tool.charAt(0).toUpperCase() + tool.slice(1).replaceAll("_", " ");
 
-function titleOf({ tool, input, result }: ToolCall): string {
+function titleOf({ tool, input, result }: ToolCall, isUnderWay: boolean): string {
     const connection = typeof input.connection === "string" ? connectionOf(input.connection) : undefined;
     const place = connection?.name ?? "";
     if (tool === "run_query") {
-        const verb =
-            result === undefined ? "Asks" : Number(result.data?.changed ?? 0) > 0 ? "Changed" : result.failed ? "Asked" : "Read from";
+        const verb = isUnderWay
+            ? "Asks"
+            : Number(result?.data?.changed ?? 0) > 0
+              ? "Changed"
+              : !result || result.failed
+                ? "Asked"
+                : "Read from";
         return `${verb} ${place || "a connection"}`;
     }
     const table = typeof input.table === "string" ? `: ${input.table}` : "";
@@ -23,10 +28,14 @@ function titleOf({ tool, input, result }: ToolCall): string {
 }
 
 function noteOf({ result }: ToolCall): string {
-    if (result?.failed) {
+    if (!result) {
+        // Its agent was stopped or has died. What was allowed may have run all the same: the record knows.
+        return "Broken off";
+    }
+    if (result.failed) {
         return "Not done";
     }
-    const { rows, isCutOff, changed } = (result?.data ?? {}) as { rows?: unknown[]; isCutOff?: boolean; changed?: number };
+    const { rows, isCutOff, changed } = (result.data ?? {}) as { rows?: unknown[]; isCutOff?: boolean; changed?: number };
     if (changed) {
         return counted(changed, "row");
     }
@@ -38,6 +47,7 @@ export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: strin
     const { tool, input, result } = call;
     // Rows are what people want to see; the rest shows how the assistant found its way.
     const [isOpen, setOpen] = useState(isLatest && isResultPage(tool));
+    const isUnderWay = isLatest && !result;
     const sql = typeof input.sql === "string" ? input.sql : undefined;
     const hasPage = result?.data !== undefined && !result.failed && isResultPage(tool);
     return (
@@ -45,8 +55,12 @@ export function CallView({ call, chat, isLatest }: { call: ToolCall; chat: strin
             <div className="call-head">
                 <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
                     <Icon name="unfold" />
-                    <span>{titleOf(call)}</span>
-                    {result ? <small className={result.failed ? "failed" : undefined}>{noteOf(call)}</small> : <Ring label="Under way" />}
+                    <span>{titleOf(call, isUnderWay)}</span>
+                    {isUnderWay ? (
+                        <Ring label="Under way" />
+                    ) : (
+                        <small className={result?.failed ? "failed" : undefined}>{noteOf(call)}</small>
+                    )}
                 </button>
                 {sql !== undefined && (
                     <button type="button" className="quiet-button" onClick={() => putIntoScript(chat, sql, input)}>

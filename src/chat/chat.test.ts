@@ -104,6 +104,11 @@ test("a stopped answer stays, and what fails says what to do", async () => {
     await log.getByText("Let me think.").waitFor();
     await window.page.getByRole("button", { name: "Stop" }).click();
     await log.getByText("Stopped.").waitFor();
+    const call = { type: "tool_use", id: "c1", name: "mcp__pelquin__run_query", input: { connection: "shop", sql: "select 1" } };
+    play([begun, { type: "assistant", message: { id: "m2", content: [call] } }, { $exit: 3, says: "Out of memory" }]);
+    await say("Look");
+    await log.getByText("What it said: Out of memory").waitFor();
+    await log.getByText("Broken off").waitFor();
     play([begun, { ...finished, is_error: true, result: "Not logged in · Please run /login" }]);
     await say("Hello again");
     await log.getByText("Run “claude” in a terminal, sign in there").waitFor();

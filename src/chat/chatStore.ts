@@ -83,19 +83,25 @@ export async function sendMessage(id: string, message: Pick<ChatMessage, "text" 
         isAnswering: true,
         entries: [...entries, { kind: "question", text: message.text }],
     }));
+    // An agent may take some seconds to go after it has answered, and the next message doesn't wait for that.
+    const isLatest = (): boolean => answering.get(id) === stop;
     const answer = requests
         .send({ ...message, chat: id, conversation: before.agentId })
-        .onPart((event) => change(id, (conversation) => follow(conversation, event), event.kind === "text"));
+        .onPart((event) => isLatest() && change(id, (conversation) => follow(conversation, event), event.kind === "text"));
     let isStopped = false;
-    answering.set(id, () => {
+    const stop = (): void => {
         isStopped = true;
         answer.cancel();
-    });
+    };
+    answering.set(id, stop);
     let failure: string | undefined;
     try {
         await answer;
     } catch (error) {
         failure = (error as Error).message;
+    }
+    if (!isLatest()) {
+        return;
     }
     answering.delete(id);
     if (useChats.getState().chats.get(id)?.isAnswering) {

@@ -19,7 +19,8 @@ export interface AgentProgram {
     longestSilence?: number;
 }
 
-/** How long its processes have to end by themselves (ms), and how much of its complaints is kept (characters). */
+/** How long its processes have to end by themselves (ms): after their answer, and when they are told to. And how much of its complaints is kept (characters). */
+const afterAnswer = 5000;
 const lastMoment = 2000;
 const keptComplaints = 4000;
 
@@ -83,9 +84,13 @@ export async function* runAgentProgram(
         setTimeout(() => endGroup("SIGKILL"), lastMoment).unref();
     }
 
+    let hasEnded = false;
     const openCalls = new Set<string>();
     let silence: NodeJS.Timeout | undefined;
     function heard(): void {
+        if (hasEnded) {
+            return;
+        }
         clearTimeout(silence);
         silence = setTimeout(() => {
             if (openCalls.size > 0) {
@@ -97,7 +102,6 @@ export async function* runAgentProgram(
         }, longestSilence);
     }
 
-    let hasEnded = false;
     function* follow(events: AgentEvent[]): Generator<AgentEvent> {
         for (const event of events) {
             if (event.kind === "toolCall") {
@@ -105,7 +109,11 @@ export async function* runAgentProgram(
             } else if (event.kind === "toolResult") {
                 openCalls.delete(event.id);
             }
-            hasEnded ||= event.kind === "ended";
+            if (event.kind === "ended" && !hasEnded) {
+                hasEnded = true;
+                clearTimeout(silence);
+                silence = setTimeout(stop, afterAnswer);
+            }
             yield event;
         }
     }
@@ -123,8 +131,10 @@ export async function* runAgentProgram(
         yield* follow(parser.end());
         const code = await closed;
         if (!hasEnded && !signal.aborted) {
-            const reason = complaints.trim() || (code === null ? "it gave no reason" : `its code is ${code}`);
-            failure ??= `${name} ended in the middle of its answer. Send your message again. What it said: ${reason}`;
+            const reason = complaints.trim()
+                ? `What it said: ${complaints.trim()}`
+                : `It gave no reason${code ? `, only the code ${code}` : ""}.`;
+            failure ??= `${name} ended in the middle of its answer. Send your message again. ${reason}`;
             yield { kind: "ended", failure };
         }
     } finally {

@@ -118,6 +118,10 @@ test("a stopped agent ends with all that it has started", async () => {
     await expect.poll(() => isRunning(started)).toBe(false);
 });
 
+test("an agent that has answered and stays all the same is ended", async () => {
+    expect((await run([begun, finished, { $wait: 60_000 }])).at(-1)).toEqual({ kind: "ended" });
+}, 15_000);
+
 test("other users of the computer can't read the token, and the agent has no tools but ours", () => {
     const given = buildClaudeCodeArguments({ conversation: "c1", tools: { address: "http://127.0.0.1:1/mcp", token: "S3cret" } });
     expect(given.join(" ")).not.toContain("S3cret");
