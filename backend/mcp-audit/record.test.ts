@@ -52,7 +52,12 @@ test.each<[EngineId, string, string]>([
 test("values are kept where the user wants it, passwords never", () => {
     const record = createAuditFileStore(folder);
     record.keepValues(true);
-    record.add(call("a", { text: "select 'Ulm'; create role x password 'S3cr3t'" }));
+    const secrets = [
+        "create role x password 'S3cr3t'",
+        "set password for pat = 'S3cr3t'",
+        "select dblink_connect('host=a password=S3cr3t')",
+    ];
+    record.add(call("a", { text: ["select 'Ulm'", ...secrets].join(";") }));
     record.close();
     const line = readFileSync(join(folder, AI_ACTIVITY_FILE), "utf8");
     expect(line).toContain("'Ulm'");

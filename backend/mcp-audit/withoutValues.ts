@@ -11,10 +11,16 @@ function beginsSecret(words: readonly Word[], at: number): boolean {
         kind === "word"
         && (key === "IDENTIFIED"
             || (/^(?:\w*PASSWORD|PWD|SECRET)$/.test(key) && (next?.key === "=" || next?.kind === "string"))
+            // MySQL's "set password for pat = ...", and SQL Server's older procedures.
+            || (key === "PASSWORD" && words[at - 1]?.key === "SET")
+            || /^SP_(?:ADDLOGIN|PASSWORD|ADDLINKEDSRVLOGIN|ADDAPPROLE|SETAPPROLE)$/.test(key)
             // The console's command: "connect scott/tiger".
             || (/^CONN(?:ECT)?$/.test(key) && words[at + 2]?.key === "/"))
     );
 }
+
+/** What leads to another server has its password in one text: "host=north password=...". */
+const holdsSecret = (value: string): boolean => /(?:password|pwd|secret\w*|sig)\s*=/i.test(value);
 
 /** Comments are gone. */
 const blanksOf = (gap: string): string => (gap.trim() === "" ? gap : gap.includes("\n") ? "\n" : " ");
@@ -38,7 +44,7 @@ export function withoutValues(text: string, engine: EngineId, goes: "values" | "
             shown += `${text.slice(start, end)} …`;
             from = next < 0 ? text.length : words[next]!.start;
             at = next < 0 ? words.length : next - 1;
-        } else if (goes === "values" && isValue(words[at]!)) {
+        } else if (goes === "values" ? isValue(words[at]!) : words[at]!.kind === "string" && holdsSecret(text.slice(start, end))) {
             // "1.5" are two words and a sign.
             shown = shown.endsWith("….") && words[at - 1]!.end === start ? shown.slice(0, -1) : `${shown}…`;
         } else {
