@@ -85,14 +85,11 @@ export function registerMcpServerIpcHandlers(
         const table = await tools();
         endpoint = await openMcpEndpoint(port, (caller) => buildMcpServer(table, caller));
         // Each says its own name.
-        endpoint.admit({ client: "", session: "outside" }, await token());
+        endpoint.admit({ client: "", session: "" }, await token());
         // The bridge's token lies in a file, so it is another one and ends with the server.
         const { address } = endpoint;
         await copyFile(bridge, keptBridge);
-        await files.write(
-            note,
-            JSON.stringify({ address, token: endpoint.admit({ client: "", session: "bridge" }).token } satisfies BridgeNote),
-        );
+        await files.write(note, JSON.stringify({ address, token: endpoint.admit({ client: "", session: "" }).token } satisfies BridgeNote));
     }
 
     async function close(): Promise<void> {

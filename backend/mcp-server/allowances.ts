@@ -10,7 +10,10 @@ interface Question {
     shown: string;
 }
 
-/** Lets the assistant read what no switch of the user's stands for: they allow it once in a conversation. */
+/**
+ * Lets the assistant read what no switch of the user's stands for: they allow it once in a conversation, and each time where the
+ * protocol tells no conversation from another.
+ */
 export interface Allowances {
     read<Answer>(
         place: Omit<AssistantPlace, "assistant">,
@@ -26,7 +29,7 @@ const keyOf = ({ id }: Pick<AssistantPlace, "id">, { client, session }: ToolCall
 
 export function createAllowances(gate: AssistantGate): Allowances {
     const allowed = new Set<string>();
-    const allow: Allowances["allow"] = (place, call) => void allowed.add(keyOf(place, call));
+    const allow: Allowances["allow"] = (place, call) => void (call.session && allowed.add(keyOf(place, call)));
     return {
         allow,
         async read(place, call, question, work) {

@@ -130,6 +130,7 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
                 allowed = await approvals.ask(
                     {
                         client: call.client,
+                        isOutside: call.isOutside,
                         session: call.session,
                         title,
                         where,

@@ -44,6 +44,7 @@ export function buildMcpServer(tools: ToolTable, { client, session }: Caller): M
             try {
                 const { text, data } = await run(given, {
                     client: client || nameOfProgram(own?.name),
+                    isOutside: client === "",
                     session,
                     tool: name,
                     signal: mcpReq.signal,

@@ -9,13 +9,15 @@ import { createToolTable } from "./toolTable.ts";
 
 const tools = createToolTable();
 const ended: string[] = [];
+const callers: string[] = [];
 tools.add({
     name: "count",
     title: "Count",
     description: "Counts slowly.",
     input: { to: z.number().int() },
     reads: true,
-    async run({ to }, { client, signal, progress }) {
+    async run({ to }, { client, session, signal, progress }) {
+        callers.push(session);
         for (let step = 1; step <= to; step++) {
             if (signal.aborted) {
                 ended.push("aborted");
@@ -29,7 +31,7 @@ tools.add({
 });
 
 const endpoint = await openMcpEndpoint(0, (caller) => buildMcpServer(tools, caller));
-const { token } = endpoint.admit({ client: "", session: "outside" });
+const { token } = endpoint.admit({ client: "", session: "" });
 afterAll(() => endpoint.close());
 
 async function connect(generation: "legacy" | "auto", withToken = token): Promise<Client> {
@@ -74,6 +76,20 @@ describe.each(["legacy", "auto"] as const)("a client of the protocol's generatio
         guest.end();
         await expect(client.listTools()).rejects.toThrow();
     });
+});
+
+test("what is allowed to one program doesn't hold for another that has its token and its name", async () => {
+    callers.length = 0;
+    for (const generation of ["legacy", "legacy", "auto"] as const) {
+        const client = await connect(generation);
+        await client.callTool({ name: "count", arguments: { to: 1 } });
+        await client.callTool({ name: "count", arguments: { to: 1 } });
+        await client.close();
+    }
+    const [first, again, second, , ...without] = callers;
+    expect(first).toBe(again);
+    expect(first).not.toBe(second);
+    expect(without).toEqual(["", ""]);
 });
 
 /** The status that a request with these headers gets. */

@@ -73,12 +73,14 @@ export async function openMcpEndpoint(port: number, buildServer: (caller: Caller
     }
 
     async function openSession(guest: Guest): Promise<NodeStreamableHTTPServerTransport> {
+        const id = randomUUID();
         const transport = new NodeStreamableHTTPServerTransport({
-            sessionIdGenerator: randomUUID,
-            onsessioninitialized: (id) => void sessions.set(id, { transport, guest, usedAt: Date.now() }),
-            onsessionclosed: (id) => void sessions.delete(id),
+            sessionIdGenerator: () => id,
+            onsessioninitialized: () => void sessions.set(id, { transport, guest, usedAt: Date.now() }),
+            onsessionclosed: () => void sessions.delete(id),
         });
-        await buildServer(guest.caller).connect(transport);
+        // Programs that share a token don't share what the user allows one of them.
+        await buildServer({ ...guest.caller, session: guest.caller.session || id }).connect(transport);
         await clearSessions();
         return transport;
     }

@@ -5,6 +5,8 @@ import type { FoundCalls, RecordSearch } from "../mcp-audit/activity.ts";
 export interface Approval {
     id: string;
     client: string;
+    /** That name is only what a program calls itself. */
+    isOutside?: boolean;
     /** The conversation that it comes from. */
     session: string;
     /** A whole question: "Let the assistant change 412 rows of Webshop?" */

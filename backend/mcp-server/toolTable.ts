@@ -4,12 +4,14 @@ import type { z, ZodRawShape } from "zod";
 export interface Caller {
     /** "Chat", "Terminal", or what an outside program calls itself. */
     client: string;
-    /** Its conversation or session. */
+    /** Its conversation or session. Nothing for a program whose calls have none to tell it from others with the same token. */
     session: string;
 }
 
 export interface ToolCall extends Caller {
     tool: string;
+    /** The client's name is only what it calls itself. */
+    isOutside?: boolean;
     /** Aborts when the caller gives up or goes. */
     signal: AbortSignal;
     progress(done: number, total: number | undefined, message: string): void;

@@ -48,7 +48,7 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     const refused = run(change);
     await question.getByRole("heading", { name: "Let the assistant change 2 rows of Shop?" }).waitFor();
     await question.getByText(change).waitFor();
-    await question.getByText("Month end asks.").waitFor();
+    await question.getByText("A program that calls itself Month end asks.").waitFor();
     await page.keyboard.press("Escape");
     expect(await refused).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("The user has refused this.") }] });
 

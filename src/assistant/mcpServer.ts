@@ -23,13 +23,13 @@ const asked = new Map<string, AbortController>();
 
 /** There is no "don't ask again": each answer is for the text that stands there. */
 async function put(
-    { id, client, title, where, text, connection: on, database, button, destroys }: Approval,
+    { id, client, isOutside, title, where, text, connection: on, database, button, destroys }: Approval,
     signal: AbortSignal,
 ): Promise<void> {
     const connection = connectionOf(on);
     const choice = await ask({
         title: withHidden(title),
-        text: withHidden(`${client} asks. ${where}`),
+        text: withHidden(`${isOutside ? `A program that calls itself ${client}` : client} asks. ${where}`),
         sql: withHidden(text),
         stay: "Don't run",
         choices: [
