@@ -9,7 +9,7 @@ import { wholePath } from "../files/folders.ts";
 import { createAllowances } from "../mcp-server/allowances.ts";
 import { readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
-import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
+import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 
 interface Surroundings {
     connections: Pick<ConnectionStore, "state">;
@@ -37,6 +37,17 @@ const nameOf = (path: string): string => basename(basename(path) === manifestNam
 export function registerBlueprintTools(tools: ToolTable, { connections, gate, areas }: Surroundings): void {
     const blueprints = createAreaClient<DatabaseBlueprintRequests>(areas, DATABASE_BLUEPRINT_CHANNELS);
     const allowances = createAllowances(gate);
+
+    /** The user has allowed to replace an older blueprint, not whatever else has that name. */
+    async function keepOthers(path: string, call: ToolCall): Promise<void> {
+        try {
+            await blueprints.look(call, path);
+        } catch (error) {
+            if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
+                throw new Error(`${path} is there already and is no blueprint, so nothing was written. Choose a new name.`);
+            }
+        }
+    }
 
     tools.add({
         name: "write_blueprint",
@@ -69,6 +80,7 @@ Gives how many files there are, what could not be written, and which files of be
                 text: `Write a blueprint to ${path}`,
             };
             return gate.change(readsAndAsks(placeOf({ connection })), call, change, async () => {
+                await keepOthers(path, call);
                 const send = (share: number): void => call.progress(share, 1, "Writing");
                 const written = await blueprints.write({ signal: call.signal, send }, { connection: id, database }, withRows, path);
                 allowances.allow({ id: path }, call);

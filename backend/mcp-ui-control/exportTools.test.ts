@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -68,6 +68,11 @@ test("a blueprint is written once the user allows it, and read script by script"
     const path = join(folder, "shop.zip");
     await expect(call("write_blueprint", { connection: "closed", path })).rejects.toThrow("hasn't opened Private");
     await expect(call("write_blueprint", { connection: "shop", path: file })).rejects.toThrow("no blueprint");
+    writeFileSync(path, "photos");
+    await expect(call("write_blueprint", { connection: "shop", path })).rejects.toThrow("is no blueprint");
+    expect(readFileSync(path, "utf8")).toBe("photos");
+    rmSync(path);
+    await call("write_blueprint", { connection: "shop", path, withRows: [{ name: "pears" }] });
     await call("write_blueprint", { connection: "shop", path, withRows: [{ name: "pears" }] });
     const questions = asked.length;
     const { data } = await call("read_blueprint", { path });
