@@ -7,7 +7,7 @@ import { manifestName } from "../database-blueprint/databaseBlueprintTypes.ts";
 import { DATABASE_BLUEPRINT_CHANNELS, type DatabaseBlueprintRequests } from "../database-blueprint/requests.ts";
 import { wholePath } from "../files/folders.ts";
 import { createAllowances } from "../mcp-server/allowances.ts";
-import { readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
+import { asName, readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
 import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 
@@ -44,7 +44,9 @@ export function registerBlueprintTools(tools: ToolTable, { connections, gate, ar
             await blueprints.look(call, path);
         } catch (error) {
             if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
-                throw new Error(`${path} is there already and is no blueprint, so nothing was written. Choose a new name.`);
+                throw new Error(`${path} is there already and is no blueprint, so nothing was written. Choose a new name.`, {
+                    cause: error,
+                });
             }
         }
     }
@@ -69,7 +71,7 @@ Gives how many files there are, what could not be written, and which files of be
             const path = blueprintPath(given);
             const rows = withRows.map(({ schema, name }) => (schema === "" ? name : `${schema}.${name}`));
             const change = {
-                title: `Let the assistant write a blueprint of ${database ?? connection.database ?? connection.name}?`,
+                title: `Let the assistant write a blueprint of ${database ? asName(database) : (connection.database ?? connection.name)}?`,
                 where: `${connection.name} is only read. This is written:`,
                 button: "Write it",
                 shown: [
