@@ -10,6 +10,8 @@ const queries: [EngineId, string][] = [
     ["pgsql", "select pg_size_pretty(pg_total_relation_size('orders')) from pg_stat_activity"],
     ["mysql", "select `update` from orders"],
     ["mysql", "show create table orders"],
+    ["mysql", "show create procedure ship"],
+    ["pgsql", "select pg_wal_lsn_diff(pg_last_wal_receive_lsn(), pg_last_wal_replay_lsn())"],
     ["mssql", "with x as (select 1 as a) select * from x order by a"],
     ["oracle", "select * from orders fetch first 3 rows only"],
     ["mssql", "select 1.5, o.n from shop.dbo.orders o"],

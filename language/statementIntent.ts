@@ -43,7 +43,7 @@ const reachingOut =
 
 /** PostgreSQL's own functions end sessions, read files and stop replicas. Only these are known to do no such thing. */
 const quietOfPostgres =
-    /^PG_(?:GET_\w+|STAT_GET_\w+|IS_\w+|HAS_\w+|\w+_IS_\w+|\w*SIZE\w*|PARTITION_\w+|TYPEOF|SLEEP|BACKEND_PID|BLOCKING_PIDS|COLLATION_FOR|DESCRIBE_OBJECT|ENCODING_TO_CHAR|OPTIONS_TO_TABLE|POSTMASTER_START_TIME|CURRENT_WAL_LSN|SEQUENCE_LAST_VALUE)$/;
+    /^PG_(?:GET_\w+|STAT_GET_\w+|IS_\w+|HAS_\w+|\w+_IS_\w+|\w*SIZE\w*|PARTITION_\w+|TYPEOF|SLEEP|BACKEND_PID|BLOCKING_PIDS|COLLATION_FOR|DESCRIBE_OBJECT|ENCODING_TO_CHAR|OPTIONS_TO_TABLE|POSTMASTER_START_TIME|CURRENT_WAL_LSN|WAL_LSN_DIFF|LAST_\w+|SEQUENCE_LAST_VALUE)$/;
 
 /** Pragmas whose argument is what they tell about. With any other it is a setting, which may lock the file. */
 const asksPragma = /_(?:INFO|XINFO|LIST|CHECK)$/;
@@ -58,7 +58,8 @@ function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): b
         kind === "string"
         || !(
             reachingOut.test(key)
-            || (kind === "word" && changing.has(key))
+            // "show create procedure"
+            || (kind === "word" && changing.has(key) && !(key === "PROCEDURE" && words[0]!.key === "SHOW"))
             || (next === "(" && key.startsWith("PG_") && !quietOfPostgres.test(key))
             || (key === "NEXT" && next === "VALUE")
             // Whoever wants to change these rows waits for as long as the query takes.

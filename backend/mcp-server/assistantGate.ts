@@ -24,6 +24,9 @@ export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): Assistant
     readOnly: false,
 });
 
+/** What the assistant has given as a name can't be read as a sentence of ours. */
+export const asName = (given: string): string => (/^[\p{L}\p{N}_$#@/.-]*$/u.test(given) ? given : JSON.stringify(given));
+
 interface Reading {
     /** What runs. Of SQL the record leaves out the values; any other text may have none. */
     text?: string;

@@ -10,7 +10,7 @@ import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
-import type { AssistantGate, AssistantPlace } from "./assistantGate.ts";
+import { asName, type AssistantGate, type AssistantPlace } from "./assistantGate.ts";
 import { readingTarget } from "./readingTarget.ts";
 import type { ToolCall } from "./toolTable.ts";
 import { unheldFunctions } from "./unheldFunctions.ts";
@@ -49,6 +49,8 @@ export interface AssistantQueries {
 /** How long a session is kept between two questions (ms), and how long the rows of a change may be counted beforehand. */
 const idleTime = 60_000;
 const countPatience = 3000;
+/** Agents ask several things at the same time: so many sessions work for one connection, so that a quick query waits for no slow one. */
+const mostAtOnce = 4;
 /** Of a value; a model has no use for more. */
 const longestValue = 2000;
 
@@ -79,9 +81,6 @@ const shown = (value: Cell): string | null => {
 /** SQLite's files have one database, whatever a model calls it. */
 const placedIn = (target: Target, database: string | undefined): Target =>
     target.connection.engine === "sqlite" ? target : inDatabase(target, database);
-
-/** What the assistant has given as a name can't be read as a sentence of ours. */
-export const asName = (given: string): string => (/^[\p{L}\p{N}_$#@/.-]*$/u.test(given) ? given : JSON.stringify(given));
 
 /** Says of a limit that has passed what a model can do about it. */
 const inTime = (error: unknown, { seconds }: QueryLimits): Error =>
@@ -143,11 +142,22 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
         (target, _, signal) => openBackendSession(processes, JSON.parse(target) as Target, signal),
         idleTime,
     );
+    /** How many questions each session has now. */
+    const users = new Map<string, number>();
     /** A session belongs to all that leads to it: with another login, say, the next question gets another one. */
-    const inReading = <Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> => {
+    async function inReading<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
         const key = JSON.stringify(readingTarget(target));
-        return reading.within(key, key, undefined, work);
-    };
+        const usersOf = (slot: string): number => users.get(slot) ?? 0;
+        const slot = Array.from({ length: mostAtOnce }, (_, at) => `${at} ${key}`).reduce((best, other) =>
+            usersOf(other) < usersOf(best) ? other : best,
+        );
+        users.set(slot, usersOf(slot) + 1);
+        try {
+            return await reading.within(slot, key, undefined, work);
+        } finally {
+            users.set(slot, usersOf(slot) - 1);
+        }
+    }
 
     async function count(target: Target, text: string | undefined, signal: AbortSignal): Promise<number | undefined> {
         if (text === undefined) {

@@ -1,6 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { StorageHolder, StorageItem } from "../../azure-storage/storageItems.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
+import { asName } from "../../mcp-server/assistantGate.ts";
 import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
 import { changeStorage, counted, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
@@ -69,7 +70,7 @@ export async function runFileUpload(
     const count = counted(files.length, "item");
     const target = `${holder.name}/${folder}`;
     const change = {
-        title: `Let the assistant upload ${count} into ${target}?`,
+        title: `Let the assistant upload ${count} into ${asName(target)}?`,
         button: `Upload ${count}`,
         destroys: replace,
         shown: [
