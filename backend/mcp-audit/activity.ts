@@ -21,7 +21,7 @@ export interface Activity {
     allowed: "reads only" | "by the user" | "refused by the user" | "refused";
     /** When the user was asked. */
     asked?: number;
-    /** The user allowed a mere query, where the server can't vouch for that. */
+    /** The user allowed what only reads from the place. */
     isQuery?: boolean;
     /** "begun" is the line before a change; when nothing follows it, how it ended isn't known. */
     outcome: "begun" | "done" | "failed" | "cancelled";

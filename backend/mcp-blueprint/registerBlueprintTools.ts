@@ -80,6 +80,7 @@ Gives how many files there are, what could not be written, and which files of be
                     "Files of an older one are replaced.",
                 ].join("\n"),
                 text: `Write a blueprint to ${path}`,
+                isQuery: true,
             };
             return gate.change(readsAndAsks(placeOf({ connection })), call, change, async () => {
                 await keepOthers(path, call);

@@ -36,7 +36,7 @@ export function createAllowances(gate: AssistantGate): Allowances {
             if (allowed.has(keyOf(place, call))) {
                 return gate.read({ ...place, assistant: "read" }, call, {}, async () => ({ answer: await work() }));
             }
-            const change = { ...question, button: "Let it read", text: `Read ${place.name}` };
+            const change = { ...question, button: "Let it read", text: `Read ${place.name}`, isQuery: true };
             return gate.change({ ...place, assistant: "ask" }, call, change, async () => {
                 allow(place, call);
                 return { answer: await work() };

@@ -17,9 +17,13 @@ export interface AssistantPlace {
     readOnly?: boolean;
 }
 
-/** For what changes something elsewhere, as a file of the user's, and only reads from the place: the user is asked all the same. */
+/**
+ * For what changes something elsewhere, as a file of the user's, and only reads from the place: the user is asked all the same. What
+ * they see is no SQL, so no engine belongs to it.
+ */
 export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): AssistantPlace => ({
     ...place,
+    engine: undefined,
     assistant: assistant && "ask",
     readOnly: false,
 });
@@ -34,7 +38,7 @@ interface Reading {
 }
 
 interface Change extends Reading, Pick<Approval, "title" | "where" | "button" | "destroys"> {
-    /** It is a mere query, but the server can't vouch for that. */
+    /** It only reads from the place, and the user is asked all the same. */
     isQuery?: boolean;
     /** The very text that will run, for the user. */
     shown: string;

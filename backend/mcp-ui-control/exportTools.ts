@@ -105,6 +105,7 @@ Gives the file's path and the number of rows. The rows themselves don't pass thr
                 destroys: given.replace,
                 shown: given.replace ? `${file}\nA file of this name is replaced.` : file,
                 text: `Export a result to ${file}`,
+                isQuery: true,
             };
             return gate.change(readsAndAsks(result.place), call, change, async () => {
                 const send = ({ rows, of }: { rows: number; of: number }): void => call.progress(rows, of, `${rows} rows written`);

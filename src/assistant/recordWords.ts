@@ -84,7 +84,8 @@ export function outcomeOf(call: RecordedCall): Outcome {
         case "cancelled":
             return { is: "failed", text: `Cancelled${took}` };
         default:
-            return { is: "failed", text: `Error ${call.error ?? ""}`.trim() };
+            // Some failures have no code, only the name of all.
+            return { is: "failed", text: call.error === undefined || call.error === "Error" ? "Failed" : `Error ${call.error}` };
     }
 }
 
