@@ -89,6 +89,26 @@ test("names of the script come with their types, the nearest first", async () =>
     expect(offersAt("SELECT 'b‸' FROM book")).toEqual([]);
 });
 
+test.each<[EngineId, string, string]>([
+    ["oracle", "declare r emp%rowtype; begin x := r.‸ end;", "? emp"],
+    ["oracle", "begin for r in (select a, b from t) loop x := r.‸ end loop; end;", "a b"],
+    ["oracle", "create trigger t before insert on hr.emp for each row begin :new.‸", "? hr.emp"],
+    ["mssql", "UPDATE x SET a = 1 OUTPUT inserted.‸ FROM dbo.t x", "? dbo.t"],
+    ["mssql", "CREATE TRIGGER g ON dbo.t AFTER UPDATE AS UPDATE u SET a = deleted.‸", "? dbo.t"],
+    ["pgsql", "INSERT INTO t (a) VALUES (1) ON CONFLICT (a) DO UPDATE SET a = EXCLUDED.‸", "? t"],
+    ["pgsql", "SELECT v.‸ FROM (VALUES (1, 2)) AS v (a, b)", "a b"],
+    ["mysql", "CREATE TRIGGER g BEFORE INSERT ON t FOR EACH ROW SET NEW.‸", "? t"],
+])(
+    "in %s the dot in %j brings the columns of the row",
+    async (engine, marked, expected) => {
+        const { completer } = await makeCompleter(engine);
+        const { text, offset } = atCursor(marked);
+        const { offers, columnsOf } = completer.at(new ScriptReader(text, engine), offset);
+        expect([...offers.map(({ text }) => text), ...columnsOf.map(({ table }) => `? ${table.join(".")}`)].join(" ")).toBe(expected);
+    },
+    120_000,
+);
+
 test("the text of a routine in PostgreSQL is code, too", async () => {
     const { completer } = await makeCompleter("pgsql");
     const { text, offset } = atCursor(

@@ -6,6 +6,7 @@ import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
 import { types } from "./types.ts";
+import { routineWordsBehind, usualBehind, usualProcedures, usualTables, usualValues } from "./usualWords.ts";
 import { variablesIn } from "./variables.ts";
 import { aName, aType, type WordOrder } from "./wordOrder.ts";
 
@@ -28,6 +29,15 @@ export interface Completion {
     /** Tables whose columns fit, which the script doesn't tell. */
     columnsOf: { table: readonly string[]; score: number }[];
 }
+
+/** What stands for the rows that a statement changes. */
+const changedRows: Record<EngineId, RegExp> = {
+    mssql: /^(?:inserted|deleted)$/i,
+    oracle: /^(?:new|old)$/i,
+    pgsql: /^(?:excluded|new|old)$/i,
+    mysql: /^(?:new|old)$/i,
+    sqlite: /^(?:excluded|new|old)$/i,
+};
 
 /** What is known of an engine's SQL. */
 export interface Knowledge {
@@ -53,12 +63,9 @@ const longestTable = 10_000;
 const typedName = /[\w@#$\u0080-\uFFFF]*$/;
 const qualifier = /([\w@#$\u0080-\uFFFF]+|"[^"\n]+"|\[[^\]\n]+\]|`[^`\n]+`)\s*\.\s*$/;
 const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
-/** They begin the statements of a routine in PL/pgSQL, which no grammar here knows. */
-const routineWords = "BEGIN CONTINUE DECLARE ELSE ELSIF END EXCEPTION EXECUTE EXIT FOR FOREACH IF LOOP PERFORM RAISE RETURN WHILE".split(
-    " ",
-);
-
 const leastLikely = 1.5;
+/** More than any word has by what was seen behind others. */
+const mostLikely = 20;
 
 /** Of each sample, in places. */
 const mostPractice = 60;
@@ -145,11 +152,17 @@ export class Completer {
         }
         const { text, statement, start, isInRoutine } = place;
         const words = wordsIn(text, engine, statement.start, statement.end);
-        const names = new QueryNames(text, words);
+        // The word that is being typed is no name of anything yet.
+        const names = new QueryNames(
+            text,
+            words.filter((word) => word.start !== start),
+        );
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
         const [, owner] = qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? [];
         if (owner !== undefined) {
-            return columnsBehind(owner.replace(/^["[`]|["\]`]$/g, ""), names.sourcesAt(start), known);
+            const name = owner.replace(/^["[`]|["\]`]$/g, "");
+            const sources = names.sourcesAt(start);
+            return columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
         }
 
         const before = words.filter(({ end }) => end <= start);
@@ -171,7 +184,11 @@ export class Completer {
             const isFirstOnLine = /(?:^|[\n;])\s*$/.test(text.slice(Math.max(0, start - 200), start));
             for (const { word, depth, isFunction, beginsStatement } of expected.words) {
                 if (isFirstOnLine || !beginsStatement) {
-                    add([word], isFunction ? "function" : "keyword", depth / 100 + (isFunction ? 1 : 0));
+                    const endsCase = word === "END" && before.at(-2)?.key === "ELSE";
+                    const handicap = depth / 100 + (isFunction ? 1 : 0) - (endsCase ? mostLikely : 0);
+                    add([word], isFunction ? "function" : "keyword", handicap);
+                    // Hardly anybody writes it out.
+                    add(engine === "mssql" && word === "EXECUTE" ? ["EXEC"] : [], "keyword", handicap - 0.1);
                 }
             }
         } else if (!kinds.has("new")) {
@@ -182,8 +199,10 @@ export class Completer {
                 "keyword",
             );
         }
-        if (isInRoutine && beginning === start) {
-            add(routineWords, "keyword");
+        const ownWords = before.filter((word) => word.start >= beginning);
+        add(isInRoutine ? routineWordsBehind(ownWords) : [], "keyword", -mostLikely);
+        for (const word of usualBehind(engine, before)) {
+            add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely);
         }
         const typeScore = likelihoods.get(aType) ?? 0;
         if (kinds.has("type") && (expected || typeScore >= leastLikely || start < offset)) {
@@ -193,6 +212,7 @@ export class Completer {
         const takesValue = kinds.has("column") || kinds.has("variable");
         if (takesValue) {
             add(keywords.functions, "function", 2);
+            add(usualValues(engine), "keyword", 1);
         }
 
         const columnsOf: Completion["columnsOf"] = [];
@@ -226,10 +246,28 @@ export class Completer {
                 }
             }
         }
+        if (kinds.has("procedure")) {
+            add(usualProcedures(engine), "function", 1);
+        }
         if (kinds.has("table")) {
             offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
+            add(usualTables(engine), "keyword");
         }
         return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf };
+    }
+
+    /** A row that has no place in a query: of a loop, of a variable, of a trigger, or one that a statement changes. */
+    private recordsAt({ text, start }: Place, words: readonly Word[], names: QueryNames, sources: Source[][], owner: string): Source[] {
+        const { engine } = this.knowledge;
+        const found = names.loopRows();
+        const declared = engine === "oracle" ? words.filter((word) => word.start < start) : [];
+        for (const { name, type = "" } of variablesIn(text, engine, declared)) {
+            const [, table] = /^(.+)%rowtype$/i.exec(type) ?? [];
+            found.push(...(table ? [{ name, table: table.split(".") }] : []));
+        }
+        const changed = changedRows[engine].test(owner) ? names.changedAt(start) : undefined;
+        const table = changed && (sourceNamed(sources, changed.name)?.table ?? changed.table);
+        return table ? [...found, { name: owner, table }] : found;
     }
 
     /** What the name at a place stands for, as far as the script tells its type. */

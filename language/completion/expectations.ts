@@ -118,7 +118,13 @@ export class ExpectationFinder {
         const name = vocabulary.getSymbolicName(type) ?? "";
         const literal = vocabulary.getLiteralName(type)?.slice(1, -1);
         const word = literal ?? name.replace(/(?:_SYMBOL|_P|_KEYWORD|_)$/, "");
-        const isWord = type > Token.EOF && !this.kinds.tokens.has(name) && /^[a-z][\w ]*$/i.test(word) && (literal || /^[A-Z]/.test(word));
+        // MySQL's parser has a second NOT.
+        const isWord =
+            type > Token.EOF
+            && word !== "NOT2"
+            && !this.kinds.tokens.has(name)
+            && /^[a-z][\w ]*$/i.test(word)
+            && (literal || /^[A-Z]/.test(word));
         return isWord ? word.toUpperCase() : undefined;
     }
 

@@ -183,19 +183,26 @@ export class QueryNames {
         return this.readAlias(last, { name: table.at(-1)!, table }, found);
     }
 
+    /** Behind a query or a function the alias may name the columns, too: `(VALUES (1, 2)) AS v (a, b)`. */
     private readAlias(last: number, source: Source, found: Source[]): number {
-        const at = this.key(last + 1) === "AS" ? last + 2 : last + 1;
+        const behind = this.key(last + 1) === "WITH" && this.key(last + 2) === "ORDINALITY" ? last + 2 : last;
+        const at = this.key(behind + 1) === "AS" ? behind + 2 : behind + 1;
         const hasAlias = this.isName(at) && !noAlias.has(this.key(at));
         if (hasAlias || source.name) {
-            found.push(hasAlias ? { ...source, name: this.nameAt(at) } : source);
+            const namesColumns = hasAlias && this.key(last) === ")" && this.key(at + 1) === "(";
+            const columns = namesColumns && { columns: this.definedColumns(at + 1) };
+            found.push(hasAlias ? { ...source, name: this.nameAt(at), ...columns } : source);
         }
         return hasAlias ? at : last;
     }
 
     /** The names that the query in a bracket gives its columns: the last one of each. */
     private outputOf(bracket: number): Column[] {
-        const end = this.endOf(bracket);
-        let index = bracket + 1;
+        return this.outputBetween(bracket + 1, this.endOf(bracket), bracket);
+    }
+
+    private outputBetween(start: number, end: number, bracket: number): Column[] {
+        let index = start;
         while (index < end && !(this.outer[index] === bracket && this.key(index) === "SELECT")) {
             index++;
         }
@@ -210,6 +217,43 @@ export class QueryNames {
             }
         }
         return columns;
+    }
+
+    /** The rows of loops in routines: `FOR r IN (SELECT ...)`. */
+    public loopRows(): Source[] {
+        const found: Source[] = [];
+        for (let index = 0; index < this.words.length; index++) {
+            if (this.key(index) === "FOR" && this.isName(index + 1) && this.key(index + 2) === "IN") {
+                const first = index + 3;
+                const isInBracket = this.key(first) === "(";
+                const columns = isInBracket ? this.outputOf(first) : this.outputBetween(first, this.words.length, this.outer[first] ?? -1);
+                found.push(...(columns.length > 0 ? [{ name: this.nameAt(index + 1), columns }] : []));
+            }
+        }
+        return found;
+    }
+
+    /** What a trigger is about, or else what the last change in front of a place changes. */
+    public changedAt(offset: number): Source | undefined {
+        const trigger = this.words.findIndex(
+            ({ key }, index) => key === "TRIGGER" && /^(?:CREATE|ALTER|REPLACE)$/.test(this.key(index - 1)),
+        );
+        // Not that of ON CONFLICT DO UPDATE, ON DUPLICATE KEY UPDATE and WHEN MATCHED THEN UPDATE.
+        const change = this.words.findLastIndex(
+            ({ start }, index) =>
+                start < offset
+                && /^(?:DELETE|INSERT|MERGE|UPDATE)$/.test(this.key(index))
+                && !/^(?:DO|FOR|KEY|THEN)$/.test(this.key(index - 1)),
+        );
+        let at = trigger < 0 ? change + 1 : this.words.findIndex((_, index) => index > trigger && this.key(index) === "ON") + 1;
+        while (/^(?:FROM|INTO|ONLY)$/.test(this.key(at))) {
+            at++;
+        }
+        const found: Source[] = [];
+        if (at > 0) {
+            this.readSource(at, found);
+        }
+        return found[0];
     }
 
     /** The common table expressions. */
