@@ -40,7 +40,8 @@ export interface OwnedSession {
     readonly state: SessionState;
     readonly entries: Entry[];
     connect(connection: string, database?: string, onlyReads?: boolean): Promise<void>;
-    run(statements: RunStatement[]): Promise<void>;
+    /** With `goesOn` the statements join the last run, and its results stay. */
+    run(statements: RunStatement[], goesOn?: boolean): Promise<void>;
     cancel(): Promise<boolean>;
     /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
     explain(text: string, signal: AbortSignal): Promise<Explained>;
@@ -69,6 +70,8 @@ export function createOwnedSession(
     let opening = Promise.resolve();
     let settleOpening: { resolve: () => void; reject: (why: Failure) => void } | undefined;
     let whenFree: (() => void)[] = [];
+    /** How many statements the run had before the latest ones joined it. */
+    let joinedAt = 0;
     /** Tells an attempt to connect that has been overtaken from the latest one. */
     let attempts = 0;
     let freed = Promise.resolve();
@@ -174,11 +177,11 @@ export function createOwnedSession(
                 break;
             case "statement":
                 stand(report.standing);
-                change({ run: { ...state.run!, statement: report.index } });
+                change({ run: { ...state.run!, statement: joinedAt + report.index } });
                 changed(entries.length, false);
                 break;
             case "entry":
-                addEntry(report.entry);
+                addEntry({ ...report.entry, statement: joinedAt + report.entry.statement });
                 break;
             case "rows": {
                 const at = entries.findLastIndex((entry) => entry.kind === "result" && entry.id === report.id);
@@ -269,7 +272,7 @@ export function createOwnedSession(
                 throw error;
             }
         },
-        async run(statements) {
+        async run(statements, goesOn = false) {
             if (isBusy()) {
                 throw new Error("This tab's session is running a script already.");
             }
@@ -281,17 +284,28 @@ export function createOwnedSession(
             }
             // Only when the former results are gone a full disk has room again.
             const hadNoRoom = entries.some((entry) => entry.kind === "result" && entry.state === "cut off");
-            void forget();
-            const number = ++runs;
-            change({ run: { number, statement: 0, statements: statements.length, started: Date.now() } });
+            const order = ++runs;
+            const joined = goesOn ? state.run : undefined;
+            joinedAt = joined?.statements ?? 0;
+            if (!joined) {
+                void forget();
+            }
+            change({
+                run: {
+                    number: joined?.number ?? order,
+                    statement: joinedAt,
+                    statements: joinedAt + statements.length,
+                    started: Date.now(),
+                },
+            });
             changed(0, true);
             await opening;
-            await (hadNoRoom && freed);
+            await (hadNoRoom && !joined && freed);
             if (child) {
                 change({ phase: "running" });
                 changed(0, true);
                 isRestructuring ||= statements.some(({ text }) => changesStructure(text));
-                child.order({ do: "run", run: number, statements, folder: folder() });
+                child.order({ do: "run", run: order, statements, folder: folder() });
             }
         },
         async cancel() {

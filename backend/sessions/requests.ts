@@ -112,8 +112,8 @@ export interface SessionRequests {
     watch: () => Lasting<SessionChange>;
     /** Opens a session, in place of a lost one, too. Nothing else ever opens one. With `onlyReads` it can change nothing. */
     connect: (owner: string, connection: string, database?: string, onlyReads?: boolean) => void;
-    /** Answers when the run has begun; what comes of it is told by `watch`. */
-    run: (owner: string, statements: RunStatement[]) => void;
+    /** Answers when the run has begun; what comes of it is told by `watch`. With `goesOn` it joins the last run, whose results stay. */
+    run: (owner: string, statements: RunStatement[], goesOn?: boolean) => void;
     /** Answers when the session is free again, or false after 2 s: then only `end` helps. */
     cancel: (owner: string) => boolean;
     /** Ends the session; with `forget` its results go, too. */

@@ -135,6 +135,17 @@ test("a reloaded window finds the query running and its rows growing; a cancel k
     expect((await watched.run("tab", "select count(*) from basket")).entries).toMatchObject([{ kind: "result", state: "complete" }]);
 });
 
+test("a commit joins the run, and the rows that were looked at before stay", async () => {
+    const { handlers, run, until, rows } = watched;
+    await handlers.connect("tab", "shop");
+    const { state } = await run("tab", "begin", "update product set id = id", "select count(*) from product");
+    await handlers.run("tab", [{ text: "commit" }], true);
+    const after = await until("tab", (seen) => seen.state.phase === "idle" && seen.state.transaction === "none");
+    expect(after.state.run).toMatchObject({ number: state.run!.number, statement: 3, statements: 4, failed: false });
+    expect(after.entries.map(({ statement, kind }) => `${statement} ${kind}`)).toEqual(["0 done", "1 changed", "2 result", "3 done"]);
+    expect(rows(after.entries[2])).toEqual([["2"]]);
+});
+
 test("what can't be cancelled can be ended, and its transaction is rolled back", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");

@@ -168,7 +168,7 @@ export function createSessions({
                 },
             },
             connect: (owner, connection, database, onlyReads) => sessionOf(owner).connect(connection, database, onlyReads),
-            run: (owner, statements) => sessionOf(owner).run(statements),
+            run: (owner, statements, goesOn) => sessionOf(owner).run(statements, goesOn),
             cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
             async end(owner, forget) {
                 const session = sessions.get(owner);

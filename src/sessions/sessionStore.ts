@@ -143,10 +143,10 @@ export async function maySessionEnd(owner: string, title: string, connection: st
     return true;
 }
 
-/** Answers whether the server did it. */
+/** Answers whether the server did it. The rows that the transaction was looked at with stay. */
 export async function endTransaction(owner: string, how: "commit" | "rollback"): Promise<boolean> {
     try {
-        await runStatements(owner, [{ text: how === "commit" ? "COMMIT" : "ROLLBACK" }]);
+        await sessionRequests.run(owner, [{ text: how === "commit" ? "COMMIT" : "ROLLBACK" }], true);
         return !(await runEnded(owner)).state.run?.failed;
     } catch (error) {
         failed(error as Error);
