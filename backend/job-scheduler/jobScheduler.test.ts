@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { exampleAgent } from "../../tools/exampleAgent.ts";
-import { startScriptedAgent, type AgentScript } from "../../tools/scriptedAgent.ts";
+import { startScriptedAgent, type AgentRows, type AgentScript } from "../../tools/scriptedAgent.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
 import { createAgentSessions, type AgentSessions } from "./agentSessions.ts";
 import { mssqlAgentProvider } from "./providers/mssqlAgentProvider.ts";
@@ -49,7 +49,8 @@ test("jobs come with their state, their runs and the steps of a failed one, by t
 });
 
 test("a login that may not read the tables is served by the procedures, and one without any right hears what to grant", async () => {
-    const refused = { jobs: 229, history: 229, allSchedules: 229, agent: 300, proxies: 229, operators: 229 };
+    const [told] = (exampleAgent.job as (id: string) => AgentRows)("A5");
+    const refused = { job: 229, jobs: 229, history: 229, allSchedules: 229, agent: 300, proxies: 229, operators: 229 };
     const agents = await agentsOf({
         tables: { ...exampleAgent, ...refused },
         procedures: {
@@ -68,6 +69,7 @@ test("a login that may not read the tables is served by the procedures, and one 
                     has_step: 3,
                 },
             ],
+            job: [{ ...told, notify_level_page: 0, notify_page_operator: "(unknown)" }],
             proxies: [{ proxy_id: 3, name: "Reports", credential_identity: "SHOP\\reports", enabled: 1, description: null }],
             operators: 229,
             history: [
@@ -98,6 +100,12 @@ test("a login that may not read the tables is served by the procedures, and one 
         },
     ]);
     expect(await agents.ask("s", (ask) => mssqlAgentProvider.history(ask, "B1"))).toMatchObject({ entries: [{ took: 93_784 }] });
+
+    // It stands for nobody, and no operator is called so.
+    expect(await agents.ask("s", (ask) => mssqlAgentProvider.read(ask, "A5"))).toMatchObject({
+        emailOperator: "Warehouse office",
+        pageOperator: "",
+    });
 
     expect(await agents.ask("s", mssqlAgentProvider.offers)).toMatchObject({ proxies: [{ id: 3, name: "Reports" }], operators: [] });
 

@@ -88,6 +88,15 @@ const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
 const grantFor = (login: string): string =>
     `USE msdb;\nCREATE USER ${bracketed(login)} FOR LOGIN ${bracketed(login)};\nALTER ROLE SQLAgentReaderRole ADD MEMBER ${bracketed(login)};`;
 
+/** Where a job tells nobody, the procedure names an operator all the same: "(unknown)", in the server's language. */
+const withoutUnknown = (row: AgentRow): AgentRow =>
+    Object.fromEntries(
+        Object.entries(row).map(([column, value]) => {
+            const [, way] = /^notify_(\w+)_operator$/.exec(column) ?? [];
+            return [column, way && row[`notify_level_${way}`] === "0" && /^\(.*\)$/.test(value ?? "") ? "" : value];
+        }),
+    );
+
 async function readJob(ask: AskAgent, id: string): Promise<JobDefinition | undefined> {
     const [own] = await ask(agentQueries.job, id);
     if (!own) {
@@ -95,7 +104,7 @@ async function readJob(ask: AskAgent, id: string): Promise<JobDefinition | undef
     }
     const [steps, schedules] = [await ask(agentQueries.steps, id), await ask(agentQueries.schedules, id)];
     return {
-        ...readFields(jobFields, own),
+        ...readFields(jobFields, withoutUnknown(own)),
         steps: steps.map((row) => ({ key: row["step_id"]!, ...readFields(stepFields, row) })),
         schedules: schedules.map(scheduleIn),
     };
