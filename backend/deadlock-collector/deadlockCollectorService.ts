@@ -1,4 +1,5 @@
 import { askCatalog, catalogQuery, type AskRows } from "../catalogQuery.ts";
+import { mssqlNow } from "../mssqlTimes.ts";
 import { StatementError } from "../sessions/backendSession.ts";
 import type { CollectedDeadlocks } from "./requests.ts";
 
@@ -27,10 +28,7 @@ const eventTime = "SUBSTRING(f.event_data, CHARINDEX(N'timestamp=\"', f.event_da
 const files = "sys.fn_xe_file_target_read_file(N'system_health*.xel', NULL, NULL, NULL) AS f";
 
 const queries = {
-    server: catalogQuery(
-        "now edition",
-        "SELECT DATEDIFF_BIG(millisecond, '19700101', SYSUTCDATETIME()), CAST(SERVERPROPERTY('EngineEdition') AS int)",
-    ),
+    server: catalogQuery("now edition", `SELECT ${mssqlNow}, CAST(SERVERPROPERTY('EngineEdition') AS int)`),
     files: ({ from, to }: TimeWindow) =>
         catalogQuery(
             "at event",

@@ -1,4 +1,5 @@
 import { catalogQuery } from "../../catalogQuery.ts";
+import { mssqlNow } from "../../mssqlTimes.ts";
 import { oneRow, numberOf, rowsOf, type Past, type PerformanceProvider, type Question } from "../performanceProvider.ts";
 import type { Point, Problem, Topic } from "../requests.ts";
 
@@ -6,7 +7,7 @@ const epoch = "'19700101'";
 
 const facts = `
     SELECT CAST(SERVERPROPERTY('EngineEdition') AS int), CAST(SERVERPROPERTY('ProductMajorVersion') AS int),
-      CAST(DATEDIFF(second, ${epoch}, SYSUTCDATETIME()) AS bigint) * 1000 + DATEPART(millisecond, SYSUTCDATETIME()),
+      ${mssqlNow},
       (SELECT DATEDIFF(second, create_date, SYSDATETIME()) FROM sys.databases WHERE name = N'tempdb'), CAST(SERVERPROPERTY('IsHadrEnabled') AS int),
       HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
       HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), SUSER_SNAME(), USER_NAME(), DB_NAME()`;

@@ -15,7 +15,7 @@ export function buildLocksQuery(database: string, of: { session: number } | "wai
         `SELECT x.session_id, x.kind, x.mode, x.is_waiting, OBJECT_SCHEMA_NAME(x.object_id, ${id}), OBJECT_NAME(x.object_id, ${id}), COUNT(*)
         FROM (SELECT l.request_session_id AS session_id, l.resource_type AS kind, l.request_mode AS mode,
                 CASE WHEN l.request_status LIKE N'GRANT%' THEN 0 ELSE 1 END AS is_waiting,
-                CASE WHEN l.resource_type = N'OBJECT' THEN TRY_CONVERT(int, l.resource_associated_entity_id) ELSE p.object_id END AS object_id
+                COALESCE(CONVERT(int, CASE WHEN l.resource_type = N'OBJECT' THEN l.resource_associated_entity_id END), p.object_id) AS object_id
             FROM sys.dm_tran_locks AS l LEFT JOIN ${nameSql("mssql", database)}.sys.partitions AS p
                 ON p.hobt_id = l.resource_associated_entity_id AND l.resource_type IN (N'KEY', N'PAGE', N'RID', N'HOBT')
             WHERE l.resource_database_id = ${id} AND l.resource_type <> N'DATABASE' AND ${condition}) AS x

@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
+import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
@@ -23,7 +24,7 @@ const started = "CONVERT(nvarchar(30), s.login_time, 126)";
 
 const sessionColumns = "id started user program host database seconds isRunning waitType isReader transactionSeconds statement";
 const sessionValues = `s.session_id, ${started}, s.login_name, s.program_name, s.host_name, DB_NAME(s.database_id),
-    DATEDIFF_BIG(second, COALESCE(r.start_time, s.last_request_end_time, s.login_time), GETDATE()), CASE WHEN r.session_id IS NULL THEN 0 ELSE 1 END,
+    ${mssqlSecondsSince("COALESCE(r.start_time, NULLIF(s.last_request_end_time, '19000101'), s.login_time)")}, CASE WHEN r.session_id IS NULL THEN 0 ELSE 1 END,
     CASE WHEN r.command = N'KILLED/ROLLBACK' THEN CONCAT(N'${rollingBack}, ', CAST(r.percent_complete AS int), N' % done') ELSE r.wait_type END, CASE WHEN s.session_id = @@SPID THEN 1 ELSE 0 END`;
 
 const queries = {
@@ -31,7 +32,7 @@ const queries = {
         "at login edition maySeeServer maySeePerformance maySeeDatabase user",
         // Whoever changes a table in a transaction locks its names, and others' waits for him must be seen, not joined.
         `SET LOCK_TIMEOUT 1000;
-        SELECT DATEDIFF_BIG(millisecond, '19700101', SYSUTCDATETIME()), SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
+        SELECT ${mssqlNow}, SUSER_SNAME(), CAST(SERVERPROPERTY('EngineEdition') AS int),
             HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER STATE'), HAS_PERMS_BY_NAME(NULL, NULL, 'VIEW SERVER PERFORMANCE STATE'),
             HAS_PERMS_BY_NAME(DB_NAME(), 'DATABASE', 'VIEW DATABASE STATE'), USER_NAME()`,
     ),
@@ -39,7 +40,7 @@ const queries = {
         catalogQuery(
             sessionColumns,
             `SELECT ${sessionValues},
-            (SELECT DATEDIFF_BIG(second, MIN(a.transaction_begin_time), GETDATE()) FROM sys.dm_tran_session_transactions AS st
+            (SELECT ${mssqlSecondsSince("MIN(a.transaction_begin_time)")} FROM sys.dm_tran_session_transactions AS st
                 JOIN sys.dm_tran_active_transactions AS a ON a.transaction_id = st.transaction_id WHERE st.session_id = s.session_id AND st.is_user_transaction = 1),
             LEFT(${runningStatement}, ${shownStatement})
         FROM sys.dm_exec_sessions AS s LEFT JOIN sys.dm_exec_requests AS r ON r.session_id = s.session_id ${textsOf(knowsLast)}
