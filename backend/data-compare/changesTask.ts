@@ -19,6 +19,7 @@ import {
     type TakenRows,
     type WrittenChange,
 } from "./compareTypes.ts";
+import { actingTriggers } from "./actingTriggers.ts";
 import { changeOrder } from "./changeOrder.ts";
 import type { OrderedTable } from "./keyRules.ts";
 import { followingRows } from "./followingRows.ts";
@@ -165,6 +166,9 @@ export default job(
         for (const { table, counts, taken } of tables) {
             if (takenCount(taken.extra, counts.extra) > 0) {
                 notes.push(...(await followingRows(engine, askSession(reader), table)));
+            }
+            if ((["missing", "changed", "extra"] as const).some((kind) => takenCount(taken[kind], counts[kind]) > 0)) {
+                notes.push(...(await actingTriggers(engine, askSession(reader), table)));
             }
             const found = await readTable(engine, askSession(reader), table);
             if (engine === "mysql" && keepsNoTransaction.test(found?.options.engine ?? "")) {

@@ -397,6 +397,31 @@ describe.each(Object.keys(connections).filter((id) => !id.includes(" ")))("%s", 
         await expect(comparisons.scriptText.lasting(call, "tab", all(byWord, "extra"))).rejects.toThrow("Rows of alike have the same key");
     });
 
+    test("triggers that act on the changed rows are told of beforehand", async () => {
+        for (const side of [target, source]) {
+            await run(
+                side,
+                "drop table if exists watched",
+                "create table watched (id int primary key)",
+                `insert into watched values (${side.length})`,
+            );
+        }
+        const trigger = {
+            pgsql: [
+                "create or replace function act() returns trigger language plpgsql as 'begin return new; end'",
+                "create trigger acts before insert on watched for each row execute function act()",
+            ],
+            mysql: ["create trigger acts before insert on watched for each row set @acted = 1"],
+        }[target] ?? ["create trigger acts after insert on watched begin select 1; end"];
+        await run(target, ...trigger);
+        const pairs = [pairOf(target, source, "watched", ["id"])];
+        await compare(target, source, pairs);
+        expect((await comparisons.script.lasting(call, "tab", all(pairs, "missing"))).notes).toEqual([
+            "The trigger acts of watched runs for each change and may alter what is written, here or elsewhere.",
+        ]);
+        expect((await comparisons.script.lasting(call, "tab", all(pairs))).notes).toEqual([]);
+    });
+
     test("numbers go on behind the new rows, and what the database computes is left to it", async () => {
         const id =
             { pgsql: "int generated always as identity primary key", mysql: "int auto_increment primary key" }[target]
