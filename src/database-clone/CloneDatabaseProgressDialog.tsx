@@ -36,13 +36,12 @@ export function StatusIcon({ status }: Pick<CloneRun, "status">): ReactNode {
 /** What a table costs: its bytes, or its rows where the engine tells no more. */
 const weightOf = ({ bytes, rows = 0 }: CloneTable): number => bytes ?? rows;
 
+/** How much of a table is copied. Nobody knows of one whose rows the database hasn't counted. */
+const shareOf = ({ copied, rows }: CloneTable): number | undefined => (rows ? Math.min(1, copied / rows) : undefined);
+
 function doneOf(table: CloneTable): number {
     const weight = weightOf(table);
-    return table.state === "waiting"
-        ? 0
-        : table.state === "copying"
-          ? weight * Math.min(1, table.copied / Math.max(1, table.rows ?? 0))
-          : weight;
+    return table.state === "waiting" ? 0 : table.state === "copying" ? weight * (shareOf(table) ?? 0) : weight;
 }
 
 interface Progress {
@@ -153,7 +152,7 @@ const Done = ({ children }: { children: ReactNode }): ReactNode => (
 );
 
 function Outcome({ table, isOver }: { table: CloneTable; isOver: boolean }): ReactNode {
-    const { take, state, copied, rows, difference } = table;
+    const { take, state, copied, difference } = table;
     if (take === "nothing") {
         return <span className="muted">Left out</span>;
     }
@@ -172,14 +171,20 @@ function Outcome({ table, isOver }: { table: CloneTable; isOver: boolean }): Rea
         case "waiting":
             return <span className="muted">{isOver ? "Not copied" : "Waits"}</span>;
         case "copying": {
-            const share = rows ? Math.min(1, copied / rows) : 0;
+            const share = shareOf(table);
             return isOver ? (
                 <span className="muted">{counted(copied)} copied</span>
             ) : (
                 <>
                     <Ring label="Running" />
-                    <Track share={share} label={`Rows of ${table.name}`} />
-                    {Math.round(share * 100)} %
+                    {share === undefined ? (
+                        `${counted(copied)} so far`
+                    ) : (
+                        <>
+                            <Track share={share} label={`Rows of ${table.name}`} />
+                            {Math.round(share * 100)} %
+                        </>
+                    )}
                 </>
             );
         }
@@ -359,7 +364,7 @@ export function CloneDatabaseProgressDialog({ id, shown }: { id: string; shown: 
                 </span>
                 <span className="status-position">
                     {isOver
-                        ? `Done at ${changeText(run.started + run.ms)}, after ${shownDuration(run.ms)}`
+                        ? `${run.status === "succeeded" ? "Done" : "Ended"} at ${changeText(run.started + run.ms)}, after ${shownDuration(run.ms)}`
                         : `Begun at ${changeText(run.started)}`}
                 </span>
             </footer>
