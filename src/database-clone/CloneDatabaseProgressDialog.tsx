@@ -64,8 +64,13 @@ function timeLeft({ ms, stepBegan }: CloneRun, { done, all }: Progress): string 
         : `About ${shownDuration(Math.ceil(((passed / done) * (all - done)) / 1000) * 1000)} left. `;
 }
 
-/** Without its rows a table has no size. */
-const asCopied = (table: CloneTable): CloneTable => (table.take === "rows" ? table : { ...table, rows: 0, bytes: undefined });
+/** Without its rows a table has no size. Those of the copy have been counted in the end, the catalog only guesses. */
+function asCopied(table: CloneTable): CloneTable {
+    if (table.take !== "rows") {
+        return { ...table, rows: 0, bytes: undefined };
+    }
+    return table.state === "checked" && table.difference === undefined ? { ...table, rows: table.copied } : table;
+}
 
 /** What it is doing just now. */
 function doing(run: CloneRun, tables: readonly CloneTable[]): string {

@@ -12,7 +12,13 @@ const ClonePage = lazy(() => import("./ClonePage.tsx"));
 function useCloneSigns(id: string, state: CloneState): TabSigns {
     const server = useConnection(serverOf(state));
     const shown = useClone(id);
-    const hasFailed = shown && (shown.run.status === "failed" || differing(shown.tables).length > 0 || shown.run.notes.length > 0);
+    // What was known before isn't a failure.
+    const announced = seenIn(id).database?.missing ?? [];
+    const hasFailed =
+        shown
+        && (shown.run.status === "failed"
+            || differing(shown.tables).length > 0
+            || shown.run.notes.some((note) => !announced.includes(note)));
     return {
         ...(server && { engine: server.engine }),
         place: server?.name ?? "no database yet",
