@@ -39,8 +39,17 @@ const engines: Partial<Record<SavedConnection["engine"], { connection: Partial<S
                     "create procedure month_end() language plpgsql as $$ begin update invoice set id = id where id in (select id from balance); end $$",
                     "create function touched() returns trigger language plpgsql as $$ begin return new; end $$",
                     "create trigger touch after insert on invoice for each row execute function touched()",
+                    "create trigger acts instead of insert on open_ones for each row execute function touched()",
+                    "create type mood as enum ('good'); create schema others; create type others.mood as enum ('bad')",
+                    "create table day (felt others.mood, shown mood)",
                 ],
-                more: ["invoice > numbers: Default of number", "touch > touched: Calls"],
+                more: [
+                    "acts > open_ones: Follows the changes of",
+                    "acts > touched: Calls",
+                    "day > mood: Type of shown",
+                    "invoice > numbers: Default of number",
+                    "touch > touched: Calls",
+                ],
             },
         }),
         ...(mariadb && {

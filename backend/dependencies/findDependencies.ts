@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { objectKey, type ObjectName, type SchemaObject } from "../metaInfo/schemaModel.ts";
+import { objectKey, type Column, type ObjectName, type SchemaObject, type Table } from "../metaInfo/schemaModel.ts";
 import type { Dependency } from "./dependencyTypes.ts";
 import { usesIn, type UseKind } from "./usesIn.ts";
 
@@ -38,6 +38,8 @@ class Names {
 }
 
 const isSource = ({ kind }: SchemaObject): boolean => /^(?:table|view|materialized view|synonym|function)$/.test(kind);
+const isTable = ({ kind }: SchemaObject): boolean => kind === "table";
+const isRelation = ({ kind }: SchemaObject): boolean => kind === "table" || kind === "view";
 const isRoutine = ({ kind }: SchemaObject): boolean => /^(?:function|procedure|aggregate|package|synonym)$/.test(kind);
 
 const mayBe: Record<UseKind, (object: SchemaObject) => boolean> = {
@@ -48,6 +50,11 @@ const mayBe: Record<UseKind, (object: SchemaObject) => boolean> = {
 };
 /** What tells most about a use. */
 const rank: UseKind[] = ["Uses", "Calls", "Reads", "Changes"];
+
+/** The column that has a type. Types of several schemas may have one name. */
+const columnOfType = ({ columns }: Table, { schema, name }: SchemaObject): Column | undefined =>
+    columns.find(({ type }) => type.replaceAll('"', "").replace(/(?:\[\])+$/, "") === `${schema}.${name}`)
+    ?? columns.find(({ type }) => type.includes(name));
 
 const textOf = (object: SchemaObject): string => ("definition" in object ? object.definition : "");
 
@@ -64,9 +71,9 @@ export function findDependencies(engine: EngineId, objects: readonly SchemaObjec
                 own.set(to, { from, to, because, namesIt });
             }
         };
-        const table = (schema: string, name: string): number | undefined => {
+        const table = (schema: string, name: string, fits = isTable): number | undefined => {
             const key: ObjectName = { kind: "table", schema, name, signature: "" };
-            return places.get(objectKey(key)) ?? names.named([schema, name], object, ({ kind }) => kind === "table")[0];
+            return places.get(objectKey(key)) ?? names.named([schema, name], object, fits)[0];
         };
         const uses = usesIn(textOf(object), engine).toSorted((one, other) => rank.indexOf(one.does) - rank.indexOf(other.does));
         for (const { path, does } of uses) {
@@ -90,12 +97,12 @@ export function findDependencies(engine: EngineId, objects: readonly SchemaObjec
         for (const needed of object.needs) {
             const to = places.get(needed);
             if (to !== undefined && !own.has(to)) {
-                const typed = object.kind === "table" && object.columns.find(({ type }) => type.includes(objects[to]!.name));
+                const typed = object.kind === "table" && columnOfType(object, objects[to]!);
                 add(to, typed ? `Type of ${typed.name}` : object.kind.endsWith("view") ? "Reads" : "Uses", !typed);
             }
         }
         if (object.kind === "trigger") {
-            add(table(object.schema, object.table), "Follows the changes of", true);
+            add(table(object.schema, object.table, isRelation), "Follows the changes of", true);
         }
         for (const { name, columns, targetSchema, targetTable } of object.kind === "table" ? object.foreignKeys : []) {
             add(table(targetSchema, targetTable), `Key ${name === "" ? `of ${columns.join(", ")}` : name}`);
