@@ -6,6 +6,7 @@ import type { ImportDraft } from "./importDrafts.ts";
 import { startImport, whyNotNow } from "./importRuns.ts";
 import type { ImportState } from "./importState.ts";
 import { CopyRows, RowList } from "./RowList.tsx";
+import { keepFree } from "../pieces/toasts.tsx";
 
 /** The rows that don't fit, what shall become of them, and the button that begins. */
 export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState> & { draft: ImportDraft }): ReactNode {
@@ -14,7 +15,7 @@ export function MisfitPanel({ id, state, setState, draft }: TabProps<ImportState
     const { kind } = seen!.form;
     const whyNot = whyNotNow(id, state);
     return (
-        <section className="panel import-misfits" data-region="panel" aria-label="Problems">
+        <section ref={keepFree} className="panel import-misfits" data-region="panel" aria-label="Problems">
             <div className="panel-head">
                 <h2>
                     {misfits > 0

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
+import { keepFree } from "../pieces/toasts.tsx";
 import type { GridModel } from "./gridModel.ts";
 import type { changeKind } from "./gridView.ts";
 
@@ -21,7 +22,7 @@ interface WaitingChangesProps {
 /** What will happen to the rows, and the button that does it: the tab's commands "saveRows" and "undoAll". */
 export function WaitingChanges({ title, note, children, more }: WaitingChangesProps): ReactNode {
     return (
-        <section className="panel pending-changes" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel pending-changes" data-region="panel" aria-label="Waiting changes">
             <div className="panel-head">
                 <h2>{title}</h2>
                 <small>{note}</small>

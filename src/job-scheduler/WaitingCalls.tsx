@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { callText, type AgentCall } from "../../backend/job-scheduler/mssql/agentCalls.ts";
 import { Icon } from "../pieces/Icon.tsx";
+import { keepFree } from "../pieces/toasts.tsx";
 import { SqlText } from "../tables/SqlText.tsx";
 
 const kinds = { add: "new", change: "changed", drop: "deleted" } as const;
@@ -20,7 +21,7 @@ interface Props {
 /** What will happen at the Agent, as the very statements, and the button that does it. */
 export function WaitingCalls({ title, news, calls, fields, children }: Props): ReactNode {
     return (
-        <section className="panel waiting-calls" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel waiting-calls" data-region="panel" aria-label="Waiting changes">
             <div className="panel-head">
                 <h2>{title}</h2>
                 <span className="push" />

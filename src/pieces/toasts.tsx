@@ -31,6 +31,27 @@ export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}):
     return () => dismiss(id);
 }
 
+/** How far panels reach up from the window's lower edge; those that nobody sees have 0. In pixels. */
+const keptFree = new Map<HTMLElement, number>();
+
+/** As the `ref` of a panel at the window's lower edge: messages stand above it, and leave its buttons free. */
+export function keepFree(panel: HTMLElement): () => void {
+    const place = (height: number): void => {
+        keptFree.set(panel, height);
+        document.body.style.setProperty("--kept-free", `${Math.max(...keptFree.values())}px`);
+    };
+    const observer = new ResizeObserver(() => {
+        const { top, height } = panel.getBoundingClientRect();
+        place(height > 0 ? window.innerHeight - top : 0);
+    });
+    observer.observe(panel);
+    return () => {
+        observer.disconnect();
+        place(0);
+        keptFree.delete(panel);
+    };
+}
+
 export interface ShownWork {
     update: (text: string, share: number) => void;
     end: () => void;

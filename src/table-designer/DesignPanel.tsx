@@ -4,6 +4,7 @@ import { connectionOf } from "../connections/connectionStore.ts";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
+import { keepFree } from "../pieces/toasts.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { changeCount, changeOf, listNames, type Draft } from "./designDraft.ts";
@@ -67,7 +68,7 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
     const isReadOnly = connectionOf(connection)?.readOnly ?? false;
     const refused = steps.findIndex(({ sql }) => sql === refusal?.step?.sql);
     return (
-        <section className="panel design-panel" data-region="panel" aria-label="Waiting changes">
+        <section ref={keepFree} className="panel design-panel" data-region="panel" aria-label="Waiting changes">
             <div className="panel-head">
                 <h2>{isNew ? `New table ${name}` : `${counted(changeCount(draft), "change")} to ${name}`}</h2>
                 <small>
