@@ -239,6 +239,10 @@ export const quietForms: Record<DialectId, string> = {
         ALTER|DROP PLUGGABLE *
         CREATE USER x »
         CREATE|ALTER USER x » NO *
+        CREATE|ALTER USER * PROFILE » DEFAULT *
+        ALTER DATABASE CHARACTER SET » *
+        ALTER DATABASE SET » *
+        FLASHBACK » DATABASE *
         CREATE|ALTER USER * IDENTIFIED BY » VALUES *
         CREATE|ALTER USER * IDENTIFIED BY VALUES » *
         NOAUDIT » *
@@ -262,6 +266,7 @@ export const quietForms: Record<DialectId, string> = {
         * MATCH_RECOGNIZE » ( *
         * MATCH_RECOGNIZE ( * » *
         * GROUP BY ALL » *
+        * FOLLOWING|PRECEDING|ROW » EXCLUDE *
         * » QUALIFY *
         * » ANNOTATIONS|COMPRESSION|CONNECT|CSV|DECODE|DISABLED|DOMAIN|FIXED|MODE|PKS|XDB *
         * » ARE|BADFILE|BIG|BIGINT|BLANKS|CANONICAL|CHARACTERS|COLLECTION|COMPATIBLE|COUNTED|DATE_FORMAT|DELIMITED|DETECTED *
@@ -276,6 +281,8 @@ export const quietForms: Record<DialectId, string> = {
         * PREDICTION_PROBABILITY|PREDICTION_SET ( * » *
         * USING * ) OVER » ( *
         * ] . » x *
+        * [ » * ] *
+        * SQL_MACRO » ( *
 
         INSERT * VALUES (...) » , *
         MERGE|UPDATE * » FROM|RETURNING *
@@ -312,12 +319,23 @@ export const quietForms: Record<DialectId, string> = {
         CREATE * TRIGGER * CALL * » ( *
         CREATE|ALTER * » ACCESSIBLE *
         CREATE TABLE * PARTITION BY SYSTEM » *
+        CREATE TABLE * PARTITION BY LIST ( x » , *
+        CREATE|ALTER TABLE * VALUES ( » NULL *
+        CREATE * EDITIONABLE|NONEDITIONABLE » SYNONYM *
         CREATE * VIEW * IDENTIFIER|OID » *
         CREATE * VIEW * IDENTIFIER|OID ( » *
         CREATE TABLE * ORGANIZATION EXTERNAL * » *
         CREATE TABLE * NESTED TABLE » TREAT *
         CREATE TABLE * NESTED TABLE TREAT » *
         CREATE|ALTER TABLE * VALUES LESS THAN ( » DATE|TIMESTAMP *
+        ALTER TABLE * AT|FOR ( » DATE|TIMESTAMP *
+        ALTER TABLE * AT|FOR ( DATE|TIMESTAMP » *
+        ALTER TABLE * VALIDATION » UPDATE *
+        ALTER TABLE * ADD SUBPARTITION x »
+        ALTER TABLE * INCLUDING DATA »
+        ALTER TABLE x » DEFAULT *
+        ALTER TABLE * ) » LOB *
+        CREATE INDEX * » INDEXING *
         CREATE|ALTER TABLE * VALUES LESS THAN ( DATE|TIMESTAMP » *
 
         ALTER * COMPILE * » *
