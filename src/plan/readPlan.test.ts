@@ -174,6 +174,8 @@ describe.each(engines)("plans of %s", (engine, open, connection, numbers) => {
                 ["update customers set place = 1 where id between 100 and 105", /^\d+ % of .* went into the trigger slowly\.$/],
             ] as const) {
                 const [plan] = (await plansOf(runWithPlan, session, text, true)).plans;
+                // "0 rows" would read as if nothing had been changed.
+                expect(plan!.root.rows).toBeUndefined();
                 expect(finding(plan!).sentence).toMatch(sentence);
                 expect(sharesOf(plan!)).toBeLessThan(1.1);
             }

@@ -95,17 +95,19 @@ function operatorOf(node: JsonObject, depth: number, crew: number): ToldOperator
     const below = launched === undefined ? crew : launched + 1;
     const condition = node["Hash Cond"] ?? node["Merge Cond"] ?? node["Join Filter"] ?? node["Sort Key"] ?? node["Group Key"];
     const plans = (Array.isArray(node.Plans) ? node.Plans : []) as JsonObject[];
+    // What a change gives back are the rows of its RETURNING. Without any it is not said how many it changed.
+    const givesNone = node["Node Type"] === "ModifyTable" && !node["Actual Rows"] && !node["Plan Rows"];
     const name = [node["Partial Mode"] !== "Simple" && node["Partial Mode"], node.Strategy, node["Join Type"], node["Node Type"]];
     return {
         kind: kindOf(node),
         name: name.filter(Boolean).join(" "),
         on: textOf(node["Relation Name"] ?? node["CTE Name"] ?? node["Function Name"] ?? node.Alias) ?? textOf(condition),
         index: textOf(node["Index Name"]),
-        rowsPerRun: numberOf(node["Plan Rows"]),
+        rowsPerRun: givesNone ? undefined : numberOf(node["Plan Rows"]),
         isPerRow: node["Parent Relationship"] === "SubPlan" && !textOf(node["Subplan Name"])?.startsWith("hashed"),
         // The server never expects less than one row.
         mayBeFewer: node["Plan Rows"] === 1,
-        rows: times(node["Actual Rows"]),
+        rows: givesNone ? undefined : times(node["Actual Rows"]),
         runs,
         totalTime: node["Actual Total Time"] === undefined ? (runs === 0 ? 0 : undefined) : times(node["Actual Total Time"], 1 / crew),
         totalCost: numberOf(node["Total Cost"]),
