@@ -9,11 +9,11 @@ test("sums that only grow tell what each statement took within the last hour", (
             at * minute,
             sums.map(([id, runs, ms]) => ({ id, runs, ms, rows: runs })),
         );
-    add(0, ["old", 100, 9000], ["new", 1, 100]);
+    add(0, ["old", 100, 9000], ["cut", 5000, 90_000], ["new", 1, 100]);
     expect(times.lately()).toBeUndefined();
-    add(1, ["old", 100, 9000], ["new", 3, 400]);
-    // The server has forgotten "new" meanwhile, and knows another one.
-    add(61, ["old", 101, 9010], ["new", 1, 50], ["late", 2, 40]);
+    add(1, ["old", 100, 9000], ["cut", 5000, 90_000], ["new", 3, 400]);
+    // The server has forgotten a part of "cut" meanwhile, and knows another one.
+    add(61, ["old", 101, 9010], ["cut", 4000, 80_000], ["new", 4, 450], ["late", 2, 40]);
     expect(times.lately()).toEqual({
         since: minute,
         times: [
@@ -22,5 +22,5 @@ test("sums that only grow tell what each statement took within the last hour", (
             { id: "old", runs: 1, ms: 10, rows: 1, share: 0.1 },
         ],
     });
-    expect(times.everSince()[0]).toMatchObject({ id: "old", runs: 101, ms: 9010 });
+    expect(times.everSince()[0]).toMatchObject({ id: "cut", runs: 4000, ms: 80_000 });
 });

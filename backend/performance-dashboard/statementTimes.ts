@@ -40,12 +40,11 @@ export function createStatementTimes() {
         add(at: number, times: StatementTime[]): void {
             if (before) {
                 const known = before.times;
-                const steps = times.map(({ id, runs, ms, rows }) => {
-                    const last = known.get(id);
-                    // Fewer runs than before: the server has forgotten it meanwhile and begun anew.
-                    return last && last.runs <= runs
-                        ? { id, runs: runs - last.runs, ms: ms - last.ms, rows: rows - last.rows }
-                        : { id, runs, ms, rows };
+                const steps = times.map(({ id, ...now }) => {
+                    const last = known.get(id) ?? { runs: 0, ms: 0, rows: 0 };
+                    // Fewer runs than before: the server has forgotten some, as SQL Server does with each plan that leaves its memory. What
+                    // is left may be days old, so nothing is known of this stretch.
+                    return { id, runs: now.runs - last.runs, ms: now.ms - last.ms, rows: now.rows - last.rows };
                 });
                 const own = steps.filter(({ runs }) => runs > 0).toSorted((one, other) => other.ms - one.ms);
                 stretches.push({ from: before.at, to: at, ms: sumOf(own), dearest: own.slice(0, mostKept) });
