@@ -111,7 +111,8 @@ function Standing({ id }: { id: string }): ReactNode {
 
 /** The last glance before a run falls on the connection. */
 export function ScriptBar(props: TabProps<ScriptState>): ReactNode {
-    // The buttons ask their commands whether they apply, which changes with the session.
+    // The buttons ask their commands whether they apply, which changes with the session and when the connection is removed.
+    useConnection(props.state.connection);
     const running = useSession(props.id, ({ state }) => isRunning(state));
     return (
         <div className="bar" data-region="bar">

@@ -1,3 +1,4 @@
+import { connectionOf } from "../../connections/connectionStore.ts";
 import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
 import { focusContent } from "../../workspace/focus.ts";
@@ -17,7 +18,8 @@ const estimate = async (id: string, state: ScriptState) => {
     await showEstimate(id, state, now);
 };
 
-const mayRun = (id: string, { connection }: ScriptState): boolean => connection !== undefined && !isRunning(sessionOf(id).state);
+const mayRun = (id: string, { connection }: ScriptState): boolean =>
+    connectionOf(connection) !== undefined && !isRunning(sessionOf(id).state);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
 
 /** The button goes when the session stands, and the keys with it. */
@@ -57,7 +59,7 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     rollBack: { label: "Roll back", applies: hasTransaction, run: (id) => void endTransaction(id, "rollback") },
     connectAgain: {
         label: "Connect again",
-        applies: (id, { connection }) => connection !== undefined && sessionOf(id).state.phase === "lost",
+        applies: (id, { connection }) => connectionOf(connection) !== undefined && sessionOf(id).state.phase === "lost",
         run: (id, { connection, database }) => void connectAgain(id, connection!, database),
     },
 };
