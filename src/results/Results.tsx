@@ -55,6 +55,7 @@ function Rows({ entry, isAlone }: Pick<ResultProps, "entry" | "isAlone">): React
         <div
             className="result-rows"
             data-focus
+            data-filters={resultModel(entry).showsFilters || undefined}
             data-map={isOpen || undefined}
             style={{ "--rows": Math.max(1, entry.rows) } as object}
             ref={host}
