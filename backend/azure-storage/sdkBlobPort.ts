@@ -107,7 +107,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
             // Other programs know a folder by this.
             await marker.upload("", 0, { metadata: { hdi_isfolder: "true" }, conditions: { ifNoneMatch: "*" } });
         },
-        async read(container, name, from, to, ifMatch, abortSignal) {
+        async read(container, name, from, to, ifMatch, abortSignal, into) {
             if (to <= from) {
                 return new Uint8Array();
             }
@@ -115,7 +115,7 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 conditions: { ifMatch },
                 abortSignal,
             });
-            return bytesOf(readableStreamBody!, to - from);
+            return bytesOf(readableStreamBody!, to - from, into);
         },
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);

@@ -10,7 +10,7 @@ import { withTexts } from "./queues/messageTexts.ts";
 import { proxyAgentOf } from "./proxyAgent.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
-/** The vendor's clients for a saved account. A client costs next to nothing once its package is loaded, so none is kept. */
+/** The vendor's clients for a saved account. Each is made anew: the account may have changed. */
 export interface StorageClients {
     access(account: string): Promise<StorageAccess>;
     blob(account: string): Promise<BlobServiceClient>;
@@ -145,5 +145,34 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
             const { url, credential, options } = await tableOptions(await access(account));
             return new TableClient(url, name, credential as never, options);
         },
+    };
+}
+
+/** How long a client serves (ms). */
+const keptFor = 1000;
+
+/** For whoever needs one for each of thousands of files: the account is asked for once a second, and not for each of them. */
+export function keepClients(clients: StorageClients): StorageClients {
+    const kept = new Map<string, { client: Promise<unknown>; until: number }>();
+    const keep =
+        <Given extends string[], Client>(name: string, make: (...given: Given) => Promise<Client>) =>
+        (...given: Given): Promise<Client> => {
+            const key = JSON.stringify([name, ...given]);
+            const known = kept.get(key);
+            if (known && performance.now() < known.until) {
+                return known.client as Promise<Client>;
+            }
+            const client = make(...given);
+            kept.set(key, { client, until: performance.now() + keptFor });
+            client.catch(() => kept.delete(key));
+            return client;
+        };
+    return {
+        // Those of tables take no second user.
+        ...clients,
+        access: keep("access", clients.access),
+        blob: keep("blob", clients.blob),
+        dataLake: keep("dataLake", clients.dataLake),
+        share: keep("share", clients.share),
     };
 }

@@ -88,7 +88,15 @@ export interface StorageProvider {
         run(holder: string, from: string, to: string, signal: AbortSignal, onProgress: (done: number) => void): Promise<void>;
     };
     /** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag. */
-    read(holder: string, path: string, from: number, to: number, etag: string | undefined, signal: AbortSignal): Promise<Uint8Array>;
+    read(
+        holder: string,
+        path: string,
+        from: number,
+        to: number,
+        etag: string | undefined,
+        signal: AbortSignal,
+        into?: Buffer,
+    ): Promise<Uint8Array>;
     /** A single file, or a folder without anything in it. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }

@@ -71,8 +71,8 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                 const file = {
                     size,
                     stamp: etag,
-                    read: (at: number, length: number, signal: AbortSignal) =>
-                        provider.read(from.name, item.path, at, at + length, etag, signal),
+                    read: (at: number, length: number, signal: AbortSignal, into?: Buffer) =>
+                        provider.read(from.name, item.path, at, at + length, etag, signal, into),
                     // Each part has been read of this etag only.
                     check: async () => {},
                     close: async () => {},

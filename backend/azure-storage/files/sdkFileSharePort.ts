@@ -111,7 +111,7 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
             const options = { abortSignal, replaceIfExists: false };
             await (isFolder(from) ? folderAt(share, from).rename(to.replace(/\/$/, ""), options) : fileAt(share, from).rename(to, options));
         },
-        async read(share, path, from, to, etag, abortSignal) {
+        async read(share, path, from, to, etag, abortSignal, into) {
             if (to <= from) {
                 return new Uint8Array();
             }
@@ -120,7 +120,7 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
                 answer.readableStreamBody?.resume();
                 throw changedSince();
             }
-            return bytesOf(answer.readableStreamBody!, to - from);
+            return bytesOf(answer.readableStreamBody!, to - from, into);
         },
         async remove(share, path, etag) {
             if (isFolder(path)) {

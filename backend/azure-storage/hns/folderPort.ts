@@ -14,7 +14,15 @@ export interface FolderPort {
     makeFolder(holder: string, path: string): Promise<void>;
     /** At once, with all that is below. Refuses where something is there already. */
     move(holder: string, from: string, to: string, signal: AbortSignal): Promise<void>;
-    read(holder: string, path: string, from: number, to: number, etag: string | undefined, signal: AbortSignal): Promise<Uint8Array>;
+    read(
+        holder: string,
+        path: string,
+        from: number,
+        to: number,
+        etag: string | undefined,
+        signal: AbortSignal,
+        into?: Buffer,
+    ): Promise<Uint8Array>;
     /** A file, or a folder without anything in it. Refuses where it has another etag. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }

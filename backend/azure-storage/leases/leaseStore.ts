@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import { createTurns } from "../../../desktop/turns.ts";
 import { createSavedItems } from "../../savedItems.ts";
@@ -24,10 +25,24 @@ export const isSameItem = (one: LeasableItem, other: LeasableItem): boolean =>
     one.path === other.path && isSameHolder(one.holder, other.holder);
 
 export function createLeaseStore(folder: string): LeaseStore {
-    const leases = createSavedItems<HeldLease>(join(folder, "leases.json"), "storage leases");
+    const path = join(folder, "leases.json");
+    const leases = createSavedItems<HeldLease>(path, "storage leases");
     const turns = createTurns();
     const listeners = new Set<() => void>();
     const tell = (): void => listeners.forEach((listener) => listener());
+
+    /** Every request that changes something asks, and another process may have written them. */
+    let lastRead: { stamp: string; leases: Promise<HeldLease[]> } | undefined;
+    function current(): Promise<HeldLease[]> {
+        const { ino, mtimeMs, size } = statSync(path, { throwIfNoEntry: false }) ?? {};
+        const stamp = `${ino} ${mtimeMs} ${size}`;
+        if (lastRead?.stamp !== stamp) {
+            const read = { stamp, leases: ino === undefined ? Promise.resolve([]) : leases.list() };
+            lastRead = read;
+            read.leases.catch(() => (lastRead = undefined));
+        }
+        return lastRead!.leases;
+    }
 
     return {
         list: leases.list,
@@ -48,7 +63,7 @@ export function createLeaseStore(folder: string): LeaseStore {
         },
         async leaseIdOf(holder, path) {
             const item = { holder, path };
-            return (await leases.list()).find((lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item))?.id;
+            return (await current()).find((lease) => lease.since !== undefined && !lease.isLost && isSameItem(lease, item))?.id;
         },
         onChange(listener) {
             listeners.add(listener);

@@ -12,6 +12,7 @@ import { planFileDownload } from "../files/fileDownloadPlanning.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
+import { keepClients } from "../storageClients.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import { createTableCopyBackend } from "../tables/copy/tableCopyBackend.ts";
@@ -46,7 +47,8 @@ function waitForSignIn(error: Error): never {
 }
 
 /** The manager with all that it can transfer. */
-export function openTransfers(tools: TransferTools): Promise<TransferManager> {
+export function openTransfers(given: TransferTools): Promise<TransferManager> {
+    const tools = { ...given, clients: keepClients(given.clients) };
     const { clients, folder } = tools;
     async function writerOf({ account, kind, name }: StorageHolder, type: BlobType): Promise<FileWriter> {
         if (kind === "share") {

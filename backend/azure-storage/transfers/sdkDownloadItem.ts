@@ -25,6 +25,8 @@ export interface DownloadFacts {
 const partSize = 8 * 1024 * 1024;
 /** More only wait for one another, and cost memory. */
 const partsAtOnce = 3;
+/** Between two notes of what has arrived (ms): so much is fetched again after a kill. */
+const pace = 250;
 
 /** Ends the names of files that aren't whole. */
 export const unfinished = ".unfinished";
@@ -71,19 +73,22 @@ export async function downloadSdkItem(
     const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
     let noting = Promise.resolve();
     let isNoting = false;
+    let noted = performance.now();
     /** Only what has come to the disk counts. It goes there all the time, so that little is left for the end. */
     async function note(): Promise<void> {
         isNoting = true;
         const parts = [...done];
         await file.datasync();
         run.keep({ etag, parts });
+        noted = performance.now();
         isNoting = false;
     }
     const fetch = (part: number): Promise<void> =>
-        slots.within(async () => {
+        slots.within(async (room) => {
             run.signal.throwIfAborted();
             const from = part * partSize;
-            const bytes = await provider.read(holder, path, from, from + lengthOf(part), etag, run.signal);
+            const length = lengthOf(part);
+            const bytes = await provider.read(holder, path, from, from + length, etag, run.signal, room(length));
             if (bytes.length !== lengthOf(part)) {
                 throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
             }
@@ -93,7 +98,7 @@ export async function downloadSdkItem(
             }
             done.add(part);
             run.progress(lengthOf(part));
-            if (!isNoting && size > partSize) {
+            if (!isNoting && performance.now() - noted > pace) {
                 noting = note();
                 // It is waited for at the end.
                 noting.catch(() => {});

@@ -14,8 +14,8 @@ export interface SentFile {
     size: number;
     /** Tells this content from any later one. */
     stamp: string;
-    /** Rejects when there is less. */
-    read(from: number, length: number, signal: AbortSignal): Promise<Uint8Array>;
+    /** Rejects when there is less. They come into `into`, if that is given. */
+    read(from: number, length: number, signal: AbortSignal, into?: Buffer): Promise<Uint8Array>;
     /** Rejects when it is no longer the one of the stamp. */
     check(): Promise<void>;
     close(): Promise<void>;
@@ -57,8 +57,7 @@ export async function openLocalFile(path: string): Promise<SentFile> {
     return {
         size,
         stamp,
-        async read(from, length) {
-            const bytes = Buffer.allocUnsafe(length);
+        async read(from, length, _, bytes: Buffer = Buffer.allocUnsafe(length)) {
             const { bytesRead } = await file.read(bytes, 0, length, from);
             if (bytesRead < length) {
                 throw changedHere();
@@ -143,9 +142,9 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
         arrived.forEach((part) => run.progress(lengthOf(part)));
         const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
         const send = (part: number): Promise<void> =>
-            slots.within(async () => {
+            slots.within(async (room) => {
                 signal.throwIfAborted();
-                const bytes = await file.read(part * partSize, lengthOf(part), signal);
+                const bytes = await file.read(part * partSize, lengthOf(part), signal, room(lengthOf(part)));
                 await writer.writePart(path, job, part, bytes, signal);
                 run.progress(lengthOf(part));
             });

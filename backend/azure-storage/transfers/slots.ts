@@ -1,11 +1,16 @@
 /** A number of places that works share: who finds none waits for one, in the order of coming. */
 export interface Slots {
-    within<Result>(work: () => Promise<Result>): Promise<Result>;
+    /**
+     * The work may fill `room` until it settles. The next one gets the same bytes: new ones for each part would cost much of the
+     * time, and be left lying about.
+     */
+    within<Result>(work: (room: (length: number) => Buffer) => Promise<Result>): Promise<Result>;
 }
 
 export function createSlots(count: number): Slots {
     let free = count;
     const waiting: (() => void)[] = [];
+    let rooms: Buffer[] = [];
     return {
         async within(work) {
             if (free === 0) {
@@ -15,14 +20,25 @@ export function createSlots(count: number): Slots {
             } else {
                 free--;
             }
+            let room = rooms.pop();
             try {
-                return await work();
+                const result = await work((length) => {
+                    if (!room || room.length < length) {
+                        room = Buffer.allocUnsafeSlow(length);
+                    }
+                    return room.subarray(0, length);
+                });
+                // After a failure somebody may still be at it.
+                if (room) {
+                    rooms.push(room);
+                }
+                return result;
             } finally {
                 const next = waiting.shift();
                 if (next) {
                     next();
-                } else {
-                    free++;
+                } else if (++free === count) {
+                    rooms = [];
                 }
             }
         },
