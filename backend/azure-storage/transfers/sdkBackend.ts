@@ -1,3 +1,4 @@
+import type { Dirent } from "node:fs";
 import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
@@ -17,10 +18,14 @@ interface UploadItem extends TransferItem {
     from: string;
     /** The whole path at the service. */
     to: string;
+    /** Why it can't be sent. */
+    problem?: string;
 }
 
 /** Items that are found are passed on so many at a time. */
 const found = 500;
+/** So many files are looked at together: one after the other would take minutes for a large folder. */
+const lookedAt = 64;
 const filesAtOnce = 16;
 
 /** What Windows can't have in names, and names that it keeps for devices. */
@@ -54,20 +59,53 @@ export function applyLocalRename(path: string): string {
         .join("/");
 }
 
-async function* localFiles(path: string, to: string, shown: string): AsyncGenerator<UploadItem> {
-    const facts = await stat(path);
-    if (!facts.isDirectory()) {
-        yield { from: path, to, path: shown, size: facts.size };
-        return;
+type Found = Pick<UploadItem, "from" | "to" | "path">;
+
+/** A file with what must be known of it. What can't be sent says so, lest it be missed in silence. */
+async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
+    const unsent = (problem: string): UploadItem => ({ ...found, size: 0, problem });
+    try {
+        const facts = await stat(found.from);
+        // It may lead into a folder that it lies in, which would never end.
+        return facts.isDirectory()
+            ? unsent("This is a link to a folder, and those aren't followed. Upload that folder itself.")
+            : { ...found, size: facts.size };
+    } catch (error) {
+        return unsent(entry.isSymbolicLink() ? "This link leads to nothing." : `This file can't be read: ${(error as Error).message}.`);
     }
-    for await (const entry of await opendir(path)) {
-        if (entry.isFile() || entry.isDirectory() || entry.isSymbolicLink()) {
-            const inner = join(path, entry.name);
-            // A link into its own folder would never end.
-            if (!entry.isSymbolicLink() || (await stat(inner).catch(() => undefined))?.isFile()) {
-                yield* localFiles(inner, `${to}/${entry.name}`, `${shown}/${entry.name}`);
+}
+
+async function* filesIn(folder: Found): AsyncGenerator<UploadItem> {
+    const inFolder = ({ name }: Dirent): Found => ({
+        from: join(folder.from, name),
+        to: `${folder.to}/${name}`,
+        path: `${folder.path}/${name}`,
+    });
+    let files: Promise<UploadItem>[] = [];
+    try {
+        for await (const entry of await opendir(folder.from)) {
+            if (entry.isDirectory()) {
+                yield* filesIn(inFolder(entry));
+            } else if (entry.isFile() || entry.isSymbolicLink()) {
+                files.push(lookAt(inFolder(entry), entry));
+            }
+            if (files.length === lookedAt) {
+                yield* await Promise.all(files);
+                files = [];
             }
         }
+    } catch (error) {
+        yield { ...folder, size: 0, problem: `This folder can't be read: ${(error as Error).message}.` };
+    }
+    yield* await Promise.all(files);
+}
+
+async function* localFiles(chosen: Found): AsyncGenerator<UploadItem> {
+    const facts = await stat(chosen.from);
+    if (facts.isDirectory()) {
+        yield* filesIn(chosen);
+    } else {
+        yield { ...chosen, size: facts.size };
     }
 }
 
@@ -119,7 +157,7 @@ export function createSdkBackend(
             atOnce: filesAtOnce,
             async *plan({ from, folder }) {
                 for (const path of from) {
-                    yield* inPages(localFiles(path, folder + basename(path), basename(path)));
+                    yield* inPages(localFiles({ from: path, to: folder + basename(path), path: basename(path) }));
                 }
             },
             async cleanUp(order, { to }, { job }) {
@@ -127,6 +165,9 @@ export function createSdkBackend(
             },
         },
         async (order, item, properties, run) => {
+            if (item.problem !== undefined) {
+                throw new Error(item.problem);
+            }
             const file = await openLocalFile(item.from);
             try {
                 return await sendFile(file, order.to, item.to, properties, run);

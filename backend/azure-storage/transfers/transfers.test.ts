@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -94,6 +94,27 @@ test("a folder goes up and comes back with every name and byte", async () => {
     expect(readdirSync(join(own, "data/transfers"))).toEqual([]);
     await manager.end();
 }, 60_000);
+
+test("what can't be sent of a folder is told, and the rest goes up", async () => {
+    mkdirSync(join(own, "links/inner"), { recursive: true });
+    writeFileSync(join(own, "links/inner/file"), "file");
+    for (const [to, name] of [
+        ["inner/file", "to file"],
+        ["..", "to folder"],
+        ["nowhere", "to nothing"],
+    ]) {
+        symlinkSync(to!, join(own, "links", name!));
+    }
+    const manager = await open();
+    const id = manager.start({ kind: "upload", from: [join(own, "links")], to: holder, folder: "", options }, "links", "transfers");
+    expect(await until(manager, id, "done", "failed")).toMatchObject({ files: { done: 2, failed: 2 } });
+    expect(manager.failures(id).toSorted((one, other) => one.path.localeCompare(other.path))).toEqual([
+        { path: "links/to folder", why: expect.stringContaining("link to a folder") },
+        { path: "links/to nothing", why: expect.stringContaining("leads to nothing") },
+    ]);
+    expect((await container.getBlobClient("links/to file").downloadToBuffer()).toString()).toBe("file");
+    await manager.end();
+});
 
 test("a file that changes on the server while it is read is never mixed with the new one", async () => {
     const blob = container.getBlockBlobClient("changing");
