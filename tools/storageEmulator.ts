@@ -39,6 +39,8 @@ async function startEmulator(settings: string[]): Promise<StorageEmulator & { pr
             join(root, "node_modules/azurite/dist/src/azurite.js"),
             "--inMemoryPersistence",
             "--disableTelemetry",
+            // Else it tells each request, which costs whoever measures it more than the request.
+            "--silent",
             "--skipApiVersionCheck",
             "--blobPort=0",
             "--queuePort=0",

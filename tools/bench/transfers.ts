@@ -69,8 +69,8 @@ export async function bench(): Promise<Measure[]> {
             }
             return best;
         }
-        async function measure(name: string, ours: Work, theirs: Work[], rounds = 3): Promise<Measure[]> {
-            const [own, ...others] = await fastest([ours, ...theirs], rounds);
+        async function measure(name: string, ours: Work, theirs: Work[]): Promise<Measure[]> {
+            const [own, ...others] = await fastest([ours, ...theirs], 3);
             return [
                 { name: `${name}, ms`, value: own!, unit: "ms" },
                 { name: `${name}, speed as a share of the vendor's client's`, value: Math.min(...others) / own!, unit: "" },
@@ -80,21 +80,16 @@ export async function bench(): Promise<Measure[]> {
         const measures = [
             ...(await measure("a large file up", upload(from), [uploadFile(4), uploadFile(8)])),
             ...(await measure("a large file down", download("large.bin"), [() => blob.downloadToFile(join(folder, "down.bin"))])),
-            ...(await measure(
-                "2,000 small files up",
-                upload(small),
-                [
-                    () =>
-                        each(
-                            readdirSync(small),
-                            async (name) => {
-                                await container.getBlockBlobClient(`theirs/${name}`).uploadFile(join(small, name));
-                            },
-                            16,
-                        ),
-                ],
-                1,
-            )),
+            ...(await measure("2,000 small files up", upload(small), [
+                () =>
+                    each(
+                        readdirSync(small),
+                        async (name) => {
+                            await container.getBlockBlobClient(`theirs/${name}`).uploadFile(join(small, name));
+                        },
+                        16,
+                    ),
+            ])),
         ];
         await manager.end();
         return measures;
