@@ -46,6 +46,9 @@ test("who may use a folder is changed with all that is in it, and what fails is 
         lake.locked.add(`${name}/2026/december/b.csv`);
         await save.click();
         await page.getByText("4 access lists changed, 1 failed.").waitFor();
+        // Another window, or the same one after a crash, is told, too.
+        await page.reload();
+        await page.getByText("4 access lists changed, 1 failed.").waitFor();
         await page.getByRole("button", { name: "Show them" }).click();
         await page.getByText("2026/december/b.csv").waitFor();
         lake.locked.clear();

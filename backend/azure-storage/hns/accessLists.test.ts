@@ -8,7 +8,7 @@ import { aclRecursiveRequestProblem } from "./acl/aclStart.ts";
 import type { AclStep } from "./dataLakePort.ts";
 import { sameAcl } from "./hnsAclOps.ts";
 import { createS8Handlers } from "./ipcHandlers.ts";
-import type { AclChange, AclOutcome, AclProgress } from "./requests.ts";
+import type { AclChange, AclOutcome, AclProgress, AclRun } from "./requests.ts";
 
 const lake = await startStorageLake((await databaseServer("storage"))!);
 const clients = emulatorClients(lake);
@@ -19,12 +19,26 @@ const entry = (subject: AclEntry["subject"], rights: string, id = "", isDefault 
 
 const access = (path: string): Promise<ItemAccess> => handlers.readAccess(holder, path) as Promise<ItemAccess>;
 
-async function change(steps: AclStep[], failed?: string[], folder = "in/"): Promise<AclOutcome & { told: AclProgress[] }> {
+async function change(steps: AclStep[]): Promise<AclOutcome & { told: AclProgress[] }> {
     const told: AclProgress[] = [];
     const call = { signal: new AbortController().signal, send: async (progress: AclProgress) => void told.push(progress) };
-    const given: AclChange = { holder, folder, steps };
-    const outcome = failed ? handlers.retryBelow.lasting(call, given, failed) : handlers.changeBelow.lasting(call, given);
-    return { ...(await outcome), told };
+    const given: AclChange = { holder, folder: "in/", steps };
+    return { ...(await handlers.changeBelow.lasting(call, given)), told };
+}
+
+/** Tries again what failed, as a work that goes on by itself. */
+async function retry(steps: AclStep[], failed: string[]): Promise<AclRun> {
+    const id = await handlers.startBelow({ holder, folder: "in/", steps }, failed);
+    const looking = new AbortController();
+    let run: AclRun | undefined;
+    const send = async (runs: AclRun[]): Promise<void> => {
+        run = runs.find((one) => one.id === id);
+        if (run?.state !== "running") {
+            looking.abort();
+        }
+    };
+    await handlers.watchBelow.lasting({ signal: looking.signal, send });
+    return run!;
 }
 
 beforeAll(async () => {
@@ -67,7 +81,7 @@ test("all below a folder is changed; what fails is named, and tried again", asyn
 
     lake.locked.clear();
     // The folder's own retry reaches the file in it.
-    expect(await change([update], ["in/b/", "in/b/d.txt"])).toMatchObject({ changed: 3, failed: 0 });
+    expect(await retry([update], ["in/b/", "in/b/d.txt"])).toMatchObject({ state: "done", changed: 3, failed: 0 });
     expect((await access("in/b/d.txt")).entries).toContainEqual(entry("user", "rwx", ada));
     expect((await access("top.txt")).entries).toHaveLength(3);
 

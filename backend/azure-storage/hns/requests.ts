@@ -21,15 +21,30 @@ export interface AclOutcome extends AclProgress {
     failures: AclFailure[];
 }
 
+/** A change that the back end makes by itself, whatever becomes of the window. */
+export interface AclRun extends AclOutcome {
+    id: string;
+    change: AclChange;
+    /** What it tries again, by the paths. */
+    failedBefore?: string[];
+    state: "running" | "done" | "cancelled" | "failed";
+    failure?: string;
+}
+
 export interface LakeRequests {
     /** Whether folders and files have access lists there. */
     isDataLake: (holder: StorageHolder) => boolean;
     readAccess: (holder: StorageHolder, path: string) => ItemAccess;
     /** Refuses where the list has changed since it was read. */
     saveAccess: (holder: StorageHolder, path: string, read: ItemAccess, wanted: ItemAccess) => void;
+    /** It ends with whoever asks for it. */
     changeBelow: (change: AclChange) => Lasting<AclProgress, AclOutcome>;
-    /** The same for those that failed, by their paths. */
-    retryBelow: (change: AclChange, failed: string[]) => Lasting<AclProgress, AclOutcome>;
+    /** Begins one that goes on by itself, or tries again those that failed, by their paths. Answers its id. */
+    startBelow: (change: AclChange, failed?: string[]) => string;
+    watchBelow: () => Lasting<AclRun[]>;
+    cancelBelow: (id: string) => void;
+    /** Nobody has to be told of it any more. */
+    forgetBelow: (id: string) => void;
 }
 
 export const S8_CHANNELS = {
@@ -37,5 +52,8 @@ export const S8_CHANNELS = {
     readAccess: "storage:lake:read-access",
     saveAccess: "storage:lake:save-access",
     changeBelow: "storage:lake:change-below",
-    retryBelow: "storage:lake:retry-below",
+    startBelow: "storage:lake:start-below",
+    watchBelow: "storage:lake:watch-below",
+    cancelBelow: "storage:lake:cancel-below",
+    forgetBelow: "storage:lake:forget-below",
 } as const satisfies Channels<LakeRequests>;

@@ -26,13 +26,17 @@ export function aclRecursiveRequestProblem({ folder, steps }: Pick<AclChange, "f
     return undefined;
 }
 
+export function checkAclChange(change: AclChange): void {
+    const problem = aclRecursiveRequestProblem(change);
+    if (problem !== undefined) {
+        throw new StorageRefusal(storageError("unsupported", problem));
+    }
+}
+
 /** Goes on where single items fail, and answers which. */
 export const createAclRecursiveHandler = (portOf: (account: string) => Promise<DataLakePort>): Handlers<LakeRequests>["changeBelow"] => ({
     async lasting({ signal, send }, change) {
-        const problem = aclRecursiveRequestProblem(change);
-        if (problem !== undefined) {
-            throw new StorageRefusal(storageError("unsupported", problem));
-        }
+        checkAclChange(change);
         const { holder, folder, steps } = change;
         return runAclSteps(await portOf(holder.account), holder.name, [folder], steps, signal, (progress) => void send(progress));
     },
