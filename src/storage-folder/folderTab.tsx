@@ -1,5 +1,6 @@
 import { lazy } from "react";
 import { useStorageAccount } from "../storage/storageAccounts.ts";
+import { useHasDrafts } from "../storage-properties/chosenProperties.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { folderTabCommands } from "./folderCommands.ts";
 import { useFolderList } from "./folderLists.ts";
@@ -16,11 +17,12 @@ export const folderTab: TabKind<FolderState> = {
     useSigns(id, { holder }) {
         const account = useStorageAccount(holder.account);
         const isReading = useFolderList(id)?.state === "reading";
+        const hasDrafts = useHasDrafts(id);
         return {
             engine: "azure",
             place: account?.name ?? "its account is gone",
             isConnected: account !== undefined,
-            ...(isReading && { mark: "running" }),
+            ...((isReading || hasDrafts) && { mark: isReading ? "running" : "changed" }),
         };
     },
     commands: folderTabCommands,

@@ -2,7 +2,7 @@
 import { create } from "zustand";
 import type { ChosenItems } from "../../backend/azure-storage/properties/requests.ts";
 import type { Summary } from "../../backend/azure-storage/properties/summary.ts";
-import { onTabClosed } from "../stores/workspaceStore.ts";
+import { onTabClosed, readTabText, writeTabText } from "../stores/workspaceStore.ts";
 import { emptyDraft, wantedChange, type ChangeDraft } from "./changeDraft.ts";
 import { propertyRequests } from "./propertyRequests.ts";
 
@@ -20,9 +20,15 @@ export interface ChosenProperties {
 /** So many files are looked at without being asked; what is in a folder never is. */
 const fewFiles = 200;
 
-const useChosen = create<{ tabs: ReadonlyMap<string, ChosenProperties> }>(() => ({ tabs: new Map() }));
-/** What was typed over for items that aren't chosen now, until they are again. */
-const drafts = new Map<string, ChangeDraft>();
+/** By the items that they are for. */
+type Drafts = ReadonlyMap<string, ChangeDraft>;
+
+const useChosen = create<{
+    tabs: ReadonlyMap<string, ChosenProperties>;
+    /** What was typed over in each tab and not applied, also for items that aren't chosen now. */
+    drafts: ReadonlyMap<string, Drafts>;
+}>(() => ({ tabs: new Map(), drafts: new Map() }));
+const noDrafts: Drafts = new Map();
 const readings = new Map<string, { cancel: () => void }>();
 
 export const useChosenProperties = (tab: string): ChosenProperties | undefined => useChosen(({ tabs }) => tabs.get(tab));
@@ -39,10 +45,46 @@ const change = (tab: string, changes: Partial<ChosenProperties>): void => {
     }
 };
 
-export const changeDraft = (tab: string, draft: Partial<ChangeDraft>): void => {
+const keyOf = (items: ChosenItems): string => JSON.stringify(items);
+const draftsIn = (tab: string): Drafts => useChosen.getState().drafts.get(tab) ?? noDrafts;
+export const useHasDrafts = (tab: string): boolean => useChosen(({ drafts }) => (drafts.get(tab)?.size ?? 0) > 0);
+
+const putDrafts = (tab: string, own: Drafts): void => useChosen.setState(({ drafts }) => ({ drafts: new Map(drafts).set(tab, own) }));
+
+/** Drafts lie in the tab's text, too, so that neither a restart nor a crash of the window loses them. */
+function keepDraft(tab: string, items: ChosenItems, draft: ChangeDraft): void {
+    const before = draftsIn(tab);
+    const own = new Map(before);
+    own.delete(keyOf(items));
+    if (wantedChange(draft)) {
+        own.set(keyOf(items), draft);
+    }
+    if (before.size + own.size > 0) {
+        putDrafts(tab, own);
+        writeTabText(tab, () => (own.size > 0 ? JSON.stringify([...own]) : ""));
+    }
+}
+
+async function takeKeptDrafts(tab: string): Promise<void> {
+    const text = await readTabText(tab);
+    if (text !== "") {
+        const kept = new Map(JSON.parse(text) as [string, ChangeDraft][]);
+        // Whoever has typed meanwhile has typed something newer.
+        putDrafts(tab, new Map([...kept, ...draftsIn(tab)]));
+        const chosen = chosenIn(tab);
+        const draft = chosen && kept.get(keyOf(chosen.items));
+        if (draft && !wantedChange(chosen.draft)) {
+            change(tab, { draft });
+        }
+    }
+}
+
+export const changeDraft = (tab: string, changes: Partial<ChangeDraft>): void => {
     const chosen = chosenIn(tab);
     if (chosen) {
-        put(tab, { ...chosen, draft: { ...chosen.draft, ...draft } });
+        const draft = { ...chosen.draft, ...changes };
+        put(tab, { ...chosen, draft });
+        keepDraft(tab, chosen.items, draft);
     }
 };
 
@@ -102,14 +144,13 @@ export function chooseProperties(tab: string, items: ChosenItems, seen: string):
         }
         return;
     }
-    if (before && wantedChange(before.draft)) {
-        drafts.set(JSON.stringify(before.items), before.draft);
-    }
     readings.get(tab)?.cancel();
     readings.delete(tab);
-    const key = drafts.size > 0 ? JSON.stringify(items) : "";
-    put(tab, { items, seen, state: "waits", draft: drafts.get(key) ?? emptyDraft });
-    drafts.delete(key);
+    const drafts = draftsIn(tab);
+    put(tab, { items, seen, state: "waits", draft: (drafts.size > 0 && drafts.get(keyOf(items))) || emptyDraft });
+    if (!before) {
+        void takeKeptDrafts(tab);
+    }
     if (items.paths.length <= fewFiles && !items.paths.some((path) => path.endsWith("/"))) {
         void readProperties(tab);
     }
@@ -118,9 +159,9 @@ export function chooseProperties(tab: string, items: ChosenItems, seen: string):
 onTabClosed(({ id }) => {
     readings.get(id)?.cancel();
     readings.delete(id);
-    useChosen.setState(({ tabs }) => {
-        const rest = new Map(tabs);
-        rest.delete(id);
-        return { tabs: rest };
+    useChosen.setState(({ tabs, drafts }) => {
+        const others = <Value>(of: ReadonlyMap<string, Value>): ReadonlyMap<string, Value> =>
+            new Map([...of].filter(([tab]) => tab !== id));
+        return { tabs: others(tabs), drafts: others(drafts) };
     });
 });

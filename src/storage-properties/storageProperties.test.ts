@@ -53,6 +53,23 @@ test("what differs among the chosen files stays as it is unless it is typed over
     }
 }, 60_000);
 
+test("what was typed over and not applied outlives the window", async () => {
+    const container = await filledContainer();
+    await openWithAccount(window, emulatorAccess(emulator));
+    const from = () => window.page.getByRole("textbox", { name: "from" });
+    await window.page.getByRole("row", { name: "one.txt" }).click();
+    await from().fill("typed");
+    await window.page.getByRole("row", { name: "two.txt" }).click();
+    await window.page.getByRole("img", { name: "Not saved" }).waitFor();
+    await window.page.close();
+    await window.open();
+    await window.page.getByRole("row", { name: "one.txt" }).click();
+    await expect.poll(() => from().inputValue()).toBe("typed");
+    await window.page.getByRole("button", { name: "Change 1 file" }).click();
+    await expect.poll(async () => (await container.getBlobClient("one.txt").getProperties()).metadata?.from).toBe("typed");
+    await window.page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
+}, 60_000);
+
 test("a signed address comes into the clipboard, and access that nobody has changed can't be saved", async () => {
     const container = await filledContainer();
     const acl = accessPolicies(container);
