@@ -41,6 +41,11 @@ test.each<[SortColumn, boolean]>([
     expect(merged.slice(0, 40).every(({ kind }) => kind === "folder")).toBe(true);
 });
 
+test("a folder stands before those whose names go on behind its own", () => {
+    const folders = ["plans old/", "plans/", "plans.2026/"].map((path): StorageItem => ({ kind: "folder", path }));
+    expect(folders.toSorted(comparerOf({ by: "name", isDescending: false }))[0]!.path).toBe("plans/");
+});
+
 test("the way back leads over what was searched, also after a restart", () => {
     const start = startIn({ account: "shop", kind: "container", name: "invoices" });
     const found = goInto(searchFor(goInto(start, "2026/"), "café"), "2026/12/");

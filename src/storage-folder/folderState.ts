@@ -90,6 +90,9 @@ const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number>
     tier: (one, other) => compare(one.tier ?? "", other.tier ?? ""),
 };
 
+/** "plans" goes before "plans old", which the slash at their ends would turn round. */
+const sortedBy = ({ kind, path }: StorageItem): string => (kind === "folder" ? path.slice(0, -1) : path);
+
 /** Folders stand first; what is equal goes by its path, so that no two items tie. */
 export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, other: StorageItem) => number {
     const sign = isDescending ? -1 : 1;
@@ -97,7 +100,8 @@ export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, 
         if (one.kind !== other.kind) {
             return one.kind === "folder" ? -1 : 1;
         }
-        const order = ways[by](one, other) || compare(one.path, other.path) || (one.path < other.path ? -1 : Number(one.path > other.path));
+        const order =
+            ways[by](one, other) || compare(sortedBy(one), sortedBy(other)) || (one.path < other.path ? -1 : Number(one.path > other.path));
         return sign * order;
     };
 }
