@@ -2,7 +2,7 @@ import { useState, type ReactNode } from "react";
 import type { Transfer } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
-import { ask } from "../pieces/questions.tsx";
+import { ask, type Question } from "../pieces/questions.tsx";
 import { Track } from "../pieces/Signs.tsx";
 import { counted } from "../results/shownTimes.ts";
 import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts";
@@ -24,18 +24,24 @@ const act = (name: "pause" | "goOn" | "retry", { id }: Transfer): void => void i
 
 async function cancel({ id, title, kind, state, files }: Transfer): Promise<void> {
     const isOver = state === "done" || (state === "failed" && files.done === 0) || state === "stuck";
-    const choice =
-        isOver
-        || (await ask({
-            title: `Stop ${title} for good?`,
-            text:
-                files.done > 0
-                    ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${looks[kind].done} already and stay so.`
-                    : "Nothing of it is done yet.",
-            stay: "Let it go on",
-            choices: [{ id: "stop", label: "Stop and remove what isn't whole", kind: "danger" }],
-        }));
-    if (choice) {
+    const question: Question<"stop"> =
+        state === "failed"
+            ? {
+                  title: `Take ${title} out of the list?`,
+                  text: `It won't say any more which ${counted(files.failed, "file")} failed, nor try ${files.failed === 1 ? "it" : "them"} again.`,
+                  stay: "Keep it",
+                  choices: [{ id: "stop", label: "Take it out", kind: "danger" }],
+              }
+            : {
+                  title: `Stop ${title} for good?`,
+                  text:
+                      files.done > 0
+                          ? `${counted(files.done, "file")} ${files.done === 1 ? "is" : "are"} ${looks[kind].done} already and stay so.`
+                          : "Nothing of it is done yet.",
+                  stay: "Let it go on",
+                  choices: [{ id: "stop", label: "Stop and remove what isn't whole", kind: "danger" }],
+              };
+    if (isOver || (await ask(question))) {
         await inTransfers(() => transferRequests.cancel(id));
     }
 }
@@ -44,24 +50,40 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
 function Problem({ transfer }: { transfer: Transfer }): ReactNode {
     const { id, state, why, files } = transfer;
     const [failures, setFailures] = useState<string[]>();
+    const readFailures = async (): Promise<void> =>
+        setFailures(failures ? undefined : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`));
+    const whichOnes = (
+        <button type="button" className="quiet-button" onClick={() => void inTransfers(readFailures)}>
+            {failures ? "Hide them" : "Which ones"}
+        </button>
+    );
+    const list = failures && <pre className="transfer-failures selectable">{failures.join("\n")}</pre>;
     if (state === "asks") {
         return (
-            <p className="transfer-problem">
-                <Icon name="warning" />
-                <span>
-                    {counted(files.there, "file")} of the same name {files.there === 1 ? "is" : "are"} there already.
-                </span>
-                <button
-                    type="button"
-                    className="plain-button"
-                    onClick={() => void inTransfers(() => transferRequests.answer(id, "replace"))}
-                >
-                    Replace {files.there === 1 ? "it" : "them"}
-                </button>
-                <button type="button" className="plain-button" onClick={() => void inTransfers(() => transferRequests.answer(id, "skip"))}>
-                    Leave {files.there === 1 ? "it" : "them"} as {files.there === 1 ? "it is" : "they are"}
-                </button>
-            </p>
+            <>
+                <p className="transfer-problem">
+                    <Icon name="warning" />
+                    <span>
+                        {counted(files.there, "file")} of the same name {files.there === 1 ? "is" : "are"} there already.
+                    </span>
+                    <button
+                        type="button"
+                        className="plain-button"
+                        onClick={() => void inTransfers(() => transferRequests.answer(id, "replace"))}
+                    >
+                        Replace {files.there === 1 ? "it" : "them"}
+                    </button>
+                    <button
+                        type="button"
+                        className="plain-button"
+                        onClick={() => void inTransfers(() => transferRequests.answer(id, "skip"))}
+                    >
+                        Leave {files.there === 1 ? "it" : "them"} as {files.there === 1 ? "it is" : "they are"}
+                    </button>
+                    {files.all > 1 && whichOnes}
+                </p>
+                {list}
+            </>
         );
     }
     const isWaiting = why !== undefined && (state === "running" || state === "counting");
@@ -79,23 +101,9 @@ function Problem({ transfer }: { transfer: Transfer }): ReactNode {
                         Try again
                     </button>
                 )}
-                {files.failed > 0 && files.all > 1 && (
-                    <button
-                        type="button"
-                        className="quiet-button"
-                        onClick={() =>
-                            void inTransfers(async () =>
-                                setFailures(
-                                    failures ? undefined : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`),
-                                ),
-                            )
-                        }
-                    >
-                        {failures ? "Hide them" : "Which ones"}
-                    </button>
-                )}
+                {files.failed > 0 && files.all > 1 && whichOnes}
             </p>
-            {failures && <pre className="transfer-failures selectable">{failures.join("\n")}</pre>}
+            {list}
         </>
     );
 }
@@ -116,11 +124,11 @@ function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
                 {state === "paused" && <IconButton icon="run" label={`Go on with ${title}`} onClick={() => act("goOn", transfer)} />}
                 <IconButton
                     icon="close"
-                    label={state === "done" ? `Take ${title} out of the list` : `Stop ${title}…`}
+                    label={state === "done" || state === "failed" ? `Take ${title} out of the list` : `Stop ${title}…`}
                     onClick={() => void cancel(transfer)}
                 />
             </div>
-            <Problem transfer={transfer} />
+            <Problem key={state} transfer={transfer} />
         </li>
     );
 }

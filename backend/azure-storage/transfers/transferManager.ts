@@ -27,7 +27,7 @@ export interface TransferManager {
     answer(id: string, ifThere: Exclude<IfThere, "ask">): void;
     /** Forgets those that are done. */
     clear(): Promise<void>;
-    /** The first ones that failed. */
+    /** The first ones that failed, and before them those whose names are taken. */
     failures(id: string): FailedItem[];
     /** Settles when nothing runs any more. */
     end(): Promise<void>;
@@ -370,7 +370,14 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                 }
             }
         },
-        failures: failuresOf,
+        failures(id) {
+            const { index } = find(id);
+            const taken: FailedItem[] = [];
+            for (let at = index?.next("there", 0) ?? -1; at >= 0 && taken.length < mostFailures; at = index!.next("there", at + 1)) {
+                taken.push({ path: index!.read(at).path, why: "There is a file of this name already." });
+            }
+            return [...taken, ...failuresOf(id)];
+        },
         async end() {
             for (const { stop } of transfers.values()) {
                 stop.abort(new Error("Pelquin is ending."));
