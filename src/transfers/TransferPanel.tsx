@@ -49,15 +49,19 @@ async function cancel({ id, title, kind, state, files }: Transfer): Promise<void
 /** What stands in its way, with what can be done about it. */
 function Problem({ transfer }: { transfer: Transfer }): ReactNode {
     const { id, state, why, files } = transfer;
-    const [failures, setFailures] = useState<string[]>();
-    const readFailures = async (): Promise<void> =>
-        setFailures(failures ? undefined : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`));
+    const [names, setNames] = useState<readonly string[]>();
+    const readNames = async (): Promise<readonly string[]> =>
+        state === "asks" ? transferRequests.taken(id) : (await transferRequests.failures(id)).map(({ path, why }) => `${path}: ${why}`);
     const whichOnes = (
-        <button type="button" className="quiet-button" onClick={() => void inTransfers(readFailures)}>
-            {failures ? "Hide them" : "Which ones"}
+        <button
+            type="button"
+            className="quiet-button"
+            onClick={() => void inTransfers(async () => setNames(names ? undefined : await readNames()))}
+        >
+            {names ? "Hide them" : "Which ones"}
         </button>
     );
-    const list = failures && <pre className="transfer-failures selectable">{failures.join("\n")}</pre>;
+    const list = names && <pre className="transfer-failures selectable">{names.join("\n")}</pre>;
     if (state === "asks") {
         return (
             <>

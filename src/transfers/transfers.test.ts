@@ -39,7 +39,7 @@ test("a folder is uploaded, downloaded and deleted, and names that are taken are
     await upload();
     await transfers.getByText("2 files of the same name are there already.").waitFor();
     await transfers.getByRole("button", { name: "Which ones" }).click();
-    await transfers.getByText("scans/one.txt: There is a file of this name already.").waitFor();
+    await transfers.getByText("scans/one.txt").waitFor();
     await transfers.getByRole("button", { name: "Leave them as they are" }).click();
     await transfers.getByText("Done, 0 files, 0 bytes, 2 files left out").waitFor();
 

@@ -121,5 +121,6 @@ export function createTransferHandlers(tools: TransferTools): Handlers<TransferR
         answer: manager("answer"),
         clear: manager("clear"),
         failures: manager("failures"),
+        taken: manager("taken"),
     };
 }

@@ -32,6 +32,8 @@ export interface TransferRequests {
     answer: (id: string, ifThere: Exclude<IfThere, "ask">) => void;
     clear: () => void;
     failures: (id: string) => FailedItem[];
+    /** The first ones whose names are taken, by their paths. */
+    taken: (id: string) => string[];
 }
 
 export const TRANSFER_CHANNELS = {
@@ -45,6 +47,7 @@ export const TRANSFER_CHANNELS = {
     answer: "transfers:answer",
     clear: "transfers:clear",
     failures: "transfers:failures",
+    taken: "transfers:taken",
 } as const satisfies Channels<TransferRequests>;
 
 /** Answered by the back end itself, so that a start without transfers needs no process for them. */

@@ -40,6 +40,8 @@ export type SendFile = (
 
 /** Small files need no parts. */
 const smallFile = 4 * 1024 * 1024;
+/** So little memory that they needn't wait for one another. */
+const tinyFile = 256 * 1024;
 const partsOfFile = 4;
 
 const changedHere = (): StorageRefusal =>
@@ -92,8 +94,8 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
         const writer = await writerOf(to, properties.blobType);
         const look = async (): Promise<StorageItem | undefined> => (await providerOf(to)).look(to.name, path, signal);
         const taken = run.ifThere === "skip" ? "skipped" : "there";
-        if (size <= smallFile) {
-            const bytes = await file.read(0, size, signal);
+        const sendWhole = async (room?: (length: number) => Buffer): Promise<ItemOutcome> => {
+            const bytes = await file.read(0, size, signal, room?.(size));
             await file.check();
             const facts = broken ?? { job: randomUUID(), stamp, known: run.ifThere === "replace" ? undefined : null };
             if (!broken || !(await isThereAlready(to, path, bytes, signal))) {
@@ -118,6 +120,9 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             }
             run.progress(size);
             return "done";
+        };
+        if (size <= smallFile) {
+            return size <= tinyFile ? sendWhole() : slots.within(sendWhole);
         }
         let facts = broken;
         if (!facts) {

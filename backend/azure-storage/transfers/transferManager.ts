@@ -27,8 +27,10 @@ export interface TransferManager {
     answer(id: string, ifThere: Exclude<IfThere, "ask">): void;
     /** Forgets those that are done. */
     clear(): Promise<void>;
-    /** The first ones that failed, and before them those whose names are taken. */
+    /** The first ones that failed. */
     failures(id: string): FailedItem[];
+    /** The first ones whose names are taken, by their paths. */
+    taken(id: string): string[];
     /** Settles when nothing runs any more. */
     end(): Promise<void>;
 }
@@ -370,13 +372,14 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
                 }
             }
         },
-        failures(id) {
+        failures: failuresOf,
+        taken(id) {
             const { index } = find(id);
-            const taken: FailedItem[] = [];
+            const taken: string[] = [];
             for (let at = index?.next("there", 0) ?? -1; at >= 0 && taken.length < mostFailures; at = index!.next("there", at + 1)) {
-                taken.push({ path: index!.read(at).path, why: "There is a file of this name already." });
+                taken.push(index!.read(at).path);
             }
-            return [...taken, ...failuresOf(id)];
+            return taken;
         },
         async end() {
             for (const { stop } of transfers.values()) {
