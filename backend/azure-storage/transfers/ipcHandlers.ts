@@ -59,9 +59,9 @@ export function openTransfers(given: TransferTools): Promise<TransferManager> {
     }
     const portOf = (holder: StorageHolder) => providerOf(tools, holder);
     const deps = { providerOf: portOf, writerOf };
-    /** Parts of all files share them, so that the memory stays flat. */
-    const slots = createSlots(8);
-    const sendFile = createSendFile(deps, slots);
+    /** Parts of all files share them, so that the memory stays flat. Those of downloads are twice as large. */
+    const [sending, fetching] = [createSlots(8), createSlots(4)];
+    const sendFile = createSendFile(deps, sending);
     const copy = createCopyBackend({
         ...deps,
         sendFile,
@@ -72,7 +72,7 @@ export function openTransfers(given: TransferTools): Promise<TransferManager> {
     const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
     const disks = { portOf: (signIn: string) => openDisks(tools, signIn).catch(waitForSignIn), open: openSdkDiskContent(tools) };
     const backends = {
-        ...createSdkBackend(deps, sendFile, slots),
+        ...createSdkBackend(deps, sendFile, fetching),
         copy,
         copyTable,
         delete: createDeleteBackend(portOf),

@@ -4,7 +4,7 @@ import { each } from "../each.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageProvider } from "../storageItems.ts";
-import type { Slots } from "./slots.ts";
+import { tinyFile, type Slots } from "./slots.ts";
 import type { ItemOutcome, ItemRun, TransferItem } from "./transferItemSeams.ts";
 
 export interface DownloadItem extends TransferItem {
@@ -83,27 +83,27 @@ export async function downloadSdkItem(
         noted = performance.now();
         isNoting = false;
     }
-    const fetch = (part: number): Promise<void> =>
-        slots.within(async (room) => {
-            run.signal.throwIfAborted();
-            const from = part * partSize;
-            const length = lengthOf(part);
-            const bytes = await provider.read(holder, path, from, from + length, etag, run.signal, room(length));
-            if (bytes.length !== lengthOf(part)) {
-                throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
-            }
-            const { bytesWritten } = await file.write(bytes, 0, bytes.length, from);
-            if (bytesWritten < bytes.length) {
-                throw new Error(`The disk of ${dirname(to)} is full. Make room, then try again.`);
-            }
-            done.add(part);
-            run.progress(lengthOf(part));
-            if (!isNoting && performance.now() - noted > pace) {
-                noting = note();
-                // It is waited for at the end.
-                noting.catch(() => {});
-            }
-        });
+    async function fetchInto(part: number, room?: (length: number) => Buffer): Promise<void> {
+        run.signal.throwIfAborted();
+        const from = part * partSize;
+        const length = lengthOf(part);
+        const bytes = await provider.read(holder, path, from, from + length, etag, run.signal, room?.(length));
+        if (bytes.length !== lengthOf(part)) {
+            throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
+        }
+        const { bytesWritten } = await file.write(bytes, 0, bytes.length, from);
+        if (bytesWritten < bytes.length) {
+            throw new Error(`The disk of ${dirname(to)} is full. Make room, then try again.`);
+        }
+        done.add(part);
+        run.progress(lengthOf(part));
+        if (!isNoting && performance.now() - noted > pace) {
+            noting = note();
+            // It is waited for at the end.
+            noting.catch(() => {});
+        }
+    }
+    const fetch = (part: number): Promise<void> => (size <= tinyFile ? fetchInto(part) : slots.within((room) => fetchInto(part, room)));
     try {
         await file.truncate(size);
         await each(waiting, fetch, partsAtOnce);

@@ -6,7 +6,7 @@ import { storageError, StorageRefusal, type StorageError } from "../storageError
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
 import type { FileProperties, Known } from "../upload-options/blobTypesPort.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
-import type { Slots } from "./slots.ts";
+import { tinyFile, type Slots } from "./slots.ts";
 import type { ItemOutcome, ItemRun } from "./transferItemSeams.ts";
 
 /** A file that goes to the service, from this computer or from elsewhere. */
@@ -40,8 +40,6 @@ export type SendFile = (
 
 /** Small files need no parts. */
 const smallFile = 4 * 1024 * 1024;
-/** So little memory that they needn't wait for one another. */
-const tinyFile = 256 * 1024;
 const partsOfFile = 4;
 
 const changedHere = (): StorageRefusal =>

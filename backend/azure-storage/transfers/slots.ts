@@ -7,6 +7,9 @@ export interface Slots {
     within<Result>(work: (room: (length: number) => Buffer) => Promise<Result>): Promise<Result>;
 }
 
+/** In bytes. They need so little memory that none has to wait for a place. */
+export const tinyFile = 256 * 1024;
+
 export function createSlots(count: number): Slots {
     let free = count;
     const waiting: (() => void)[] = [];
