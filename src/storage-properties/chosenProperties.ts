@@ -156,12 +156,11 @@ export function chooseProperties(tab: string, items: ChosenItems, seen: string):
     }
 }
 
+const without = <Value>(tabs: ReadonlyMap<string, Value>, id: string): ReadonlyMap<string, Value> =>
+    new Map([...tabs].filter(([tab]) => tab !== id));
+
 onTabClosed(({ id }) => {
     readings.get(id)?.cancel();
     readings.delete(id);
-    useChosen.setState(({ tabs, drafts }) => {
-        const others = <Value>(of: ReadonlyMap<string, Value>): ReadonlyMap<string, Value> =>
-            new Map([...of].filter(([tab]) => tab !== id));
-        return { tabs: others(tabs), drafts: others(drafts) };
-    });
+    useChosen.setState(({ tabs, drafts }) => ({ tabs: without(tabs, id), drafts: without(drafts, id) }));
 });

@@ -105,7 +105,9 @@ export async function downloadSdkItem(
     }
     const fetch = (part: number): Promise<void> => (size <= tinyFile ? fetchInto(part) : slots.within((room) => fetchInto(part, room)));
     try {
-        await file.truncate(size);
+        if (size > partSize) {
+            await file.truncate(size);
+        }
         await each(waiting, fetch, partsAtOnce);
         await noting;
         await file.sync();
