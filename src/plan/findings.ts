@@ -12,6 +12,9 @@ export const shownRows = (rows: number): string => (rows > 0 && rows < 0.5 ? "le
 export const shownTime = (ms: number): string =>
     ms < 10 ? `${ms.toLocaleString("en", { maximumFractionDigits: ms < 1 ? 2 : 1 })} ms` : shownDuration(ms);
 
+/** A part of the time from which on it is worth a word. */
+export const worthTelling = 0.2;
+
 const longestName = 60;
 /** A long condition would hide what matters. */
 const shortened = (operator: Operator): Operator => ((operator.on?.length ?? 0) > longestName ? { ...operator, on: undefined } : operator);
@@ -54,7 +57,7 @@ function withoutFigures({ operators }: StatementPlan): string {
 /** What matters most, with its number and its name, and what explains it. */
 export function finding(plan: StatementPlan): { sentence: string; more?: string } {
     const { operators, measure, total = 0 } = plan;
-    const more = plan.warnings[0] ?? operators.find(({ warnings }) => warnings.length > 0)?.warnings[0] ?? aboutRows(plan);
+    const more = plan.delay ?? plan.warnings[0] ?? operators.find(({ warnings }) => warnings.length > 0)?.warnings[0] ?? aboutRows(plan);
     if (operators.length === 1 && plan.root.kind === "result") {
         return { sentence: measure === "time" ? `No table is read. It took ${shownTime(total)}.` : "No table is read.", more };
     }
@@ -71,7 +74,7 @@ export function finding(plan: StatementPlan): { sentence: string; more?: string 
     return first!.isCostly
         ? {
               sentence: `${share} of ${whole} ${measure === "time" ? "went" : "goes"} into ${doing(first!)}.`,
-              more: (!isMisjudged(first!) && first!.warnings[0]) || (aboutRows(plan) ?? more),
+              more: plan.delay ?? ((!isMisjudged(first!) && first!.warnings[0]) || (aboutRows(plan) ?? more)),
           }
         : { sentence: `No step stands out. The largest, ${doing(first!)}, takes ${share} of ${whole}.`, more };
 }

@@ -41,6 +41,7 @@ export interface ToldPlan {
     time?: number;
     details?: (readonly [string, unknown])[];
     warnings?: string[];
+    delay?: string;
     wishes?: StatementPlan["wishes"];
 }
 
@@ -185,6 +186,6 @@ export function finishPlan(plan: ToldPlan): StatementPlan {
             operator.isCostly = operator.share >= costly && (measure !== "rows" || operator.kind !== "byIndex");
         }
     }
-    const { text, isReal, details, warnings = [], wishes = [] } = plan;
-    return { text, isReal, measure, total, root, operators, details: shownDetails(details), warnings, wishes };
+    const { text, isReal, details, warnings = [], delay, wishes = [] } = plan;
+    return { text, isReal, measure, total, root, operators, details: shownDetails(details), warnings, delay, wishes };
 }

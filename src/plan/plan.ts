@@ -58,6 +58,8 @@ export interface StatementPlan {
     /** What concerns the statement as a whole. */
     details: Detail[];
     warnings: string[];
+    /** What took much of the time and is no step's own doing: a lock, a slow client, the compiler. */
+    delay?: string;
     wishes: WishedIndex[];
 }
 

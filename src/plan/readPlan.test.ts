@@ -218,6 +218,10 @@ test("documented: SQL Server's plan with threads, a wish and a warning", () => {
         sentence: "97 % of 96 ms went into reading the whole of Orders.",
         more: "The server expected 40 rows from Orders, and 3,100 came.",
     });
+
+    const waits = '<WaitStats><Wait WaitType="CXPACKET" WaitTimeMs="90"/><Wait WaitType="LCK_M_S" WaitTimeMs="70"/></WaitStats>';
+    const [blocked] = readPlan(sample("parallelScan.sqlplan").replace("<QueryTimeStats", `${waits}<QueryTimeStats`));
+    expect(finding(blocked!).more).toBe("It waited 70 ms of 96 ms for a lock of another session (LCK_M_S).");
 });
 
 test("documented: the forms of MySQL and Oracle, and PostgreSQL with its compiler", () => {

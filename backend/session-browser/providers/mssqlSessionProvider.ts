@@ -1,5 +1,6 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
+import { waitOf } from "../mssqlWaits.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { valueSql } from "../../sqlValues.ts";
@@ -76,24 +77,6 @@ const queries = {
             `SELECT p.query_plan FROM sys.dm_exec_requests AS r
             CROSS APPLY sys.dm_exec_text_query_plan(r.plan_handle, r.statement_start_offset, r.statement_end_offset) AS p WHERE r.session_id = ${id}`,
         ),
-};
-
-const waitWords: [RegExp, string][] = [
-    [/^ASYNC_NETWORK_IO/, "its client, which takes the rows too slowly"],
-    [/^PAGEIOLATCH_|^IO_COMPLETION/, "the disk"],
-    [/^PAGELATCH_/, "a page in memory"],
-    [/^WRITELOG/, "the log"],
-    [/^CX/, "the other threads of its plan"],
-    [/^SOS_SCHEDULER_YIELD/, "the processor"],
-    [/^THREADPOOL/, "a free thread"],
-    [/^RESOURCE_SEMAPHORE/, "memory"],
-    [/^HADR_SYNC_COMMIT/, "a replica"],
-    [/^WAITFOR/, "the time that its script says"],
-];
-
-const waitOf = (type: string): string => {
-    const words = waitWords.find(([pattern]) => pattern.test(type))?.[1];
-    return words ? `${words} (${type})` : type;
 };
 
 /** Stand where no session has the number. */

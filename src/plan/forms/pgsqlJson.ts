@@ -1,6 +1,6 @@
 import type { ToldOperator, ToldPlan } from "../finishPlan.ts";
 import type { OperatorKind } from "../operatorKinds.ts";
-import { shownTime } from "../findings.ts";
+import { shownTime, worthTelling } from "../findings.ts";
 import { foldParts } from "./foldParts.ts";
 import { nextDepth, numberOf, textOf, type JsonObject } from "./json.ts";
 
@@ -166,8 +166,6 @@ function triggerOf(trigger: JsonObject): ToldOperator {
     };
 }
 
-/** A part of the time from which on it is worth a word. */
-const worthTelling = 0.2;
 /** In milliseconds. */
 const longPlanning = 100;
 
@@ -182,7 +180,7 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
     const triggers = ((Array.isArray(Triggers) ? Triggers : []) as JsonObject[]).map(triggerOf).filter(({ runs }) => runs !== 0);
     const compiling = numberOf(((JIT as JsonObject | undefined)?.Timing as JsonObject | undefined)?.Total);
     const [whole, planned = 0] = [numberOf(time), numberOf(planning)];
-    const warnings = [
+    const [delay] = [
         whole !== undefined
             && (compiling ?? 0) > whole * worthTelling
             && `Compiling it to machine code (jit) took ${shownTime(compiling!)} of ${shownTime(whole)}.`,
@@ -198,7 +196,7 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
     }
     return {
         root: folded,
-        warnings,
+        delay,
         isReal: root.runs !== undefined,
         costPerRun: true,
         time: numberOf(time),

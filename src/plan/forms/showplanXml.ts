@@ -1,5 +1,7 @@
+import { waitOf } from "../../../backend/session-browser/mssqlWaits.ts";
 import { DEFAULT_DEADLOCK_LIMITS } from "../../deadlock/limits.ts";
 import { childrenNamed, firstChildNamed, parseReportXml, type XmlTreeNode } from "../../deadlock/xmlTree.ts";
+import { shownTime, worthTelling } from "../findings.ts";
 import type { ToldOperator, ToldPlan } from "../finishPlan.ts";
 import type { OperatorKind } from "../operatorKinds.ts";
 import { deepestPlan, PlanProblem, type WishedIndex } from "../plan.ts";
@@ -199,6 +201,21 @@ function wishesOf(plan: XmlTreeNode): WishedIndex[] {
     );
 }
 
+/** The threads of a parallel plan wait for each other by design. */
+const isInner = /^(?:CX|SOS_|HT|BP|EXECSYNC|EXCHANGE)/;
+
+/** What it waited for most, if that was long. */
+function delayOf(plan: XmlTreeNode, whole: number | undefined): string | undefined {
+    const [longest] = within(plan, "Wait")
+        .map((wait) => ({ type: attribute(wait, "WaitType") ?? "", time: figure(wait, "WaitTimeMs") ?? 0 }))
+        .filter(({ type }) => !isInner.test(type))
+        .toSorted((one, other) => other.time - one.time);
+    // Several threads may wait longer than the whole lasts.
+    return whole !== undefined && longest && longest.time > whole * worthTelling
+        ? `It waited ${shownTime(Math.min(longest.time, whole))} of ${shownTime(whole)} for ${waitOf(longest.type)}.`
+        : undefined;
+}
+
 function planOf(statement: XmlTreeNode | undefined, plan: XmlTreeNode): ToldPlan[] {
     const [first] = childrenNamed(plan, "RelOp");
     if (!first) {
@@ -237,6 +254,7 @@ function planOf(statement: XmlTreeNode | undefined, plan: XmlTreeNode): ToldPlan
                 ["Query hash", attribute(statement, "QueryHash")],
             ],
             warnings: warningsOf(plan),
+            delay: delayOf(plan, figure(time, "ElapsedTime")),
             wishes: wishesOf(plan),
         },
     ];

@@ -1,0 +1,19 @@
+const waitWords: [RegExp, string][] = [
+    [/^LCK_/, "a lock of another session"],
+    [/^ASYNC_NETWORK_IO/, "its client, which takes the rows too slowly"],
+    [/^PAGEIOLATCH_|^IO_COMPLETION/, "the disk"],
+    [/^PAGELATCH_/, "a page in memory"],
+    [/^WRITELOG/, "the log"],
+    [/^CX/, "the other threads of its plan"],
+    [/^SOS_SCHEDULER_YIELD/, "the processor"],
+    [/^THREADPOOL/, "a free thread"],
+    [/^RESOURCE_SEMAPHORE/, "memory"],
+    [/^HADR_SYNC_COMMIT/, "a replica"],
+    [/^WAITFOR/, "the time that its script says"],
+];
+
+/** What a request of SQL Server's waits for, in words, with the server's own name for it. */
+export const waitOf = (type: string): string => {
+    const words = waitWords.find(([pattern]) => pattern.test(type))?.[1];
+    return words ? `${words} (${type})` : type;
+};
