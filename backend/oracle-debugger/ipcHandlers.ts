@@ -16,8 +16,9 @@ export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surr
     const sessions = createKeptSessions(surroundings.open, idleTime);
     const programs = new Map<string, DebuggedProgram>();
 
-    const ask = <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
-        sessions.within(connection, connection, undefined, (session) =>
+    // A connection that was changed may lead to another database.
+    const ask = async <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
+        sessions.within(JSON.stringify((await surroundings.targetOf(connection)).connection), connection, undefined, (session) =>
             question((statement) => session.rows(statement, { signal: AbortSignal.timeout(patience) })),
         );
     function programOf(run: string): DebuggedProgram {

@@ -22,7 +22,8 @@ const providers = {
     pgsql: pgsqlSessionProvider,
 } satisfies Record<BrowsedEngine, SessionProvider>;
 
-const keyOf = ({ connection, database }: BrowsedServer): string => JSON.stringify([connection, database]);
+/** A connection that was changed may lead to another server, where the same number is another session. */
+const keyOf = ({ connection }: Target, { database }: BrowsedServer): string => JSON.stringify([connection, database]);
 
 /** How long (ms) a session may take to leave before that is worth a word, from one look to the next. */
 const leave = [50, 200, 500, 1000, 2000];
@@ -51,12 +52,13 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         server: BrowsedServer,
         question: (provider: SessionProvider, ask: AskRows) => Promise<Answer>,
     ): Promise<Answer> {
-        const { connection } = await targetOf(server.connection);
+        const target = await targetOf(server.connection);
+        const { connection } = target;
         const provider = (providers as Partial<Record<string, SessionProvider>>)[connection.engine];
         if (!provider) {
             throw new Error(`${connection.name} has no sessions that could be shown.`);
         }
-        return sessions.within(keyOf(server), server.connection, server.database, async (session) => {
+        return sessions.within(keyOf(target, server), server.connection, server.database, async (session) => {
             const signal = AbortSignal.timeout(patience);
             try {
                 return await question(provider, (statement) => session.rows(statement, { signal }));
@@ -69,7 +71,7 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
     ipc.handle<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS, {
         async read(server, isAnew) {
             if (isAnew) {
-                await sessions.close(keyOf(server));
+                await sessions.close(keyOf(await targetOf(server.connection), server));
             }
             return ask(server, (provider, rows) => provider.list(rows));
         },

@@ -197,6 +197,18 @@ describe.each(["pgsql", "mysql"] as const)("%s", (engine) => {
     });
 });
 
+const placeOf = (engine: "pgsql" | "mysql") => ({ engine, host: "127.0.0.1", port: servers[engine]!.port, ...engines[engine].root });
+
+test.runIf(servers.pgsql && servers.mysql)("a connection that now leads to another server shows that one's sessions", async () => {
+    const connections: Record<string, Partial<Target["connection"]>> = { moved: placeOf("pgsql") };
+    const { requests } = openBrowser(connections);
+    const readers = async (): Promise<string[]> =>
+        (await requests.read({ connection: "moved" }, false)).sessions.filter(({ stays }) => stays).map(({ user }) => user);
+    expect(await readers()).toEqual(["postgres"]);
+    connections["moved"] = placeOf("mysql");
+    expect(await readers()).toEqual(["root"]);
+});
+
 test.runIf(servers.pgsql)("of the transactions that wait for their second half only the one that blocks others is named", async () => {
     const place = { engine: "pgsql", host: "127.0.0.1", port: servers.pgsql!.port, ...engines.pgsql.root } as const;
     const browser = openBrowser({ root: place });

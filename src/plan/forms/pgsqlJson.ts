@@ -180,12 +180,12 @@ export function readPgsqlJson(document: JsonObject): ToldPlan {
     const triggers = ((Array.isArray(Triggers) ? Triggers : []) as JsonObject[]).map(triggerOf).filter(({ runs }) => runs !== 0);
     const compiling = numberOf(((JIT as JsonObject | undefined)?.Timing as JsonObject | undefined)?.Total);
     const [whole, planned = 0] = [numberOf(time), numberOf(planning)];
-    const [delay] = [
+    const delay = [
         whole !== undefined
             && (compiling ?? 0) > whole * worthTelling
             && `Compiling it to machine code (jit) took ${shownTime(compiling!)} of ${shownTime(whole)}.`,
         whole !== undefined && planned > whole && planned > longPlanning && `Planning it took ${shownTime(planned)}, longer than the run.`,
-    ].filter((text) => typeof text === "string");
+    ].find((text) => typeof text === "string");
     const folded = foldParts(root);
     if (triggers.length > 0 && folded.totalTime !== undefined) {
         // Those that run before a row is changed are in the time of that change; the others come after everything else.
