@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ScriptError } from "../../grammars/common/parse.ts";
 import type { EngineId } from "../engines.ts";
 import { scriptMakers } from "../scripts.ts";
 import { isNear } from "./repairs.ts";
@@ -17,6 +18,17 @@ test.each([
 ])("%s and %s", (one, other, expected) => {
     expect([isNear(one, other), isNear(other, one)]).toEqual([expected, expected]);
 });
+
+/** The only mistake of a text, or a failure. */
+async function mistakeIn(engine: EngineId, text: string): Promise<ScriptError> {
+    const reading = (await scriptMakers[engine]())(text).check();
+    let step = reading.next();
+    while (!step.done) {
+        step = reading.next();
+    }
+    expect(step.value.errors, text).toHaveLength(1);
+    return step.value.errors[0]!;
+}
 
 /** What is marked, and what the mark says. */
 test.each<[EngineId, string, string, string]>([
@@ -57,11 +69,11 @@ test.each<[EngineId, string, string, string]>([
     ["pgsql", "select a from t group by a where b = 1;", "where", "Unexpected 'where'; it belongs in front of 'GROUP BY'."],
     ["mysql", "select a from t\nselect b from t;", "select", "Unexpected 'select'; expected ';'."],
 ])("in %s the cause of an error is marked: %s", async (engine, text, culprit, message) => {
-    const reading = (await scriptMakers[engine]())(text).check();
-    let step = reading.next();
-    while (!step.done) {
-        step = reading.next();
-    }
-    const [error, ...others] = step.value.errors;
-    expect([text.slice(error!.start, error!.end), error!.message, others.length]).toEqual([culprit, expect.stringContaining(message), 0]);
+    const { start, end, message: told } = await mistakeIn(engine, text);
+    expect([text.slice(start, end), told]).toEqual([culprit, expect.stringContaining(message)]);
+});
+
+test("of brackets within each other the one is marked that should have ended first", async () => {
+    const text = "CREATE TABLE t (a decimal(9, 2 NOT NULL, b date, c int, d text, e int);";
+    expect((await mistakeIn("pgsql", text)).start).toBe(text.indexOf("(9"));
 });

@@ -112,7 +112,7 @@ export class CauseFinder {
             const statement = { start: starts[first] ?? 0, end: starts[first + 1] ?? text.length };
             const open = this.openPart(words, statement, error, at, block);
             if (open) {
-                found.push(partial(text, open));
+                found.push(partial(text, this.innerBracket(text, words, statement, error, at) ?? open));
                 continue;
             }
             // `UPDAET t SET a = 1` looks like two statements.
@@ -156,18 +156,10 @@ export class CauseFinder {
     private mend(text: string, words: readonly Word[], statement: Span, error: Mistake): Mistake[] | undefined {
         const own = text.slice(statement.start, statement.end);
         for (const repair of this.repairs(text, words, statement, error)) {
-            this.tried += own.length;
-            if (this.tried > mostTried) {
-                return undefined;
-            }
-            const before = own.slice(0, repair.start - statement.start) + repair.written;
-            const mended = before + own.slice(repair.end - statement.start);
-            const { errors } = this.parse(this.engine === "mssql" || mended.endsWith(";") ? mended : `${mended}\n;`);
-            const grown = mended.length - own.length;
-            const place = error.start - statement.start + grown;
-            if ((errors[0]?.start ?? Infinity) > place + leastGain) {
-                const moved = (offset: number): number => Math.min(offset - grown + statement.start, statement.end);
-                const others = this.explainAll(mended, this.sift(mended, errors)).map((other) => ({
+            const mended = this.tryRepair(own, statement, error, repair);
+            if (mended) {
+                const moved = (offset: number): number => Math.min(offset - mended.grown + statement.start, statement.end);
+                const others = this.explainAll(mended.text, this.sift(mended.text, mended.errors)).map((other) => ({
                     ...other,
                     start: moved(other.start),
                     end: moved(other.end),
@@ -178,10 +170,41 @@ export class CauseFinder {
         return undefined;
     }
 
+    /** The statement with a repair and the errors left in it, if the parser gets further then. */
+    private tryRepair(
+        own: string,
+        statement: Span,
+        error: Mistake,
+        repair: Omit<Repair, "mistake">,
+    ): { text: string; grown: number; errors: readonly Mistake[] } | undefined {
+        this.tried += own.length;
+        if (this.tried > mostTried) {
+            return undefined;
+        }
+        const text = own.slice(0, repair.start - statement.start) + repair.written + own.slice(repair.end - statement.start);
+        const { errors } = this.parse(this.engine === "mssql" || text.endsWith(";") ? text : `${text}\n;`);
+        const grown = text.length - own.length;
+        const place = error.start - statement.start + grown;
+        return (errors[0]?.start ?? Infinity) > place + leastGain ? { text, grown, errors } : undefined;
+    }
+
+    /** Of brackets within each other the one that should have ended where the parser stumbles: `(a decimal(9, 2 NOT NULL)`. */
+    private innerBracket(text: string, words: readonly Word[], statement: Span, error: Mistake, at: number): OpenPart | undefined {
+        const own = text.slice(statement.start, statement.end);
+        // `NOT NULL` lets the parser stumble only at its second word.
+        for (const { start } of words.slice(Math.max(0, at - 1), at + 1).toReversed()) {
+            const inner = openBracket(words.filter((word) => statement.start <= word.start && word.end <= start));
+            if (inner?.opens && this.tryRepair(own, statement, error, { start, end: start, written: ") " })) {
+                return inner;
+            }
+        }
+        return undefined;
+    }
+
     private *repairs(text: string, words: readonly Word[], statement: Span, error: Mistake): Generator<Repair, void> {
         const at = words.findIndex(({ end }) => end > error.start);
         const first = words.findIndex(({ start }) => start >= statement.start);
-        for (const word of new Set([words[at], words[at - 1], words[at - 2], words[first]])) {
+        for (const word of new Set([...words.slice(Math.max(first, at - 4), at + 1).toReversed(), words[first]])) {
             if (word && word.start >= statement.start) {
                 yield* spellings(text, word, this.keywords);
             }
