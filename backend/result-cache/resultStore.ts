@@ -32,7 +32,9 @@ export interface ResultStore {
     get(id: string): KeptResult;
     arrange(id: string, order: Order[], filters: Filter[], signal: AbortSignal): Promise<{ id: string; rows: number }>;
     find(id: string, text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
-    /** Settles when their room on the disk is free. */
+    /** Does something with a result's files, which stay until then, even when the result is removed meanwhile. */
+    whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
+    /** Settles when their room on the disk is free, but for files that somebody still reads. */
     remove(ids: string[]): Promise<void>;
     close(): void;
 }
@@ -41,6 +43,17 @@ export function createResultStore(processes: Processes, folder: () => string): R
     const results = new Map<string, KeptResult>();
     const firstWindows = new Map<string, (rows: RowWindow) => void>();
     let arrangements = 0;
+    /** What somebody reads to the end, by the files. */
+    const readings = new Set<{ paths: readonly (string | undefined)[]; end: Promise<unknown> }>();
+
+    async function removeFile(path: string): Promise<void> {
+        const ends = [...readings].filter(({ paths }) => paths.includes(path)).map(({ end }) => end);
+        if (ends.length === 0) {
+            await removeDatabaseFile(path);
+        } else {
+            void Promise.allSettled(ends).then(() => removeFile(path));
+        }
+    }
 
     function get(id: string): KeptResult {
         const result = results.get(id);
@@ -57,7 +70,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
             results.delete(id);
             source.close();
         }
-        await Promise.all(found.map(([, { arrangement }]) => removeDatabaseFile(arrangement!.path)));
+        await Promise.all(found.map(([, { arrangement }]) => removeFile(arrangement!.path)));
     }
 
     const fileOf = (id: string): string => join(folder(), id);
@@ -120,6 +133,16 @@ export function createResultStore(processes: Processes, folder: () => string): R
             const kinds = columns.map(({ kind }) => kind);
             return doJob(processes, "search", { result: path, arrangement: arrangement?.path, kinds, text, from, backwards }, signal);
         },
+        async whileKept(id, work) {
+            const result = get(id);
+            const reading = { paths: [result.path, result.arrangement?.path], end: work(result) };
+            readings.add(reading);
+            try {
+                return await reading.end;
+            } finally {
+                readings.delete(reading);
+            }
+        },
         async remove(ids) {
             const arranged = arrangementsOf(ids);
             const removed = ids.map((id) => results.get(id)).filter((result) => result !== undefined);
@@ -128,7 +151,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
                 firstWindows.delete(id);
             }
             removed.forEach(({ source }) => source.close());
-            await Promise.all([removeArrangements(arranged), ...removed.map(({ path }) => removeDatabaseFile(path))]);
+            await Promise.all([removeArrangements(arranged), ...removed.map(({ path }) => removeFile(path))]);
         },
         close: () => results.forEach(({ source }) => source.close()),
     };

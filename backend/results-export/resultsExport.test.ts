@@ -56,3 +56,20 @@ test("filtered and ordered rows are written as they are shown", async () => {
     expect(written).toHaveLength(rows);
     expect(written.slice(0, 2).map(({ i }) => i)).toEqual([200_000, 199_993]);
 });
+
+test("an export ends whole, though the next run takes its result away meanwhile", async () => {
+    let next: ReturnType<WatchedSessions["run"]> | undefined;
+    const call = {
+        signal: new AbortController().signal,
+        send: async () => {
+            next ??= watched.run("tab", "select 1");
+        },
+    };
+    const { file } = await watched.exports.write.lasting(call, result, join(files, "c.csv"), { form: "csv", withNames: true }, false);
+    expect((await next)?.entries).toHaveLength(1);
+    expect(readFileSync(file, "utf8").trimEnd().split("\r\n").at(-1)).toBe("200000,text 200000,3");
+    // Nothing of it stays on the disk.
+    await expect
+        .poll(() => readdirSync(join(folder, "results"), { recursive: true }).filter((name) => String(name).includes(result)))
+        .toEqual([]);
+});

@@ -11,7 +11,7 @@ export function createResultsExport(processes: Processes, results: ResultStore):
     return {
         write: {
             async lasting({ signal, send }, id, typed, as, replace) {
-                const { path, arrangement, columns, engine, rows, state } = results.get(id);
+                const { columns, engine, rows, state } = results.get(id);
                 if (state === "arriving") {
                     throw new Error(`Rows are still arriving, ${rows} until now. Export them when all are here.`);
                 }
@@ -19,8 +19,16 @@ export function createResultsExport(processes: Processes, results: ResultStore):
                 if (!replace && existsSync(file)) {
                     throw Object.assign(new Error(`There is a file ${file} already.`), { kind: "exists" });
                 }
-                const order = { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as };
-                const notes = await doJob(processes, "export", order, signal, (written) => void send({ rows: written, of: rows }));
+                // The next run may take the result away long before its last row is written.
+                const notes = await results.whileKept(id, ({ path, arrangement }) =>
+                    doJob(
+                        processes,
+                        "export",
+                        { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as },
+                        signal,
+                        (written) => void send({ rows: written, of: rows }),
+                    ),
+                );
                 const missing = state === "cut off" ? ["The query was stopped: the file has the rows that had arrived."] : [];
                 return { file, rows, notes: [...missing, ...notes] };
             },
