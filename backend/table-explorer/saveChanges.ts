@@ -114,6 +114,10 @@ export class ChangeRun {
             if (error instanceof RefusedEdit && error.row !== undefined) {
                 return { conflicts: [], refused: { name: error.row, why: error.message }, rows: [] };
             }
+            const isRefused = !isCommitting || error instanceof StatementError;
+            if (isRefused && takesBack && !this.signal.aborted && error instanceof Error) {
+                error.message = `${error.message.replace(/\.?$/, ".")} Nothing was saved.`;
+            }
             throw error;
         }
     }

@@ -330,6 +330,19 @@ test("SQLite keeps each value of the kind that it was, whatever its column says"
     expect(rows).toEqual(["1", "2.5", "1a", "00ff"]);
 });
 
+test.runIf(postgresql)("who isn't told until the end that it was refused is told that nothing was saved", async () => {
+    await run(
+        "pgsql",
+        "create table explorer.late (id int primary key, friend int references explorer.late deferrable initially deferred)",
+        "insert into explorer.late values (1, 1)",
+    );
+    const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { friend: "1" }, values: { friend: "2" } };
+    await expect(async () => explorer.save.lasting(call, "tab", place("pgsql", "late"), [edit])).rejects.toThrow(
+        /foreign key.*\. Nothing was saved\.$/,
+    );
+    expect(await run("pgsql", "select friend from explorer.late")).toEqual([["1"]]);
+});
+
 test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can't take back is told", async () => {
     const { key, before, ...edit } = { name: "a", does: "update", key: ["1"], before: {} } as const;
     await run(
