@@ -81,6 +81,11 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
         const model = new TableModel(tab, place, shape, mayChange, step);
         arrangeAsLeft(model);
         await keptChanges(tab, at, model);
+        if (tables.get(tab) !== own) {
+            // The tab was closed meanwhile: a text that is written now would belong to none.
+            forgetKeptChanges(tab);
+            return;
+        }
         // A tab with a text can be reopened after it was closed.
         keepChanges(tab, at, model);
         model.onWanted = (wanted) => keepStep(tab, at, wanted);
