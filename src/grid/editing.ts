@@ -164,8 +164,12 @@ export async function deleteRows(model: GridModel): Promise<void> {
     });
 }
 
-/** Adds a row behind the last one and goes there. */
+/** Adds a row behind the last one and goes there: to the column in which one was, or to the first that has to be typed. */
 export function addRow(model: GridModel): void {
+    const { columns, selection, source } = model;
+    const isTyped = (column: number): boolean => !source.isGiven?.(column);
+    const was = selection.active.column;
+    const place = isTyped(columns.order[was]!) ? was : columns.order.findIndex(isTyped);
     model.changes.add(1);
-    model.choose({ row: model.rowCount - 1, column: model.selection.active.column }, "cell", "new");
+    model.choose({ row: model.rowCount - 1, column: place < 0 ? was : place }, "cell", "new");
 }

@@ -35,6 +35,8 @@ export interface GridSource extends GridRows {
     key?: readonly number[];
     /** Why a column's values can't be changed, where they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
+    /** Whether a column's values are the database's own business, as the numbers of new rows are. */
+    isGiven?(column: number): boolean;
     /** What is kept of a typed value; the value itself unless given. */
     kept?(column: number, typed: string): string;
     /** What a cell without a value says; NULL unless given. */

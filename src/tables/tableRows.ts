@@ -78,6 +78,11 @@ export class TableRows implements PagedSource {
         return isNewRow && fixed !== "the database computes it" ? undefined : fixed;
     }
 
+    public isGiven(column: number): boolean {
+        const { fixed, hasDefault } = this.columns[column]!;
+        return fixed !== undefined || (hasDefault && this.shape.key.includes(column));
+    }
+
     public named(column: number, value: string): string | undefined {
         return this.names.get(this.referenceOf(column))?.get(value);
     }

@@ -80,6 +80,13 @@ test("what is typed is saved once, an open cell included, and waits over a reloa
     await press("Enter");
     await page.getByRole("button", { name: "Save" }).click({ timeout: 3000 });
     await page.getByText("1 row saved.").waitFor();
+
+    // The database numbers new rows, whatever column one was in.
+    await cell(0, 0).click();
+    await press("Insert");
+    await page.keyboard.type("2");
+    await press("Enter");
+    await page.locator(".statements").getByText("INSERT INTO orders (customer) VALUES (2) RETURNING id;").waitFor();
 });
 
 test("a long value stays whole when others' changes are taken, and nothing that is begun meanwhile stops a saving", async () => {
