@@ -67,7 +67,9 @@ function Content({ state, setState, connection }: TabProps<PerformanceState> & {
     const [chosen, setChosen] = useState<string>();
     const isSeen = useIsSeen();
     const isRead = isSeen && !state.isPaused;
-    useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, isRead, attempts]);
+    // A connection that was changed may lead to another server.
+    const saved = JSON.stringify(connection);
+    useEffect(() => (isRead ? followServer(connection.id) : undefined), [connection.id, saved, isRead, attempts]);
     const nextTry = isRead ? outage?.nextTry : undefined;
     useEffect(() => {
         const trying = nextTry !== undefined && setTimeout(() => readServerNow(connection.id), nextTry - Date.now());

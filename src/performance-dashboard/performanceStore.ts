@@ -46,12 +46,11 @@ export function followServer(connection: string): () => void {
     let isFirst = true;
     let isOver = false;
     const watching = performanceRequests.watch(connection).onPart(({ points = {}, ...news }) => {
-        // The first part is what was known before.
+        // The first part is all that is known of the server, which may be another one by now.
         const isWhole = isFirst;
         isFirst = false;
         change(connection, ({ failure, outage, isTrying, ...before }) => ({
-            ...before,
-            ...(isWhole && { failure, outage, isTrying }),
+            ...(isWhole ? { failure, outage, isTrying, attempts: before.attempts } : before),
             ...news,
             points: isWhole ? points : withPoints(before.points, points),
         }));
