@@ -57,6 +57,9 @@ export interface ShownWork {
     end: () => void;
 }
 
+/** Whether there is work that lasts, say a file that is written. */
+export const isWorkShown = (): boolean => useToasts.getState().toasts.some(({ share }) => share !== undefined);
+
 /** Shows work that lasts, with a way to end it. Quick work is over before anything shows. */
 export function tellWork(text: string, cancel: () => void): ShownWork {
     const id = ++lastId;

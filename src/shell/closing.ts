@@ -1,6 +1,7 @@
 import { backend } from "../backend/index.ts";
 import { areClonesUnderWay } from "../database-clone/cloneRuns.ts";
 import { areImportsUnderWay } from "../data-import/importRuns.ts";
+import { isWorkShown } from "../pieces/toasts.tsx";
 import { isRunning, useSessionStore } from "../sessions/sessionStore.ts";
 import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
 
@@ -13,7 +14,7 @@ export function letWindowClose(may = true): void {
 
 /**
  * The program ends with its window, and tabs come back. What doesn't has the browser ask first: open transactions, queries that
- * run, imports and clones. Who stays sees the tab that it is about.
+ * run, imports, clones and files that are written. Who stays sees the tab that it is about.
  */
 export function askBeforeClosing(): void {
     void backend.lost.then(() => letWindowClose());
@@ -22,7 +23,7 @@ export function askBeforeClosing(): void {
             const state = useSessionStore.getState().sessions.get(id)?.state;
             return state && (state.transaction === "open" || isRunning(state));
         });
-        if (!mayClose && (tab || areImportsUnderWay() || areClonesUnderWay())) {
+        if (!mayClose && (tab || areImportsUnderWay() || areClonesUnderWay() || isWorkShown())) {
             event.preventDefault();
             // Comes only after the answer.
             setTimeout(() => tab && activateTab(tab.id));
