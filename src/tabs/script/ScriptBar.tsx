@@ -16,15 +16,20 @@ import type { ScriptState } from "./scriptTab.tsx";
 function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
     const connection = useConnection(state.connection);
     const { phase, database } = useSession(id, (session) => session.state);
+    const isConnected = phase !== "none" && phase !== "lost";
+    /** Where the next session begins, when there is none. */
+    const next = state.database ?? connection?.database;
 
     async function choose(chosen: string): Promise<void> {
         const { connections } = useConnectionStore.getState();
-        const next = connections.find((other) => other.id === chosen)!;
-        if (chosen === state.connection || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
+        const { engine } = connections.find((other) => other.id === chosen)!;
+        // Chosen once more, it leads out of a database that is gone.
+        const isStuck = phase === "lost" && state.database !== undefined;
+        if ((chosen === state.connection && !isStuck) || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
             return;
         }
         await sessionRequests.end(id, false);
-        const language = engines[next.engine].language as LanguageId;
+        const language = engines[engine].language as LanguageId;
         const model = openModelOf(id);
         if (model) {
             setScriptLanguage(model, language);
@@ -47,9 +52,9 @@ function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
                 <button type="button" className="connection" data-hint="Change the connection">
                     {connection ? (
                         <>
-                            <EngineSign engine={connection.engine} isConnected={phase !== "none" && phase !== "lost"} />
+                            <EngineSign engine={connection.engine} isConnected={isConnected} />
                             <span>{connection.name}</span>
-                            <small>{database ?? state.database ?? connection.database}</small>
+                            <small>{isConnected ? (database ?? next) : (next ?? database)}</small>
                         </>
                     ) : (
                         <span>Choose a connection</span>
