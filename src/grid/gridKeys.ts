@@ -46,6 +46,16 @@ function act(action: () => unknown): true {
     return true;
 }
 
+/** Tells why nothing can be changed, where somebody might expect it. */
+function refuse(model: GridModel): boolean {
+    const { whyNoKey } = model.source;
+    if (whyNoKey !== undefined) {
+        model.problem = `Nothing can be changed here. ${whyNoKey}`;
+        model.changed(0, 0);
+    }
+    return whyNoKey !== undefined;
+}
+
 /** Answers whether the key has a meaning in the grid. */
 function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: CellEditor, actions: GridActions): boolean {
     const { active, extent } = model.selection;
@@ -92,11 +102,11 @@ function obey(event: KeyboardEvent, view: GridView, model: GridModel, editor: Ce
         case "F2":
             return act(() => (canEdit ? editor.open() : actions.toggleValue()));
         case "Delete":
-            return canEdit && act(() => fill(model, null));
+            return canEdit ? act(() => fill(model, null)) : refuse(model);
         case "Insert":
-            return canEdit && act(() => addRow(model));
+            return canEdit ? act(() => addRow(model)) : refuse(model);
         default:
-            return canEdit && key.length === 1 && act(() => editor.open(key));
+            return key.length === 1 && (canEdit ? act(() => editor.open(key)) : refuse(model));
     }
 }
 

@@ -33,6 +33,8 @@ export interface GridSource extends GridRows {
     arrange?(order: Order[], filters: Filter[], signal: AbortSignal): Promise<ArrangedRows>;
     /** The columns that tell each row from all others. With them the grid lets its cells be changed. */
     key?: readonly number[];
+    /** Why there is no key, for people who type all the same. */
+    whyNoKey?: string;
     /** Why a column's values can't be changed, where they can't. */
     whyFixed?(column: number, isNewRow: boolean): string | undefined;
     /** Whether a column's values are the database's own business, as the numbers of new rows are. */

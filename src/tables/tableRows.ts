@@ -37,6 +37,7 @@ export class TableRows implements PagedSource {
     public readonly engine: EngineId | undefined;
     public readonly columns: TableShape["columns"];
     public readonly key?: readonly number[];
+    public readonly whyNoKey?: string;
     public readonly naming: readonly number[];
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
@@ -63,6 +64,8 @@ export class TableRows implements PagedSource {
         this.naming = shape.references.flatMap(({ columns }) => (columns.length === 1 ? this.numberOf(columns[0]!) : []));
         if (shape.key.length > 0 && mayChange) {
             this.key = shape.key;
+        } else {
+            this.whyNoKey = shape.whyNoKey ?? "This connection only reads.";
         }
     }
 

@@ -10,6 +10,8 @@ const window = windowForEachTest((userData) => {
     file = join(userData, "shop.db");
     sql(`create table customer(id integer primary key, name text not null);
         create table orders(id integer primary key, customer integer references customer, total real, note text);
+        create table log(line text);
+        insert into log values('started');
         insert into customer values(1, 'Nordlicht'), (2, 'Ärne');
         insert into orders with recursive n(i) as (select 1 union all select i + 1 from n where i < 1000)
             select i, 1 + i % 2, i / 2.0, null from n;`);
@@ -197,4 +199,10 @@ test("rows are read as far as one goes, sorted and filtered by the server, and n
 
     await page.getByRole("button", { name: "Show all rows" }).click();
     await page.getByRole("gridcell", { name: "Nordlicht" }).waitFor();
+
+    // Where nothing can be changed, whoever types is told why.
+    await page.getByRole("treeitem", { name: "log", exact: true }).dblclick();
+    await page.getByRole("gridcell", { name: "started" }).click();
+    await press("x");
+    await page.getByText("Nothing can be changed here. This table has neither a primary key").waitFor();
 });
