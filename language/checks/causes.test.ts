@@ -54,6 +54,7 @@ test.each<[EngineId, string, string, string]>([
     ["mssql", "INSERT INTO t (a, b, c) VALUES (1, 2, 3) (4, 5, 6)", "(", "Unexpected '('; expected ','."],
     ["mssql", "CREATE TABLE t (\n  a int NOT NULL\n  b date\n)", "b", "Unexpected 'b'; expected ','."],
     ["mssql", "SELECT a FROM t WHERE a = 1 b = 2 AND c = 3 AND d = 4", "b", "Unexpected 'b'; expected 'AND'."],
+    ["oracle", "select t.a, t.b t.c, t.d from t where t.a = 1;", "t", "Unexpected 't'; expected ','."],
     ["mssql", "SELECT a FROM t JOIN u WHERE t.a = 1 AND u.b = 2", "WHERE", "Unexpected 'WHERE'; expected 'ON'."],
     ["mssql", "SELECT a FROM t WHERE\nUPDATE t SET a = 1", "WHERE", "Unexpected end of the statement; expected an expression"],
     ["mssql", "SELECT 1\nWITH c AS (SELECT 1 a) SELECT a FROM c", "WITH", "needs a ';' at its end"],

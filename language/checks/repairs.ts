@@ -76,9 +76,11 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
         yield { ...insert("ON", word), written: "ON 1 = 1 " };
         yield insert("ON", before);
     }
-    if (word.kind !== "sign" && (!/^\d/.test(word.key) || word.depth > 0)) {
-        yield insert(",", word);
-        yield insert("AND", word);
+    // `SELECT t.a t.b`: the name could have been an alias.
+    const name = word.key === "." ? before : word;
+    if (name.kind !== "sign" && (!/^\d/.test(name.key) || name.depth > 0)) {
+        yield insert(",", name);
+        yield insert("AND", name);
     }
     if (engine !== "mssql") {
         yield insert(";", word);
