@@ -43,5 +43,25 @@ describe.runIf(server)("with a server", () => {
         await keyboard.insertText("select database()");
         await keyboard.press("F5");
         await isElsewhere();
+
+        // When it is gone, the connection leads out of it.
+        const run = async (text: string): Promise<void> => {
+            await page.locator(".code-editor:visible").click();
+            await keyboard.press("Control+A");
+            await keyboard.insertText(text);
+            await keyboard.press("F5");
+        };
+        await run("drop database elsewhere");
+        await page.getByText("DROP done").waitFor();
+        await keyboard.press("Control+Shift+Tab");
+        await page.getByText("DROP done").waitFor({ state: "hidden" });
+        await run("kill connection_id()");
+        await page.getByRole("button", { name: "Connect again" }).click();
+        await page.getByText("Unknown database 'elsewhere'").waitFor();
+        await page.locator(".connection:visible").click();
+        await page.getByRole("menuitemradio", { name: "MySQL Shop" }).click();
+        await page.getByRole("button", { name: "Connect again" }).waitFor({ state: "detached" });
+        await run("select database()");
+        await page.getByRole("gridcell", { name: "test", exact: true }).waitFor();
     });
 });
