@@ -295,6 +295,18 @@ test.runIf(postgresql)("rows of tables that inherit from another one are compare
     expect(await run(target, question)).toEqual(await run(source, question));
 });
 
+test("bytes in a column of texts stay bytes", async () => {
+    const [target, source] = ["sqlite", "sqlite other"];
+    for (const side of [target, source]) {
+        await run(side, "create table loose (id integer primary key, word text)", `insert into loose values (1, '${side}')`);
+    }
+    await run(source, "update loose set word = x'3100ff'", "insert into loose values (2, x'31')");
+    const pairs = [pairOf(target, source, "loose", ["id", "word"])];
+    await compare(target, source, pairs);
+    await comparisons.run.lasting(call, "tab", all(pairs, "changed", "missing"));
+    expect(await run(target, "select quote(word) from loose")).toEqual([["X'3100FF'"], ["X'31'"]]);
+});
+
 test.runIf(mariadb)("a moment that the database notes at each change stays as it is where both sides have the same", async () => {
     for (const [side, size] of [
         ["mysql", 1],

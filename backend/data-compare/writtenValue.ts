@@ -45,7 +45,9 @@ function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
 /** A value of one engine as another writes it for one of its own columns. Times without a zone are those of Greenwich. */
 export function writtenValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
     if (typeof value !== "string") {
-        return valueSql(engine, { kind }, type.kind === "text" || type.kind === "uuid" ? shownText(value) : value);
+        // SQLite's columns of texts take bytes as they are.
+        const isShown = type.kind === "uuid" || (type.kind === "text" && engine !== "sqlite");
+        return valueSql(engine, { kind }, isShown ? shownText(value) : value);
     }
     const isTruth = value === "true" || value === "false";
     switch (type.kind) {
