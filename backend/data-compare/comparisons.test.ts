@@ -295,6 +295,13 @@ test.runIf(postgresql)("rows of tables that inherit from another one are compare
     expect(await run(target, question)).toEqual(await run(source, question));
 });
 
+test.runIf(mariadb)("when a row of a versioned table became what it is isn't compared", async () => {
+    const period = "since timestamp(6) as row start, until timestamp(6) as row end, period for system_time (since, until)";
+    await run("mysql", `create table kept (id int primary key, word text, ${period}) with system versioning`);
+    const described = await comparisons.describe.lasting(call, { connection: "mysql" }, [{ schema: "", name: "kept" }]);
+    expect(described).toMatchObject([{ columns: [{ name: "id" }, { name: "word" }], key: ["id"] }]);
+});
+
 test("bytes in a column of texts stay bytes", async () => {
     const [target, source] = ["sqlite", "sqlite other"];
     for (const side of [target, source]) {

@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
+import { historyColumns } from "../database-clone/cloners/mysqlHistory.ts";
 import { objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
@@ -42,9 +43,13 @@ export async function describeRows(
             }
             const columns = table.columns.map(({ name, type }): ResultColumn => ({ name, type, kind: "text" }));
             const shape = tableShape(engine, table, columns, [table], []);
+            // When a row became what it is differs in every database.
+            const edges: string[] = engine === "mysql" ? (historyColumns(table) ?? []) : [];
             return {
-                columns: shape.columns.map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "the database computes it" })),
-                key: shape.key.map((column) => columns[column]!.name),
+                columns: shape.columns
+                    .filter(({ name }) => !edges.includes(name))
+                    .map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "the database computes it" })),
+                key: shape.key.map((column) => columns[column]!.name).filter((name) => !edges.includes(name)),
                 ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };
         };
