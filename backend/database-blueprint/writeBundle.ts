@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../desktop/safeFiles.ts";
+import { explained } from "../files/problems.ts";
 import { createZipFile } from "../results-export/zipFile.ts";
 import { dataFolder, type BlueprintFile, type WrittenBundle } from "./databaseBlueprintTypes.ts";
 import { blueprintFolders } from "./objectPaths.ts";
@@ -39,10 +40,23 @@ export async function scriptsIn(folder: string): Promise<string[]> {
     return found.flat().toSorted();
 }
 
+async function writeFile(file: string, text: string): Promise<void> {
+    try {
+        await explained(file, async () => {
+            await mkdir(dirname(file), { recursive: true });
+            await replaceFile(file, text, forAll);
+        });
+    } catch (error) {
+        // Files before this one are written.
+        const { message } = error as Error;
+        throw Object.assign(error as Error, { message: message.replace(/ Nothing was changed\.$/, "") });
+    }
+}
+
 /** Writes a blueprint into an archive, or into the folder of its manifest. A file that is the same stays untouched. */
 export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: string): Promise<WrittenBundle> {
     if (isArchive(path)) {
-        return { files: await writeArchive(files, path), obsolete: [] };
+        return { files: await explained(path, () => writeArchive(files, path)), obsolete: [] };
     }
     const folder = dirname(path);
     const written = new Set<string>();
@@ -50,8 +64,7 @@ export async function writeBundle(files: AsyncIterable<BlueprintFile>, path: str
         const file = join(folder, name);
         written.add(name);
         if ((await readFile(file, "utf8").catch(() => undefined)) !== text) {
-            await mkdir(dirname(file), { recursive: true });
-            await replaceFile(file, text, forAll);
+            await writeFile(file, text);
         }
     }
     return { files: written.size, obsolete: (await scriptsIn(folder)).filter((name) => !written.has(name)) };
