@@ -72,6 +72,10 @@ export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
     return servers;
 }
 
+/** Tells whether two connections lead to the same database, whoever signs in there. */
+export const placeOf = ({ engine, host, port, database, file, tunnel }: SavedConnection): string =>
+    JSON.stringify([engine, host, port, database, file, tunnelServers(tunnel).map(({ host, port }) => [host, port])]);
+
 /** What stands between this computer and all others. It leads to the database, or to the first SSH server. */
 export interface Proxy {
     kind: "http" | "socks5";

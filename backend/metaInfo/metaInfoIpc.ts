@@ -10,10 +10,9 @@ import type { MetaInfoStore } from "./metaInfoStore.ts";
 import { META_INFO_CHANNELS, type MetaInfoRequests } from "./requests.ts";
 
 export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, connections: ConnectionStore, sessions: Sessions): void {
-    connections.onChange(async () => {
-        const { connections: saved } = await connections.state();
-        await store.keepOnly(saved.map(({ id }) => id));
-    });
+    const keepOnlySaved = async (): Promise<void> => store.keepOnly((await connections.state()).connections);
+    void keepOnlySaved();
+    connections.onChange(keepOnlySaved);
     /** What one question of our own gives. */
     async function ask(
         connection: string,

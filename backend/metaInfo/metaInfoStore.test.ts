@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, expect, test } from "vitest";
-import type { Target } from "../connections/savedConnection.ts";
+import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createMetaInfoStore, type MetaInfoStore } from "./metaInfoStore.ts";
 import type { MetaInfoState } from "./requests.ts";
@@ -19,11 +19,13 @@ const file = join(folder, "shop.db");
 const database = new DatabaseSync(file);
 database.exec("create table orders (id integer primary key, note text check (note in ('new', 'paid')))");
 
+const connectionOf = (id: string): SavedConnection => ({ id, engine: "sqlite", name: id, file: files.get(id) ?? file });
+const files = new Map<string, string>();
 const targetOf = async (id: string): Promise<Target> => {
     if (id === "gone") {
         throw new Error("This connection is no longer saved.");
     }
-    return { connection: { id, engine: "sqlite", name: id, file }, secrets: {} };
+    return { connection: connectionOf(id), secrets: {} };
 };
 const open = (): MetaInfoStore => createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 
@@ -59,11 +61,26 @@ test("names come first, then everything, and the next start shows at once what t
     const second = open();
     const again = await follow(second, "shop");
     expect(again.map(({ provenance }) => provenance?.source)).toEqual([undefined, undefined, "last start", "catalog"]);
-    await second.keepOnly(["other"]);
+    await second.keepOnly([connectionOf("other")]);
     expect(readdirSync(join(folder, "metaInfo"))).toEqual([]);
 });
 
 test("a failure is told, and what was known stays", async () => {
     const states = await follow(open(), "gone");
     expect(states.at(-1)).toMatchObject({ isReading: false, failure: { message: "This connection is no longer saved." } });
+});
+
+test("a connection that is changed to another database shows that one's structure, to whoever follows it, too", async () => {
+    const store = open();
+    await store.keepOnly([connectionOf("moved")]);
+    await follow(store, "moved");
+    const told: MetaInfoState[] = [];
+    store.watch("moved", undefined, true, (state) => told.push(state));
+    files.set("moved", join(folder, "other.db"));
+    const other = new DatabaseSync(join(folder, "other.db"));
+    other.exec("create table visits (id integer primary key)");
+    other.close();
+    await store.keepOnly([connectionOf("moved")]);
+    expect(told.at(-1)).toMatchObject({ provenance: { source: "catalog" }, isReading: false, names: [{ name: "visits" }] });
+    expect(store.objects("moved", undefined, [orders])).toEqual([]);
 });

@@ -4,7 +4,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Failure } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { placeOf, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
@@ -27,8 +27,8 @@ export interface MetaInfoStore {
     columnValues(connection: string, database: string | undefined, table: ObjectName, column: string): string[] | undefined;
     /** Where the whole structure is kept once it has been read. */
     fileOf(connection: string, database: string | undefined): string;
-    /** Forgets what belongs to other connections than these. */
-    keepOnly(connections: string[]): Promise<void>;
+    /** Forgets what belongs to other connections than these, or was read where one of these has led before. */
+    keepOnly(connections: readonly SavedConnection[]): Promise<void>;
 }
 
 interface Known {
@@ -55,6 +55,8 @@ export function createMetaInfoStore(
     targetOf: (connection: string) => Promise<Target>,
 ): MetaInfoStore {
     const databases = new Map<string, Known>();
+    /** Where the connections lead, by their ids. */
+    let places = new Map<string, string>();
 
     function entryOf(connection: string, database: string | undefined): Known {
         const key = JSON.stringify([connection, database]);
@@ -164,16 +166,26 @@ export function createMetaInfoStore(
             return engine && table?.kind === "table" ? columnValues(engine, table, column, objects.values()) : undefined;
         },
         async keepOnly(connections) {
-            const kept = new Set(connections);
-            for (const [key, known] of databases) {
-                if (!kept.has(known.connection)) {
-                    known.reading?.abort();
-                    databases.delete(key);
+            const now = new Map(connections.map((connection) => [connection.id, placeOf(connection)]));
+            const kept = new Set([...now].filter(([id, place]) => (places.get(id) ?? place) === place).map(([id]) => id));
+            places = now;
+            const moved: (() => Promise<void>)[] = [];
+            for (const [key, known] of [...databases].filter(([, { connection }]) => !kept.has(connection))) {
+                known.reading?.abort();
+                known.reading = undefined;
+                databases.delete(key);
+                if (now.has(known.connection) && known.listeners.size > 0) {
+                    const mayConnect = known.provenance?.source === "catalog";
+                    const { connection, database, listeners } = known;
+                    const fresh: Known = { connection, database, names: [], objects: new Map(), listeners };
+                    databases.set(key, fresh);
+                    moved.push(() => read(fresh, mayConnect));
                 }
             }
             const files = await readdir(folder).catch(() => []);
             const left = files.filter((file) => !kept.has(file.replace(/\.\w+\.json\.gz$/, "")));
             await Promise.all(left.map((file) => rm(join(folder, file), { force: true })));
+            await Promise.all(moved.map((readAnew) => readAnew()));
         },
     };
 }

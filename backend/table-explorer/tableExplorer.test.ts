@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -376,4 +376,25 @@ test.runIf(mariadb)("MySQL changes no value to make it fit, and what a table can
         ["1", "1", "1"],
         ["2", "two", "0"],
     ]);
+});
+
+test("a tab whose connection leads to another database reads and saves nothing there before it was read anew", async () => {
+    const other = join(folder, "other.db");
+    await run("sqlite", "create table moved (id integer primary key, note text)", "insert into moved values (1, 'first')");
+    copyFileSync(file, other);
+    const moved: TablePlace = { connection: "moving", schema: "", name: "moved" };
+    connections.moving = { engine: "sqlite", file };
+    const read = async (isNew: boolean) => {
+        await explorer.shape.lasting(call, "moving", moved, isNew);
+        return explorer.page.lasting(call, "moving", moved, everything, undefined, 10);
+    };
+    await read(false);
+    connections.moving = { engine: "sqlite", file: other };
+    const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { note: "first" }, values: { note: "second" } };
+    const save = async () => explorer.save.lasting(call, "moving", moved, [edit]);
+    await expect(save).rejects.toThrow("leads to another database now");
+    await read(true);
+    await save();
+    expect(await run("sqlite", "select note from moved")).toEqual([["first"]]);
+    expect(await run("moving", "select note from moved")).toEqual([["second"]]);
 });

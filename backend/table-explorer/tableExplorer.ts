@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Handlers } from "../../desktop/requests.ts";
 import { valueInParts } from "../binary-value/binaryParts.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { placeOf, type Target } from "../connections/savedConnection.ts";
 import type { FileProcess } from "../files/fileProcess.ts";
 import { wholePath } from "../files/folders.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -44,6 +44,8 @@ interface Surroundings {
 
 /** What a table is, as far as its own questions need it. */
 interface KnownTable {
+    /** Where its connection led when it was looked at. */
+    from: string;
     engine: EngineId;
     shape: TableShape;
     objects: SchemaObject[];
@@ -68,12 +70,12 @@ export function createTableExplorer({
     const tables = new Map<string, Promise<KnownTable>>();
 
     /** Works with the tab's own session. Counting goes another way than reading, since neither shall wait for the other. */
-    const within = <Result>(
+    const within = async <Result>(
         tab: string,
         { connection, database }: Pick<TablePlace, "connection" | "database">,
         way: "rows" | "counts",
         task: (session: BackendSession) => Promise<Result>,
-    ): Promise<Result> => sessions.within(keyOf(tab, way, connection, database), connection, database, task);
+    ): Promise<Result> => sessions.within(keyOf(tab, way, (await targetOf(connection)).connection, database), connection, database, task);
 
     /** The database's whole structure, as soon as it is known; what an earlier start knew is good enough if it has the table. */
     function knownObjects({ connection, database, schema, name }: TablePlace, signal: AbortSignal): Promise<SchemaObject[]> {
@@ -112,7 +114,8 @@ export function createTableExplorer({
     }
 
     async function look(tab: string, place: TablePlace, signal: AbortSignal): Promise<KnownTable> {
-        const { engine } = (await targetOf(place.connection)).connection;
+        const { connection } = await targetOf(place.connection);
+        const { engine } = connection;
         const path = pathInSql(engine, place.schema, place.name);
         const parts = { select: "*", from: path };
         // SQLite tells what an expression gives by a value only.
@@ -132,13 +135,20 @@ export function createTableExplorer({
             annotations.read(place.connection, place.database),
             reading,
         ]);
-        return { engine, objects, shape: tableShape(engine, place, columns, objects, looseRelations) };
+        return { from: placeOf(connection), engine, objects, shape: tableShape(engine, place, columns, objects, looseRelations) };
     }
 
-    function tableOf(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
+    async function tableOf(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
         const key = keyOf(tab, place.connection, place.database, place.schema, place.name);
-        const known = isNew ? undefined : tables.get(key);
+        const known = isNew ? undefined : await tables.get(key);
         if (known) {
+            const { connection } = await targetOf(place.connection);
+            if (placeOf(connection) !== known.from) {
+                // What was read and changed in the tab belongs to another database.
+                throw new Error(
+                    `${connection.name} has been changed and leads to another database now. Read the rows anew to see its own.`,
+                );
+            }
             return known;
         }
         const looking = look(tab, place, signal);
