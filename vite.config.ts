@@ -55,7 +55,13 @@ export default defineConfig({
     root: "src",
     base: "./",
     plugins: [react(), preloadEditor, editorDirectory],
-    build: { assetsInlineLimit: 0, target: "chrome120", chunkSizeWarningLimit: 5000 },
+    build: {
+        assetsInlineLimit: 0,
+        target: "chrome120",
+        chunkSizeWarningLimit: 5000,
+        // What every start needs is one file: fetching fifty takes the browser longer than running them.
+        rolldownOptions: { output: { codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] } } },
+    },
     worker: {
         format: "es",
         rolldownOptions: {

@@ -31,7 +31,8 @@ const longestWait = 300_000;
 
 /** Lets an engine's parser load and warm up for a script that is likely to be opened. */
 export function prepareParser(engine: EngineId): void {
-    if (workers.has(engine)) {
+    // Nothing parses the SQL of SQLite, so its worker is there at once.
+    if (engine === "sqlite" || workers.has(engine)) {
         return;
     }
     const worker = newWorker(engine);

@@ -45,20 +45,26 @@ listenForDrops();
 addEventListener("pagehide", () => void rescueUnsaved());
 
 const root = createRoot(document.getElementById("root")!);
-try {
-    await loadWorkspace({ kind: "script", state: null });
-    performance.mark("workspace");
-    followClones();
-    const { tabs, closed, activeId, getTab } = useWorkspaceStore.getState();
-    const front = getTab(activeId ?? "");
-    if (front) {
-        prepareTab(front);
+
+async function showWorkspace(): Promise<void> {
+    try {
+        await loadWorkspace({ kind: "script", state: null });
+        performance.mark("workspace");
+        followClones();
+        const { tabs, closed, activeId, getTab } = useWorkspaceStore.getState();
+        const front = getTab(activeId ?? "");
+        if (front) {
+            prepareTab(front);
+        }
+        if (tabs.length === 0 && closed.length === 0) {
+            await openFirstTab();
+        }
+        root.render(<App />);
+    } catch (error) {
+        root.render(<p className="notice">Pelquin could not read its saved workspace: {(error as Error).message}</p>);
+        hideSplash();
     }
-    if (tabs.length === 0 && closed.length === 0) {
-        await openFirstTab();
-    }
-    root.render(<App />);
-} catch (error) {
-    root.render(<p className="notice">Pelquin could not read its saved workspace: {(error as Error).message}</p>);
-    hideSplash();
 }
+
+// Not awaited here: what loads meanwhile needs this file's code and would wait for its end.
+void showWorkspace();

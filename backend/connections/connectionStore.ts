@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
 import { isWrongPassword } from "../connection-diagnostics/refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
@@ -58,6 +59,9 @@ function readSecrets(text: string | undefined): ConnectionSecrets {
 /** Whether the keyring has to be asked, which may have its owner unlock it. */
 const hasKeptSecrets = ({ hasPassword, hasAssistantPassword, tunnel }: SavedConnection): boolean =>
     Boolean(hasPassword || hasAssistantPassword) || tunnelServers(tunnel).some(({ hasSecret }) => hasSecret);
+
+/** In milliseconds. To start a process for the keyring holds up the back end for a moment, in which a new window wants its files. */
+const firstLook = 1000;
 
 /** Given secrets go before kept ones; only those that the connection has a use for are left. */
 function joinSecrets({ tunnel }: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
@@ -184,8 +188,8 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     return {
         isUntouched: async () => (await file.read()) === undefined,
         async state() {
-            // The list doesn't wait for it.
-            looked ??= secrets.look().then(tell);
+            // The list doesn't wait for it, nor does the window that is just being opened.
+            looked ??= wait(firstLook, undefined, { ref: false }).then(secrets.look).then(tell);
             return {
                 connections: (await file.read()) ?? [],
                 questions: [...questions.values()].map(({ connection, why, password, tunnel }) => ({ connection, why, password, tunnel })),
