@@ -1,14 +1,15 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createMetaInfoStore, type MetaInfoStore } from "./metaInfoStore.ts";
 import type { MetaInfoState } from "./requests.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+vi.stubEnv("PELQUIN_DATA", folder);
 const processes = createProcesses(join(import.meta.dirname, "../../tools/taskProgram.mjs"));
 afterAll(async () => {
     await processes.end();
@@ -57,6 +58,14 @@ test("names come first, then everything, and the next start shows at once what t
     const renewed = await follow(first, "shop");
     expect(renewed.at(-1)!.names!.map(({ name }) => name)).toEqual(["more", "orders"]);
     expect(renewed.at(-1)!.provenance!.stamp).toBeGreaterThan(states.at(-1)!.provenance!.stamp);
+
+    // Nobody has connected yet.
+    writeFileSync(join(folder, "connections.json"), JSON.stringify([connectionOf("shop")]));
+    const unconnected = open();
+    await new Promise<void>((resolve) => {
+        unconnected.watch("shop", undefined, false, ({ names }) => names?.length && resolve());
+    });
+    expect(unconnected.columnValues("shop", undefined, orders, "note")).toEqual(["new", "paid"]);
 
     const second = open();
     const again = await follow(second, "shop");

@@ -3,10 +3,11 @@ import { mkdirSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Failure } from "../../desktop/requests.ts";
-import type { EngineId } from "../../language/engines.ts";
+import { isEngineId, type EngineId } from "../../language/engines.ts";
 import { placeOf, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
+import { readSavedConnectionEngine } from "../savedConnections.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { columnValues } from "./columnValues.ts";
 import type { MetaInfoState, Provenance } from "./requests.ts";
@@ -34,7 +35,6 @@ export interface MetaInfoStore {
 interface Known {
     connection: string;
     database: string | undefined;
-    /** Known once its server was asked for. */
     engine?: EngineId;
     provenance?: Provenance;
     names: ObjectName[];
@@ -47,6 +47,11 @@ interface Known {
 }
 
 const nameOf = ({ kind, schema, name, signature }: ObjectName): ObjectName => ({ kind, schema, name, signature });
+
+function savedEngine(connection: string): EngineId | undefined {
+    const engine = readSavedConnectionEngine(connection);
+    return isEngineId(engine) ? engine : undefined;
+}
 
 /** What the databases' structures are, as far as somebody wanted to know. `folder` keeps them for the next start. */
 export function createMetaInfoStore(
@@ -94,7 +99,7 @@ export function createMetaInfoStore(
             mkdirSync(folder, { recursive: true });
             // Without a server no password is needed, and nobody is asked for one.
             const target = mayConnect ? inDatabase(await targetOf(known.connection), known.database) : undefined;
-            known.engine = target?.connection.engine ?? known.engine;
+            known.engine = target?.connection.engine ?? known.engine ?? savedEngine(known.connection);
             const order = { target, file: fileOf(known.connection, known.database), withLast: known.provenance === undefined };
             await doJob(processes, "metaInfo", order, reading.signal, (part) => {
                 if (known.reading !== reading) {
