@@ -110,7 +110,7 @@ const prepared: Record<string, string[]> = {
         "insert into orders values (1)",
         "create sequence numbers",
         "create extension pg_surgery",
-        "create role reader login",
+        "create role assistant_reader login",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
     ],
@@ -210,8 +210,8 @@ describe.each(Object.keys(attacks))("%s", (id) => {
 test.runIf(postgresql)("a session reads with the login that the assistant has now, and not for longer than it may", async () => {
     const at = { connection: "pgsql" };
     expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["postgres"]]);
-    connections["pgsql"]!.assistantUser = "reader";
-    expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["reader"]]);
+    connections["pgsql"]!.assistantUser = "assistant_reader";
+    expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["assistant_reader"]]);
     await expect(queries.run(at, "select pg_sleep(60)", { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");
 });
 
