@@ -28,6 +28,8 @@ export interface ServerOptions {
      */
     place: string;
     page: Map<string, PageFile>;
+    /** A page that has lost its back end doesn't come back to one that is about to end. */
+    isEnding?: () => boolean;
     onWindow: (socket: WebSocket) => void;
     /** Called when a second start asks for the running window. One that may take over is told when the program ends, and `gone` settles when it ends first. */
     onShow: (build: string, gone: Promise<unknown>) => ShowAnswer;
@@ -67,7 +69,16 @@ function listen(server: Server, port: number): Promise<number> {
  * then the page tells the ticket, in place of the key. Both proofs name the port, so that a program which has taken the
  * old one can't pass on what the real one says.
  */
-export async function startServer({ port, key, lastKey, place, page, onWindow, onShow }: ServerOptions): Promise<RunningServer> {
+export async function startServer({
+    port,
+    key,
+    lastKey,
+    place,
+    page,
+    isEnding = () => false,
+    onWindow,
+    onShow,
+}: ServerOptions): Promise<RunningServer> {
     const server = createServer();
     const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage });
     const listening = await listen(server, port);
@@ -103,7 +114,7 @@ export async function startServer({ port, key, lastKey, place, page, onWindow, o
         const givenKey = searchParams.get("key");
         if (isOwn(request) && request.method === "POST" && pathname === "/back") {
             const asked = host + searchParams.get("asked");
-            const proofs = tickets.map((ticket) => createHmac("sha256", ticket).update(asked).digest("base64url"));
+            const proofs = (isEnding() ? [] : tickets).map((ticket) => createHmac("sha256", ticket).update(asked).digest("base64url"));
             answer(200, { "Content-Type": "application/json" }, JSON.stringify(proofs));
         } else if (
             !isOwn(request)

@@ -91,5 +91,8 @@ test("a page comes back to the next start, and only hears of a killed one", asyn
     expect([await shell.takeNotice(), await shell.takeNotice()]).toEqual([expect.stringContaining("ended abruptly"), null]);
     // One that is open isn't pushed aside.
     expect((await fetch(`${origin}/open?key=${ticket}`)).status).toBe(403);
-    await next.end();
+    // Its areas still end; a page that came back now would be lost a moment later.
+    await next.end(async () => {
+        expect(await (await fetch(`${origin}/back?asked=7`, { method: "POST" })).json()).toEqual([]);
+    });
 });

@@ -91,6 +91,7 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
         lastKey: last?.key,
         place,
         page: pageFiles(page, framed),
+        isEnding: () => isEnding,
         onWindow: ipc.connect,
         onShow,
     });
