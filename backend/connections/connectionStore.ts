@@ -13,6 +13,7 @@ import {
     type Target,
 } from "./savedConnection.ts";
 import type { KeptSecret } from "./keyringTask.ts";
+import { createRecentNos } from "./recentNos.ts";
 import type { SecretStore } from "./secretStore.ts";
 
 export interface GivenConnection {
@@ -110,6 +111,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     const refused = new Set<string>();
     let looked: Promise<void> | undefined;
     const questions = new Map<string, Asked>();
+    const recentNos = createRecentNos();
     const find = async (id: string): Promise<SavedConnection | undefined> => (await file.read())?.find((entry) => entry.id === id);
     const tell = (): void => listeners.forEach((listener) => listener());
 
@@ -144,6 +146,9 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             .map(tunnelServerName);
         if (!password && servers.length === 0) {
             return undefined;
+        }
+        if (recentNos.has(id)) {
+            return Promise.resolve(null);
         }
         return new Promise((resolve) => {
             const question = questions.get(id) ?? { connection: id, why: whyAsked(id), password, tunnel: servers, waiting: [] };
@@ -223,6 +228,9 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
                 await secrets.write(id, JSON.stringify(joinSecrets(connection, (await secretsOf([connection]))[0]!, given)));
             }
             refused.delete(id);
+            if (!given) {
+                recentNos.note(id);
+            }
             settle(id, given);
             tell();
         },

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSecretStore } from "../../connections/secretStore.ts";
 import { createStorageAccountStore } from "./accountStore.ts";
 import type { StorageAccount } from "./storageAccount.ts";
@@ -45,7 +45,11 @@ test("a key that could not be kept is asked for once, for all who wait", async (
     await asked();
     await store.answer("shop", null);
     await expect(refused).rejects.toThrow("Shop can't be reached without its key.");
+    // The rest of what a page wanted isn't worth another question.
+    await expect(store.access("shop")).rejects.toThrow("Shop can't be reached without its key.");
 
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 10_000 });
+    onTestFinished(() => void vi.useRealTimers());
     const waiting = [store.access("shop"), store.access("shop")];
     await asked();
     // Another change of the account leaves the question open.

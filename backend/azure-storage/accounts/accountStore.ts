@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { Target } from "../../connections/savedConnection.ts";
+import { createRecentNos } from "../../connections/recentNos.ts";
 import type { SecretStore } from "../../connections/secretStore.ts";
 import { createSavedItems } from "../../savedItems.ts";
 import type { AccountQuestion, StorageAccountsState } from "./requests.ts";
@@ -29,6 +30,7 @@ export function createStorageAccountStore(
 ): StorageAccountStore {
     const accounts = createSavedItems<StorageAccount>(join(userData, "storageAccounts.json"), "storage accounts");
     const listeners = new Set<() => void>();
+    const recentNos = createRecentNos();
     const questions = new Map<string, AccountQuestion & { waiting: ((isGiven: boolean) => void)[] }>();
     const tell = (): void => listeners.forEach((listener) => listener());
 
@@ -63,6 +65,10 @@ export function createStorageAccountStore(
     /** Settles when the user has answered: whether there is one now. */
     const ask = (id: string): Promise<boolean> =>
         new Promise((resolve) => {
+            if (recentNos.has(id)) {
+                resolve(false);
+                return;
+            }
             const asked = questions.get(id) ?? { account: id, why: whyAsked(), waiting: [] };
             asked.waiting.push(resolve);
             questions.set(id, asked);
@@ -130,6 +136,7 @@ export function createStorageAccountStore(
             if (account && given) {
                 await save(account, given);
             } else {
+                recentNos.note(id);
                 settle(id, false);
                 tell();
             }

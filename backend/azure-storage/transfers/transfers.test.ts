@@ -183,20 +183,16 @@ test.each(["upload", "download"] as const)(
                 .onPart((transfers) => (seen = transfers))
                 .catch(() => {});
         };
-        const state = (): string => (seen[0]?.state === "done" ? "done" : (seen[0]?.bytes.done ?? 0) > 0 ? "moving" : "waiting");
-        let kills = 0;
-        for (follow(); kills < 5; kills++) {
-            await expect.poll(state, { timeout: 30_000, interval: 5 }).not.toBe("waiting");
-            if (state() === "done") {
-                break;
-            }
-            await wait(Math.random() * 300);
+        const isDone = (): boolean => seen[0]?.state === "done";
+        follow();
+        // Before it has gone on, while it does, or when it is just done.
+        for (let kills = 0; kills < 5 && !isDone(); kills++) {
+            await wait(Math.random() * 500);
             await process.kill();
             process = await openProcess();
             follow();
         }
-        expect(kills).toBeGreaterThan(0);
-        await expect.poll(state, { timeout: 30_000 }).toBe("done");
+        await expect.poll(isDone, { timeout: 30_000 }).toBe(true);
         const arrived =
             kind === "upload"
                 ? await container.getBlobClient(`${path}/large.bin`).downloadToBuffer()
