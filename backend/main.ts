@@ -6,6 +6,7 @@ import { createIpc } from "../desktop/ipc.ts";
 import { becomeOnlyStart } from "../desktop/onlyStart.ts";
 import { startShell } from "../desktop/shell.ts";
 import { StartProblem, userDataFolder } from "../desktop/userData.ts";
+import { createLoader } from "../language/loadTSqlParser.ts";
 import { createAiWorkspace } from "./ai-workspace/aiWorkspace.ts";
 import { registerAiWorkspaceIpcHandlers, setMainWindow, untilWindowGone } from "./ai-workspace/ipcHandlers.ts";
 import { registerAiChatIpcHandlers } from "./ai-chat/ipcHandlers.ts";
@@ -141,7 +142,7 @@ async function main(): Promise<void> {
     const workspace = createAiWorkspace({ userData, connections, metaInfo, open: sessions.open, gone: untilWindowGone });
     registerAiWorkspaceIpcHandlers(ipc, workspace);
     // Their schemas take a while to load and to make, which a start without the assistant doesn't spend.
-    const makeTools = async (): Promise<ToolTable> => {
+    const tools = createLoader(async (): Promise<ToolTable> => {
         const { createAssistantTools } = await import("./mcp-server/assistantTools.ts");
         return createAssistantTools({
             connections,
@@ -153,9 +154,7 @@ async function main(): Promise<void> {
             queries: assistantQueries,
             areas: ipc,
         });
-    };
-    let made: Promise<ToolTable> | undefined;
-    const tools = (): Promise<ToolTable> => (made ??= makeTools());
+    });
     const mcpServer = registerMcpServerIpcHandlers(ipc, {
         userData,
         home: assistantHome,

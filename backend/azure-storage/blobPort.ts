@@ -1,4 +1,4 @@
-import type { StorageItem } from "./storageItems.ts";
+import type { ReadBytes, StorageItem } from "./storageItems.ts";
 
 /** What is known of a blob besides its name. */
 export type BlobProperties = Omit<StorageItem, "kind" | "path">;
@@ -26,15 +26,7 @@ export interface BlobPort {
     look(container: string, name: string, signal: AbortSignal): Promise<Blob | undefined>;
     /** Makes an empty blob that stands for a folder. Refuses where there is one. */
     makeFolder(container: string, name: string): Promise<void>;
-    read(
-        container: string,
-        name: string,
-        from: number,
-        to: number,
-        etag: string | undefined,
-        signal: AbortSignal,
-        into?: Buffer,
-    ): Promise<Uint8Array>;
+    read: ReadBytes;
     /** On the service, with metadata, tags and tier. Refuses where the target is there already, or the blob is no longer that of its etag. */
     copy(container: string, blob: Blob, target: string, signal: AbortSignal): Promise<Blob>;
     /** Refuses where it has another etag. */

@@ -73,6 +73,17 @@ export function checkPath(path: string): void {
     }
 }
 
+/** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag; written into `into` where that is given. */
+export type ReadBytes = (
+    holder: string,
+    path: string,
+    from: number,
+    to: number,
+    etag: string | undefined,
+    signal: AbortSignal,
+    into?: Buffer,
+) => Promise<Uint8Array>;
+
 /** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */
 export interface StorageProvider {
     /** What lies directly in a folder, a page at a time. With `withDeleted` also files that are deleted, where the service tells them. */
@@ -87,16 +98,7 @@ export interface StorageProvider {
         isAtomic: boolean;
         run(holder: string, from: string, to: string, signal: AbortSignal, onProgress: (done: number) => void): Promise<void>;
     };
-    /** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag. */
-    read(
-        holder: string,
-        path: string,
-        from: number,
-        to: number,
-        etag: string | undefined,
-        signal: AbortSignal,
-        into?: Buffer,
-    ): Promise<Uint8Array>;
+    read: ReadBytes;
     /** A single file, or a folder without anything in it. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }

@@ -2,13 +2,11 @@
 import type { AclChange, AclRun } from "../../backend/azure-storage/hns/requests.ts";
 import { nameOf } from "../../backend/azure-storage/storageItems.ts";
 import { ask } from "../pieces/questions.tsx";
-import { tell, tellWork, type ShownWork } from "../pieces/toasts.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { createToldRuns } from "../pieces/toldRuns.ts";
 import { counted } from "../results/shownTimes.ts";
 import { FailureList } from "../storage-properties/FailureList.tsx";
 import { lakeRequests } from "./lakeRequests.ts";
-
-const shown = new Map<string, ShownWork>();
-const told = new Set<string>();
 
 const listsOf = (count: number): string => counted(count, "access list");
 
@@ -54,35 +52,16 @@ function tellEnd(run: AclRun): void {
     tell(`${failure ?? "Stopped."} ${listsOf(changed)} had been changed until then.`, { failed: state === "failed", action });
 }
 
-function show(run: AclRun): void {
-    const { id, state, change, changed } = run;
-    if (told.has(id)) {
-        return;
-    }
-    if (state === "running") {
-        const work = `Changing who may use what is in ${nameOf(change.folder) || change.holder.name}`;
-        const toast = shown.get(id) ?? tellWork(work, () => void lakeRequests.cancelBelow(id));
-        shown.set(id, toast);
-        toast.update(`${work}: ${listsOf(changed)} so far`, 0);
-        return;
-    }
-    told.add(id);
-    shown.get(id)?.end();
-    shown.delete(id);
-    tellEnd(run);
-}
+const runs = createToldRuns<AclRun>({
+    watch: lakeRequests.watchBelow,
+    work: ({ change, changed }) => ({
+        name: `Changing who may use what is in ${nameOf(change.folder) || change.holder.name}`,
+        progress: `${listsOf(changed)} so far`,
+        share: 0,
+    }),
+    cancel: lakeRequests.cancelBelow,
+    end: tellEnd,
+});
 
-let isFollowing = false;
-
-/** Begins with the first tab that shows a Data Lake: a change may have been under way when the window was opened anew. */
-export function followAclRuns(): void {
-    if (!isFollowing) {
-        isFollowing = true;
-        lakeRequests
-            .watchBelow()
-            .onPart((runs) => runs.forEach(show))
-            .catch(() => {
-                isFollowing = false;
-            });
-    }
-}
+/** Begins with the first tab that shows a Data Lake. */
+export const followAclRuns = (): void => runs.follow();

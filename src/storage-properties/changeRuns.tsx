@@ -1,15 +1,13 @@
 // Changes of many files go on in the back end whatever the window shows. Here they are told, and what failed is tried again.
 import type { ChangeRun } from "../../backend/azure-storage/properties/requests.ts";
 import { ask } from "../pieces/questions.tsx";
-import { tell, tellWork, type ShownWork } from "../pieces/toasts.tsx";
+import { tell } from "../pieces/toasts.tsx";
+import { createToldRuns } from "../pieces/toldRuns.ts";
 import { counted } from "../results/shownTimes.ts";
 import { openFoldersOf, readOpenFolders } from "../storage-folder/openFolders.ts";
 import { refreshProperties } from "./chosenProperties.ts";
 import { FailureList } from "./FailureList.tsx";
 import { propertyRequests } from "./propertyRequests.ts";
-
-const shown = new Map<string, ShownWork>();
-const told = new Set<string>();
 
 /** Shows it in all folders of the container that are open. */
 function refreshFolders({ items: { account, container } }: ChangeRun): void {
@@ -32,7 +30,7 @@ async function showFailures(run: ChangeRun): Promise<void> {
         choices: [{ id: "retry", label: `Try ${failed === 1 ? "it" : `the ${failed.toLocaleString("en")}`} again`, kind: "next" }],
     });
     if (choice) {
-        told.delete(id);
+        runs.tellAgain(id);
         await propertyRequests.retry(id);
     } else {
         await propertyRequests.forget(id);
@@ -55,39 +53,23 @@ function tellEnd(run: ChangeRun): void {
     void propertyRequests.forget(id);
 }
 
-function show(run: ChangeRun): void {
-    const { id, state, expected, items } = run;
-    if (told.has(id)) {
-        return;
-    }
-    if (state === "running") {
-        const work = shown.get(id) ?? tellWork(`Changing files in ${items.container}`, () => void propertyRequests.cancel(id));
-        shown.set(id, work);
+const runs = createToldRuns<ChangeRun>({
+    watch: propertyRequests.watch,
+    work(run) {
+        const { expected, items } = run;
         const done = doneIn(run).toLocaleString("en");
-        work.update(
-            `Changing files in ${items.container}: ${done}${expected === undefined ? "" : ` of ${expected.toLocaleString("en")}`}`,
-            expected ? doneIn(run) / expected : 0,
-        );
-        return;
-    }
-    told.add(id);
-    shown.get(id)?.end();
-    shown.delete(id);
-    tellEnd(run);
-    refreshFolders(run);
-}
-
-let isFollowing = false;
+        return {
+            name: `Changing files in ${items.container}`,
+            progress: `${done}${expected === undefined ? "" : ` of ${expected.toLocaleString("en")}`}`,
+            share: expected ? doneIn(run) / expected : 0,
+        };
+    },
+    cancel: propertyRequests.cancel,
+    end(run) {
+        tellEnd(run);
+        refreshFolders(run);
+    },
+});
 
 /** Begins with the first tab that could change something: the process for storage starts when it is first asked. */
-export function followChanges(): void {
-    if (!isFollowing) {
-        isFollowing = true;
-        propertyRequests
-            .watch()
-            .onPart((runs) => runs.forEach(show))
-            .catch(() => {
-                isFollowing = false;
-            });
-    }
-}
+export const followChanges = (): void => runs.follow();

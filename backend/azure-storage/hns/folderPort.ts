@@ -1,4 +1,4 @@
-import type { StorageItem } from "../storageItems.ts";
+import type { ReadBytes, StorageItem } from "../storageItems.ts";
 
 /** What services do whose folders are items of their own. Their paths end with a slash. */
 export interface FolderPort {
@@ -14,15 +14,7 @@ export interface FolderPort {
     makeFolder(holder: string, path: string): Promise<void>;
     /** At once, with all that is below. Refuses where something is there already. */
     move(holder: string, from: string, to: string, signal: AbortSignal): Promise<void>;
-    read(
-        holder: string,
-        path: string,
-        from: number,
-        to: number,
-        etag: string | undefined,
-        signal: AbortSignal,
-        into?: Buffer,
-    ): Promise<Uint8Array>;
+    read: ReadBytes;
     /** A file, or a folder without anything in it. Refuses where it has another etag. */
     remove(holder: string, path: string, etag?: string): Promise<void>;
 }
