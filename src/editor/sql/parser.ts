@@ -22,7 +22,6 @@ function restWhenHidden(languageId: string, parser: ParseClient): void {
             clearTimeout(resting);
             if (isShown) {
                 parser.warmUp();
-                restWhenHidden(languageId, parser);
             } else {
                 resting = setTimeout(parser.rest, restAfter);
             }
