@@ -1,4 +1,4 @@
-import { azureDiskResourceId, type AzureDiskReference } from "./azure-disks/diskReference.ts";
+import { azureDiskResourceId, type AzureDiskReference } from "./diskReference.ts";
 import { storageError, type StorageError, type StorageErrorCategory } from "./azure-storage/storageErrors.ts";
 
 /** A disk or snapshot as Azure describes it, in Azure's own words. */

@@ -143,7 +143,7 @@ async function main(): Promise<void> {
     registerAiWorkspaceIpcHandlers(ipc, workspace);
     // Their schemas take a while to load and to make, which a start without the assistant doesn't spend.
     const tools = createLoader(async (): Promise<ToolTable> => {
-        const { createAssistantTools } = await import("./mcp-server/assistantTools.ts");
+        const { createAssistantTools } = await import("./assistantTools.ts");
         return createAssistantTools({
             connections,
             sessions,

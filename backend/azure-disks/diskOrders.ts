@@ -1,6 +1,6 @@
 import type { IfThere } from "../azure-storage/transfers/transferManagerTypes.ts";
 import type { DiskCopyApproval } from "../copyPolicy.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 
 interface DiskOrder {
     /** The id of the sign-in by which the disks are reached. */

@@ -1,7 +1,7 @@
 import type { ManagementClient, Operation } from "../azure-environments/managementClient.ts";
 import { storageError, StorageRefusal, type StorageError } from "../azure-storage/storageErrors.ts";
 import { CREATION_TAG, type DiskCopySource } from "../copyPolicy.ts";
-import { azureDiskResourceId, type AzureDiskReference } from "./diskReference.ts";
+import { azureDiskResourceId, type AzureDiskReference } from "../diskReference.ts";
 
 /** A managed disk or a snapshot. */
 export interface Disk extends DiskCopySource {

@@ -1,7 +1,7 @@
 import { storageError, StorageRefusal, type StorageError } from "../azure-storage/storageErrors.ts";
 import { copyRefusal } from "../copyPolicy.ts";
 import { entraDiskDataRefusal, subjectOf, type Disk, type DiskPort } from "./diskPort.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 
 /** Why there can't be a copy in the region, or nothing. */
 export function copyProblem(source: Disk, region: string): StorageError | undefined {

@@ -14,7 +14,7 @@ import type { TransferManager } from "../azure-storage/transfers/transferManager
 import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
 import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../copyPolicy.ts";
 import { openDisks } from "./ipcHandlers.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 import { checkLocalVhd } from "./upload/diskUploadItem.ts";
 
 const mega = 1024 ** 2;

@@ -2,7 +2,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { storageError, StorageRefusal } from "../azure-storage/storageErrors.ts";
 import { subjectOf, type Disk, type DiskPort } from "./diskPort.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 
 /** Between two questions for how far a copy is (ms): at first, and at most. */
 const pauses = { first: 500, longest: 15_000 };

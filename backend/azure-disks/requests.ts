@@ -1,6 +1,6 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
 import type { DiskCopyApproval } from "../copyPolicy.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 import type { Disk, Region, Subscription } from "./diskPort.ts";
 
 /** Where a new disk can be. */

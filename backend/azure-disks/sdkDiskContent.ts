@@ -1,9 +1,9 @@
 import { buffer } from "node:stream/consumers";
 import type { StorageTools } from "../azure-storage/storageAreas.ts";
 import { retryOptions, withAgent } from "../azure-storage/storageClients.ts";
-import { proxyAgentFor } from "../azure-storage/proxyAgent.ts";
+import { proxyAgentFor } from "../azure-environments/proxyAgent.ts";
 import type { DiskPort } from "./diskPort.ts";
-import type { AzureDiskReference } from "./diskReference.ts";
+import type { AzureDiskReference } from "../diskReference.ts";
 import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
 
 /** The content of a disk as one large file: a fixed VHD. */

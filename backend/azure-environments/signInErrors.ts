@@ -1,4 +1,4 @@
-import { storageError, type StorageError } from "../azure-storage/storageErrors.ts";
+import { storageError, type StorageError } from "./storageErrors.ts";
 import { SIGN_IN_NEEDED } from "./requests.ts";
 
 interface SignInFailure {

@@ -11,7 +11,7 @@ import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { isSshTunnelError } from "../sshTunnelErrors.ts";
 import type { ConnectionProblem, ConnectionStep, Diagnosis, Remedy, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
-import { refusalOf } from "./refusals.ts";
+import { refusalOf } from "../connections/refusals.ts";
 import { certificateProblem, handshakeError, readServerCertificate } from "./serverCertificate.ts";
 import { startTls } from "./startTls.ts";
 

@@ -1,4 +1,4 @@
-import { readExportedFile } from "../connection-transfer/exportedFile.ts";
+import { readExportedFile } from "./exportedFile.ts";
 import type { PassphraseNeeded } from "../connection-transfer/requests.ts";
 import type { ImportedConnections, ImportFormat } from "./importerContract.ts";
 import { importers } from "./importers.ts";

@@ -3,7 +3,7 @@ import type { ConnectionStore } from "../connections/connectionStore.ts";
 import { tunnelServerName, tunnelServers } from "../connections/savedConnection.ts";
 import type { FileProcess } from "../files/fileProcess.ts";
 import { wholePath } from "../files/folders.ts";
-import { writeExportedFile, type ExportedConnection } from "./exportedFile.ts";
+import { writeExportedFile, type ExportedConnection } from "../connection-import/exportedFile.ts";
 import { CONNECTION_TRANSFER_CHANNELS, type ConnectionTransferRequests } from "./requests.ts";
 
 const lacksSecret = ({ connection: { hasPassword, tunnel }, secrets }: ExportedConnection): boolean =>

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
-import { isWrongPassword } from "../connection-diagnostics/refusals.ts";
+import { isWrongPassword } from "./refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
 import type { ConnectionsState, SecretQuestion } from "./requests.ts";
 import {

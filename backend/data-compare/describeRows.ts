@@ -1,6 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { AskRows } from "../catalogQuery.ts";
-import { historyColumns } from "../database-clone/cloners/mysqlHistory.ts";
+import { historyColumns } from "../metaInfo/mysqlHistory.ts";
 import { objectKey, type Table } from "../metaInfo/schemaModel.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";

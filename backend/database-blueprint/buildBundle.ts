@@ -15,7 +15,7 @@ import { upsertText } from "./dataUpsert.ts";
 import type { BlueprintEmitter } from "./ddl-emit/blueprintEmitter.ts";
 import { blueprintEmitters } from "./ddl-emit/index.ts";
 import { objectPaths } from "./objectPaths.ts";
-import type { SchemaFetcher } from "./schemaFetcher.ts";
+import type { SchemaFetcher } from "../database-clone/schemaFetcher.ts";
 
 /** Files that nobody could read any more; databases with more are cloned (UTF-16 units). */
 const longestFile = 200_000_000;

@@ -9,7 +9,7 @@ import type { Target } from "../connections/savedConnection.ts";
 import type { WrittenBlueprint } from "./databaseBlueprintTypes.ts";
 import { buildBundle } from "./buildBundle.ts";
 import { buildDatabase } from "./buildDatabase.ts";
-import { openSchemaFetcher } from "./schemaFetcher.ts";
+import { openSchemaFetcher } from "../database-clone/schemaFetcher.ts";
 import { removeObsolete, writeBundle } from "./writeBundle.ts";
 
 async function write(source: Target, path: string): Promise<WrittenBlueprint> {

@@ -1,12 +1,12 @@
 import type { Target } from "../connections/savedConnection.ts";
-import { historyColumns } from "../database-clone/cloners/mysqlHistory.ts";
+import { historyColumns } from "../metaInfo/mysqlHistory.ts";
 import type { TableName } from "../database-clone/cloneTypes.ts";
 import { pgsqlUnwritten } from "../ddl/pgsqlUnwritten.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { buildBundle } from "./buildBundle.ts";
 import type { BlueprintFile, WrittenBlueprint } from "./databaseBlueprintTypes.ts";
-import { openSchemaFetcher } from "./schemaFetcher.ts";
+import { openSchemaFetcher } from "../database-clone/schemaFetcher.ts";
 import { writeBundle } from "./writeBundle.ts";
 
 export interface BlueprintOrder {

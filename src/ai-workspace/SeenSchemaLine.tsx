@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { openSeenSchema } from "./openSeenSchema.ts";
 import { useSeenCount, type SeenPlace } from "./seenSchemas.ts";
 import "./seenSchema.css";

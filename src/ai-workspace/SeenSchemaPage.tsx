@@ -9,7 +9,7 @@ import { databaseOf, followDatabase, metaInfoRequests, useMetaInfoStore } from "
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import type { SeenSchemaState } from "./openSeenSchema.ts";

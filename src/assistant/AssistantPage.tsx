@@ -1,13 +1,13 @@
 import { useId, useState, type ReactNode } from "react";
 import type { AssistantAccess } from "../../backend/connections/savedConnection.ts";
 import type { McpServerState } from "../../backend/mcp-server/requests.ts";
-import { Row } from "../connections/formRows.tsx";
+import { Row } from "../pieces/formRows.tsx";
 import { useConnectionStore } from "../connections/connectionStore.ts";
 import { CommandButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { useStorageAccounts } from "../storage/storageAccounts.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { useFirstFocus } from "../workspace/useFirstFocus.ts";

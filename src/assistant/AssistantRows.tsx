@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from "react";
 import type { ConnectionSecrets } from "../../backend/connections/savedConnection.ts";
 import type { ConnectionDraft } from "../connections/connectionDraft.ts";
-import { Row, SecretRow, TextRow } from "../connections/formRows.tsx";
+import { Row, SecretRow, TextRow } from "../pieces/formRows.tsx";
 import { LoginScript } from "../connections/LoginScript.tsx";
 import { AccessChoice } from "./AccessChoice.tsx";
 import { leftOpen } from "./leftOpen.ts";

@@ -1,5 +1,5 @@
 import { isChange, isRefused, type FoundCalls, type RecordedCall } from "../../backend/mcp-audit/activity.ts";
-import { counted, shownClock, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownClock, shownDuration } from "../pieces/shownTimes.ts";
 
 const dayLength = 24 * 60 * 60_000;
 

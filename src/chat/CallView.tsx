@@ -2,7 +2,7 @@ import { useState, type ReactNode } from "react";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { ToolCall } from "./conversation.ts";
 import { isResultPage, ResultPage } from "./ResultPage.tsx";
 import { putIntoScript, SqlBox } from "./SqlBox.tsx";

@@ -3,7 +3,7 @@ import { useState, type ReactNode } from "react";
 import { CONNECTION_TRANSFER_CHANNELS, type ConnectionTransferRequests } from "../../backend/connection-transfer/requests.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { backend } from "../backend/index.ts";
-import { TextRow } from "../connections/formRows.tsx";
+import { TextRow } from "../pieces/formRows.tsx";
 import { chooseFile } from "../files/chooseFile.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { ConnectionTicks, counted } from "./ConnectionTicks.tsx";

@@ -12,8 +12,8 @@ import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork }
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import type { ConnectionFormState } from "./connectionTab.tsx";
 import { DiagnosisView } from "./DiagnosisView.tsx";
-import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "./formRows.tsx";
-import { TrialButton } from "./TrialButton.tsx";
+import { ChoiceRow, FileRow, Row, SecretRow, TextRow } from "../pieces/formRows.tsx";
+import { TrialButton } from "../pieces/TrialButton.tsx";
 import { ProxyRow } from "./ProxyRow.tsx";
 import { LoginScript } from "./LoginScript.tsx";
 import { whyNotEnough } from "./readOnlyLogin.ts";

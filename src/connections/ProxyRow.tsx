@@ -2,7 +2,7 @@ import { useEffect, useState, type ReactNode } from "react";
 import { NETWORK_CHANNELS, type NetworkRequests, type NetworkSettings } from "../../backend/network/requests.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { Row, SecretRow, TextRow } from "./formRows.tsx";
+import { Row, SecretRow, TextRow } from "../pieces/formRows.tsx";
 import { proxyText, readProxy } from "./proxyAddress.ts";
 
 const requests = backend.client<NetworkRequests>(NETWORK_CHANNELS);

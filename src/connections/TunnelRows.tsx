@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { readServer } from "../../backend/connections/readAddress.ts";
 import { tunnelServerName, type ConnectionSecrets, type SshTunnel } from "../../backend/connections/savedConnection.ts";
-import { ChoiceRow, FileRow, SecretRow, TextRow } from "./formRows.tsx";
+import { ChoiceRow, FileRow, SecretRow, TextRow } from "../pieces/formRows.tsx";
 
 interface Props {
     tunnel: SshTunnel | undefined;

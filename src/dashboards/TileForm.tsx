@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from "react";
 import { isQueryBackedTile, type QueryTile, type Tile } from "../../backend/dashboards/dashboardTile.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
-import { Row, TextRow } from "../connections/formRows.tsx";
+import { Row, TextRow } from "../pieces/formRows.tsx";
 import { dashboardOf, saveDashboard, setDraft } from "./dashboardStore.ts";
 import { readTile } from "./tileReadings.ts";
 

@@ -9,7 +9,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { EngineSign, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { shownClock } from "../results/shownTimes.ts";
+import { shownClock } from "../pieces/shownTimes.ts";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
 import { Chart } from "./Chart.tsx";
 import { chartData } from "./chartData.ts";

@@ -1,7 +1,7 @@
 import { lazy } from "react";
 import { isQueryBackedTile } from "../../backend/dashboards/dashboardTile.ts";
 import { useConnectionStore } from "../connections/connectionStore.ts";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { dashboardOf, newTile, setDraft, useDashboards } from "./dashboardStore.ts";
 import { readTiles } from "./tileReadings.ts";

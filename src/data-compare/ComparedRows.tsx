@@ -4,7 +4,7 @@ import { Grid } from "../grid/Grid.tsx";
 import { useGrid } from "../grid/useGrid.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { choose, toggleRows, type PairStanding } from "./compareStore.ts";
 import type { DifferencesModel } from "./differencesModel.ts";
 import { useFirstFocus } from "../workspace/useFirstFocus.ts";

@@ -5,7 +5,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted, shownClock, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownClock, shownDuration } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { CompareBar } from "./CompareBar.tsx";
 import { CompareChoices } from "./CompareChoices.tsx";

@@ -9,7 +9,7 @@ import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { IconButton } from "../pieces/buttons.tsx";
-import { counted, shownClock } from "../results/shownTimes.ts";
+import { counted, shownClock } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { compareRequests, wasCancelled } from "./compareRequests.ts";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { ALL_TABLES, rowsName, type ChosenPair, type ChosenTables, type DataCompareState } from "./compareState.ts";
 import { useRowSets } from "./RowsChooser.tsx";
 import { commonTables, isTaken } from "./wholeTables.ts";

@@ -11,7 +11,7 @@ import type {
 import type { ComparedResult, DescribedRows } from "../../backend/data-compare/requests.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 import { compareRequests, wasCancelled } from "./compareRequests.ts";
 import { rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";

@@ -5,7 +5,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { databaseOf, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Track } from "../pieces/Signs.tsx";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { focusContent } from "../workspace/focus.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { hintOf } from "../workspace/commands.ts";
 import type { ImportDraft } from "./importDrafts.ts";

@@ -2,7 +2,7 @@ import { memo, type ReactNode } from "react";
 import type { FileForm, LeftOutRow } from "../../backend/data-import/importTypes.ts";
 import { IconButton } from "../pieces/buttons.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { rowPlaces } from "./importPlan.ts";
 
 const cell = (text: string | number = ""): string => String(text).replaceAll(/\s+/g, " ");

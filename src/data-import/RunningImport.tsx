@@ -7,7 +7,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring, Track } from "../pieces/Signs.tsx";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { importRequests } from "./importRequests.ts";
 import { forgetRun, isUnderWay, saveLeftOut, showRows, type ShownRun } from "./importRuns.ts";

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { useConnection } from "../connections/connectionStore.ts";
 import { nameOfPath } from "../files/paths.ts";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import type { ImportDraft } from "./importDrafts.ts";
 import { importProblem, openColumn } from "./importProblems.ts";

@@ -7,7 +7,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { databaseOf } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { modelInFront, refreshTable } from "../tables/openTables.ts";
 import { restoreTableState } from "../tables/tableState.ts";

@@ -2,7 +2,7 @@ import { create } from "zustand";
 import type { WrittenBlueprint } from "../../backend/database-blueprint/databaseBlueprintTypes.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 import { blueprintRequests } from "./blueprintRequests.ts";
 import type { BlueprintState } from "./blueprintState.ts";

@@ -7,7 +7,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { RandomDotmSpinner } from "../pieces/RandomDotmSpinner.tsx";
 import { Badge, EngineSign, Ring, Track } from "../pieces/Signs.tsx";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { blueprintName } from "../database-blueprint/blueprintState.ts";
 import { hintOf } from "../workspace/commands.ts";
 import { cloneRequests } from "./cloneRequests.ts";

@@ -9,7 +9,7 @@ import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { setTabSubject } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { hintOf } from "../workspace/commands.ts";

@@ -8,7 +8,7 @@ import { nameOfPath } from "../files/paths.ts";
 import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { copyName, serverOf, takeOf } from "./clonePlan.ts";
 import { cloneRequests } from "./cloneRequests.ts";

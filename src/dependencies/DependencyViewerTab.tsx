@@ -12,7 +12,7 @@ import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { MenuButton, openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { shortText } from "../pieces/shortText.ts";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted, shownClock } from "../results/shownTimes.ts";
+import { counted, shownClock } from "../pieces/shownTimes.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { shownKeys } from "../workspace/keys.ts";

@@ -3,7 +3,7 @@ import type { Disk } from "../../backend/azure-disks/diskPort.ts";
 import type { DiskCopyPlan } from "../../backend/azure-disks/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { DialogFrame } from "../storage-properties/DialogFrame.tsx";
+import { DialogFrame } from "../storage/properties/DialogFrame.tsx";
 import { diskRequests, groupNamed, regionName, type DiskPlace } from "./diskStore.ts";
 import { startCopy } from "./diskTransfers.ts";
 import { NewDiskForm, useDiskDraft } from "./NewDiskForm.tsx";

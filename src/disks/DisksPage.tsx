@@ -7,7 +7,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { MenuButton, openMenu } from "../pieces/menus.tsx";
 import { EngineSign, Ring, Track } from "../pieces/Signs.tsx";
-import { shownClock } from "../results/shownTimes.ts";
+import { shownClock } from "../pieces/shownTimes.ts";
 import { useAzureSettings } from "../storage/azureSettings.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { readDisks, regionName, stopReadingDisks, useDisks, useSubscription, useSubscriptions, type DiskPlace } from "./diskStore.ts";

@@ -1,8 +1,8 @@
 import { Dialog } from "radix-ui";
 import { useState, type ReactNode } from "react";
 import type { NewDisk } from "../../backend/azure-disks/diskOrders.ts";
-import { ChoiceRow, TextRow } from "../connections/formRows.tsx";
-import { closeStorageDialog } from "../storage-properties/storageDialogs.ts";
+import { ChoiceRow, TextRow } from "../pieces/formRows.tsx";
+import { closeStorageDialog } from "../storage/properties/storageDialogs.ts";
 import { disksOf, subscriptionOf, type DiskPlace } from "./diskStore.ts";
 import { diskTypes, nameProblem, typeText } from "./diskWords.ts";
 import "./disks.css";

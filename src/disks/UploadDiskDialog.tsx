@@ -1,9 +1,9 @@
 import { useState, type ReactNode } from "react";
 import type { DiskUploadOrder } from "../../backend/azure-disks/diskOrders.ts";
-import { ChoiceRow } from "../connections/formRows.tsx";
+import { ChoiceRow } from "../pieces/formRows.tsx";
 import { sizeText } from "../files/fileFacts.ts";
 import { nameOfPath } from "../files/paths.ts";
-import { DialogFrame } from "../storage-properties/DialogFrame.tsx";
+import { DialogFrame } from "../storage/properties/DialogFrame.tsx";
 import { disksOf, groupNamed, type DiskPlace } from "./diskStore.ts";
 import { startUpload } from "./diskTransfers.ts";
 import { NewDiskForm, useDiskDraft } from "./NewDiskForm.tsx";

@@ -5,7 +5,7 @@ import { wasCancelled } from "../backend/connection.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
-import { useStorageDialog } from "../storage-properties/storageDialogs.ts";
+import { useStorageDialog } from "../storage/properties/storageDialogs.ts";
 import { startTransfer } from "../transfers/startTransfer.ts";
 import { diskRequests, readDisks, type DiskPlace } from "./diskStore.ts";
 

@@ -1,7 +1,7 @@
 import type { Disk } from "../../backend/azure-disks/diskPort.ts";
-import { azureDiskResourceId } from "../../backend/azure-disks/diskReference.ts";
+import { azureDiskResourceId } from "../../backend/diskReference.ts";
 import { sizeText } from "../files/fileFacts.ts";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 
 export const diskId = ({ ref }: Disk): string => azureDiskResourceId(ref);
 

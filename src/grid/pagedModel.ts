@@ -1,4 +1,4 @@
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { GridModel } from "./gridModel.ts";
 import type { GridSource } from "./gridSource.ts";
 

@@ -1,5 +1,5 @@
 import { isShapeColumn, summarizeShape, summarizeShapeStart } from "../../backend/exportTransforms/index.ts";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { GridSource } from "./gridSource.ts";
 import { bytesIn } from "./hexadecimal.ts";
 

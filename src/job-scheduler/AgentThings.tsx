@@ -8,7 +8,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { ListTable } from "../pieces/ListTable.tsx";
 import { agentRequests, jobListOf, readThings, useThings, type ThingPart } from "./agentStore.ts";
 import { setThingDraft, useThingDraft } from "./thingDrafts.ts";

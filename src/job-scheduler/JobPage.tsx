@@ -9,7 +9,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign, Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";

@@ -10,7 +10,7 @@ import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { ListTable, type ListColumn } from "../pieces/ListTable.tsx";
 import { AgentThings } from "./AgentThings.tsx";

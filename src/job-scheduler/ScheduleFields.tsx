@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { FREQUENCY, LAST_SECOND, WITHIN_DAY } from "../../backend/job-scheduler/mssql/constants.ts";
 import type { Schedule } from "../../backend/job-scheduler/types/scheduleTypes.ts";
 import { IconButton } from "../pieces/buttons.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { ChoiceField, NumberField } from "./fields.tsx";
 import { countForm, dateForm, endDateForm, isAtTime, paceChanges, paceOf, paces, timeForm, type Pace } from "./fieldTexts.ts";
 import { shownDate } from "./agentTimes.ts";

@@ -1,6 +1,6 @@
 // Moments are the server's own, written "2027-01-01T13:05:00". They are compared and shown as they are: in which zone an old
 // one was noted, the server doesn't tell.
-import { shownDuration } from "../results/shownTimes.ts";
+import { shownDuration } from "../pieces/shownTimes.ts";
 
 const dayLength = 86_400_000;
 

@@ -1,6 +1,6 @@
 import { OUTCOME } from "../../backend/job-scheduler/mssql/constants.ts";
 import type { JobList, ListedJob } from "../../backend/job-scheduler/types/jobTypes.ts";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { laterBy, shownDay, shownMoment } from "./agentTimes.ts";
 import { failedStep, type JobRun } from "./jobRuns.ts";
 

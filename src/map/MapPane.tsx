@@ -6,7 +6,7 @@ import { FinderDialog, FinderList, type FinderEntry } from "../pieces/FinderDial
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { useAppStore } from "../stores/appStore.ts";
 import { MapView, MOST_ON_MAP, ZOOM_STEP } from "./mapView.ts";
 import { referenceSystems, type ReferenceSystems } from "./referenceSystems.ts";

@@ -1,4 +1,4 @@
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { MapStanding, SomeRows } from "./mapContent.ts";
 
 const named = ({ count, row, label }: SomeRows): string =>

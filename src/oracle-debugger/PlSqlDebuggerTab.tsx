@@ -8,7 +8,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { CallForm } from "./CallForm.tsx";

@@ -1,6 +1,6 @@
 import { useId, type KeyboardEvent, type ReactNode } from "react";
 import type { DearStatement, DearStatements, PerformanceNews } from "../../backend/performance-dashboard/requests.ts";
-import { shownDuration } from "../results/shownTimes.ts";
+import { shownDuration } from "../pieces/shownTimes.ts";
 import type { PerformanceState } from "./performanceTab.tsx";
 import { dayOrClock } from "./values.ts";
 

@@ -1,7 +1,7 @@
 // What of a server's figures matters most now, in a sentence. It says what was read, and guesses nothing.
 import type { SeriesId } from "../../backend/performance-dashboard/figures.ts";
 import type { Point } from "../../backend/performance-dashboard/requests.ts";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import type { SeenServer } from "./performanceStore.ts";
 import { pointAt } from "./lines.ts";
 import { clock } from "./values.ts";

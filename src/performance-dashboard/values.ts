@@ -1,7 +1,7 @@
 import type { Unit } from "../../backend/performance-dashboard/figures.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { roundBound } from "../pieces/roundBound.ts";
-import { shownDuration } from "../results/shownTimes.ts";
+import { shownDuration } from "../pieces/shownTimes.ts";
 
 const count = (value: number): string => value.toLocaleString("en", { maximumFractionDigits: value < 10 ? 1 : 0 });
 

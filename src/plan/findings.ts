@@ -1,4 +1,4 @@
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { doingOf } from "./operatorKinds.ts";
 import type { Operator, StatementPlan } from "./plan.ts";
 

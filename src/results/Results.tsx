@@ -12,7 +12,7 @@ import { PlanEntry } from "../plan/PlanEntry.tsx";
 import { isRunning, useSession } from "../sessions/sessionStore.ts";
 import { exportEntries } from "./exportResult.ts";
 import { resultModel, type ResultEntry } from "./resultModels.ts";
-import { counted, shownDuration } from "./shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import "./results.css";
 
 /** Where the statements of a run stand in their script. */

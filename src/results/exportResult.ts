@@ -6,7 +6,7 @@ import type { MenuEntries } from "../pieces/menus.tsx";
 import { askValues } from "../pieces/questions.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { resultModel, type ResultEntry } from "./resultModels.ts";
-import { counted } from "./shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 
 const requests = backend.client<ResultsExportRequests>(RESULTS_EXPORT_CHANNELS);
 

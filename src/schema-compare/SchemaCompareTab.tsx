@@ -6,7 +6,7 @@ import { useConnection } from "../connections/connectionStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { Split } from "../pieces/Split.tsx";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { ObjectList } from "./ObjectList.tsx";
 import { ObjectTexts } from "./ObjectTexts.tsx";

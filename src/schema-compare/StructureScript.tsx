@@ -8,7 +8,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { ask } from "../pieces/questions.tsx";
 import { Badge, Ring } from "../pieces/Signs.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { objectName } from "./ObjectList.tsx";

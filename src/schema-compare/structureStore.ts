@@ -4,7 +4,7 @@ import { SCHEMA_COMPARE_CHANNELS, type SchemaCompareRequests, type ShownPlan } f
 import { wasCancelled } from "../backend/connection.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed, setTabSubject } from "../stores/workspaceStore.ts";
 import type { StructureState } from "./structureState.ts";
 

@@ -9,7 +9,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { openMenu } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { useSessionStore } from "../sessions/sessionStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { blockingRows, type SessionRow } from "./blockingRows.ts";

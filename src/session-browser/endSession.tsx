@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import type { BrowsedServer } from "../../backend/session-browser/requests.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import type { SessionRow } from "./blockingRows.ts";
 import { readSessions, serverOf, sessionBrowser } from "./sessionLists.ts";

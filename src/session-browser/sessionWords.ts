@@ -1,5 +1,5 @@
 import type { ServerSession } from "../../backend/session-browser/sessionTypes.ts";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import { hasForgotten, type SessionRow } from "./blockingRows.ts";
 
 /** Numbers up to zero stand for holders of locks that have no session. */

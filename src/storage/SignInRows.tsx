@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from "react";
 import type { AzureEnvironmentId } from "../../backend/azure-environments/azureEnvironments.ts";
 import type { AppRegistration, SignInOrder, SignInWay } from "../../backend/azure-environments/signIn.ts";
-import { Row, TextRow } from "../connections/formRows.tsx";
+import { Row, TextRow } from "../pieces/formRows.tsx";
 import { azureRequests, useAzureSettings } from "./azureSettings.ts";
 import { signIn, useSigningIn } from "./signingIn.ts";
 

@@ -3,14 +3,14 @@ import type { StorageHolder } from "../../backend/azure-storage/storageItems.ts"
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import type { IconName } from "../pieces/Icon.tsx";
 import type { MenuEntries } from "../pieces/menus.tsx";
-import { deleteHolder, newHolder } from "../storage-folder/containers.ts";
-import { accessMenu, accountAccessMenu } from "../storage-properties/accessMenu.ts";
-import { openEntitiesTab } from "../storage-entities/openEntities.ts";
-import { tableMenu, tablesMenu } from "../storage-entities/tableMenus.ts";
-import { deleteQueue, newQueue } from "../storage-queue/queueChanges.tsx";
-import { openQueue } from "../storage-queue/queueTab.tsx";
+import { deleteHolder, newHolder } from "./folder/containers.ts";
+import { accessMenu, accountAccessMenu } from "./properties/accessMenu.ts";
+import { openEntitiesTab } from "./entities/openEntities.ts";
+import { tableMenu, tablesMenu } from "./entities/tableMenus.ts";
+import { deleteQueue, newQueue } from "./queue/queueChanges.tsx";
+import { openQueue } from "./queue/queueTab.tsx";
 import { copyItems, pasteInto } from "../transfers/copying.ts";
-import { openFolder } from "../storage-folder/openFolder.ts";
+import { openFolder } from "./folder/openFolder.ts";
 
 const copyMenu = (holder: StorageHolder): MenuEntries => [
     { label: "Copy its files", icon: "copy", run: () => void copyItems(holder, [""]) },

@@ -5,7 +5,7 @@ import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { keepFree } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { changeCount, changeOf, listNames, type Draft } from "./designDraft.ts";
 import type { Design, Refusal } from "./designStore.ts";

@@ -7,7 +7,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { MenuButton } from "../pieces/menus.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { commandEntries } from "../workspace/commandEntries.ts";
 import { focusContent } from "../workspace/focus.ts";

@@ -2,7 +2,7 @@ import { lazy } from "react";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { setTabState, titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";
 import { openTableTab } from "../tables/openTableTab.ts";

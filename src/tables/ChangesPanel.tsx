@@ -3,7 +3,7 @@ import type { Conflict, Saved, WrittenEdit } from "../../backend/table-explorer/
 import { changeKind } from "../grid/gridView.ts";
 import { useGrid } from "../grid/useGrid.ts";
 import { ConflictNote, WaitingChange, WaitingChanges } from "../grid/WaitingChanges.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { conflictsIn, editsOf, keepMine, keepTheirs, refusedIn } from "./pendingChanges.ts";
 import { SqlText } from "./SqlText.tsx";
 import type { TableModel } from "./tableModel.ts";

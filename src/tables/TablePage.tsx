@@ -5,7 +5,7 @@ import { useGrid } from "../grid/useGrid.ts";
 import { GridWithMap, MapStatus } from "../map/GridWithMap.tsx";
 import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Ring } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { focusContent } from "../workspace/focus.ts";
 import { openTable, useOpenTable, waitingRows } from "./openTables.ts";

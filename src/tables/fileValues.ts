@@ -7,7 +7,7 @@ import { fill } from "../grid/editing.ts";
 import { pictureType } from "../grid/viewer/valueForms.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell, tellWork } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 import type { SavedValue } from "./tableRows.ts";

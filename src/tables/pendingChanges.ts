@@ -1,7 +1,7 @@
 import type { Conflict, RowEdit, Saved } from "../../backend/table-explorer/requests.ts";
 import type { RowChange } from "../grid/rowChanges.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { editOf } from "./keptChanges.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests, until } from "./tableRequests.ts";

@@ -2,7 +2,7 @@ import { lazy } from "react";
 import { connectionOf, useConnection } from "../connections/connectionStore.ts";
 import { mapOf, toggleMap } from "../map/shapeMap.ts";
 import { ask } from "../pieces/questions.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { openDesigner } from "../table-designer/openDesigner.ts";
 import type { TabKind, TabSigns } from "../tabs/tabKind.ts";

@@ -20,12 +20,12 @@ import { tableTab } from "../tables/tableTab.tsx";
 import { disksTab } from "../disks/disksTab.tsx";
 import { designerTab } from "../table-designer/designerTab.tsx";
 import { scriptTab } from "./script/scriptTab.tsx";
-import { fileTab } from "../storage-file/fileTab.tsx";
-import { queueTab } from "../storage-queue/queueTab.tsx";
+import { fileTab } from "../storage/file/fileTab.tsx";
+import { queueTab } from "../storage/queue/queueTab.tsx";
 import { terminalTab } from "../terminal/terminalTab.tsx";
 import { structureTab } from "../schema-compare/structureTab.tsx";
-import { entitiesTab } from "../storage-entities/entitiesTab.tsx";
-import { folderTab } from "../storage-folder/folderTab.tsx";
+import { entitiesTab } from "../storage/entities/entitiesTab.tsx";
+import { folderTab } from "../storage/folder/folderTab.tsx";
 import { accountTab } from "../storage/accountTab.tsx";
 import type { TabKind } from "./tabKind.ts";
 

@@ -4,7 +4,7 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { Icon, type IconName } from "../pieces/Icon.tsx";
 import { ask, type Question } from "../pieces/questions.tsx";
 import { Track } from "../pieces/Signs.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { inTransfers, transferRequests, useTransfers } from "./transferStore.ts";
 import { progressText, shareOf, summaryText } from "./transferWords.ts";
 import "./transfers.css";

@@ -6,10 +6,10 @@ import type { BlobType, UploadOptions } from "../../backend/azure-storage/upload
 import { UPLOAD_CHANNELS, type UploadOffer, type UploadRequests } from "../../backend/azure-storage/upload-options/requests.ts";
 import { backend } from "../backend/index.ts";
 import { Icon } from "../pieces/Icon.tsx";
-import type { NewNamed } from "../storage-properties/changeDraft.ts";
-import { NamedValues } from "../storage-properties/NamedValues.tsx";
-import { tiers } from "../storage-properties/propertyNames.ts";
-import "../storage-properties/storageProperties.css";
+import type { NewNamed } from "../storage/properties/changeDraft.ts";
+import { NamedValues } from "../storage/properties/NamedValues.tsx";
+import { tiers } from "../storage/properties/propertyNames.ts";
+import "../storage/properties/storageProperties.css";
 
 const uploadRequests = backend.client<UploadRequests>(UPLOAD_CHANNELS);
 

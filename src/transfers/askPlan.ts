@@ -3,7 +3,7 @@ import type { Pending } from "../../desktop/requests.ts";
 import { sizeText } from "../files/fileFacts.ts";
 import { ask, type Choice } from "../pieces/questions.tsx";
 import { tellWork } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 
 /** What is known of a transfer before it begins. */
 interface Plan {

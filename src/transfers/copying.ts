@@ -5,10 +5,10 @@ import type { TablePlace } from "../../backend/azure-storage/transfers/transferM
 import { backend } from "../backend/index.ts";
 import { ask, askValues } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { readContents } from "../storage/accountContents.ts";
-import { tellFailure } from "../storage-folder/folderChanges.ts";
-import { readOpenFolders } from "../storage-folder/openFolders.ts";
+import { tellFailure } from "../storage/folder/folderChanges.ts";
+import { readOpenFolders } from "../storage/folder/openFolders.ts";
 import { askPlan, planned, someOf } from "./askPlan.ts";
 import { startTransfer } from "./startTransfer.ts";
 

@@ -8,9 +8,9 @@ import { sizeText } from "../files/fileFacts.ts";
 import type { UploadOptions } from "../../backend/azure-storage/upload-options/blobTypesPort.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
-import { counted } from "../results/shownTimes.ts";
-import { readOpenFolders } from "../storage-folder/openFolders.ts";
-import { countItems, tellFailure } from "../storage-folder/folderChanges.ts";
+import { counted } from "../pieces/shownTimes.ts";
+import { readOpenFolders } from "../storage/folder/openFolders.ts";
+import { countItems, tellFailure } from "../storage/folder/folderChanges.ts";
 import { askPlan, planned, someOf } from "./askPlan.ts";
 import { inTransfers, onTransferEnd, transferRequests } from "./transferStore.ts";
 

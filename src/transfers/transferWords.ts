@@ -1,6 +1,6 @@
 import type { Transfer } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import { sizeText } from "../files/fileFacts.ts";
-import { counted, shownDuration } from "../results/shownTimes.ts";
+import { counted, shownDuration } from "../pieces/shownTimes.ts";
 
 /** How much of it is done, from 0 to 1. Where bytes don't count, files do. */
 export function shareOf({ files, bytes }: Transfer): number {

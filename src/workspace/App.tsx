@@ -9,7 +9,7 @@ import { Split } from "../pieces/Split.tsx";
 import { Toasts } from "../pieces/toasts.tsx";
 import { sideParts } from "../side/index.ts";
 import { Side } from "../side/Side.tsx";
-import { StorageDialogs } from "../storage-properties/StorageDialogs.tsx";
+import { StorageDialogs } from "../storage/properties/StorageDialogs.tsx";
 import { useAppStore } from "../stores/appStore.ts";
 import { activateTab, setTabState, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";

@@ -6,7 +6,7 @@ import { createSlots } from "../../azure-storage/transfers/slots.ts";
 import type { ItemRun, TransferBackend, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
 import type { DiskDownloadOrder } from "../diskOrders.ts";
 import { diskCopySourceScopeOf, subjectOf, type Disk } from "../diskPort.ts";
-import type { AzureDiskReference } from "../diskReference.ts";
+import type { AzureDiskReference } from "../../diskReference.ts";
 import { downloadRefusal, readSource } from "../diskRules.ts";
 import { endAccess, makeOwn, removeOwn } from "../ownDisks.ts";
 import { openGranted } from "../sdkDiskContent.ts";

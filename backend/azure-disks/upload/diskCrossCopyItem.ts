@@ -3,7 +3,7 @@ import { storageError, StorageRefusal, type StorageError } from "../../azure-sto
 import { copyCreateOptions, copyDiskBody, CREATION_TAG } from "../../copyPolicy.ts";
 import type { DiskCopyOrder } from "../diskOrders.ts";
 import { diskCopySourceScopeOf, type Disk, type DiskPort } from "../diskPort.ts";
-import { azureDiskResourceId, type AzureDiskReference } from "../diskReference.ts";
+import { azureDiskResourceId, type AzureDiskReference } from "../../diskReference.ts";
 import { makeOwn, removeOwn } from "../ownDisks.ts";
 
 /** For a copy that the service gave up on its way. */

@@ -4,7 +4,7 @@ import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
 import { quoteIdentifier } from "../../identifierQuoting.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { qualifiedBlueprintName } from "../dataUpsert.ts";
-import type { SchemaFetcher } from "../schemaFetcher.ts";
+import type { SchemaFetcher } from "../../database-clone/schemaFetcher.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
 
 /** Whoever builds a database sets it for all files. */

@@ -1,6 +1,6 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
-import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import { openSchemaFetcher } from "../schemaFetcher.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import type { ResultColumn } from "../../sessions/engineSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";

@@ -3,9 +3,9 @@ import { openRowStream } from "../../data-compare/rowStream.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
 import { valueSql } from "../../sqlValues.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
-import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { makeMysqlDatabase } from "../newDatabase.ts";
-import { historyColumns } from "./mysqlHistory.ts";
+import { historyColumns } from "../../metaInfo/mysqlHistory.ts";
 import { mysqlRights } from "./mysqlRights.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);

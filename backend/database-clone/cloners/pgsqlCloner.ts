@@ -2,7 +2,7 @@ import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { valueSql } from "../../sqlValues.ts";
 import type { Table } from "../../metaInfo/schemaModel.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
-import { openSchemaFetcher } from "../../database-blueprint/schemaFetcher.ts";
+import { openSchemaFetcher } from "../schemaFetcher.ts";
 import { makePgsqlDatabase } from "../newDatabase.ts";
 import { pgsqlUnwritten } from "../../ddl/pgsqlUnwritten.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";

@@ -8,7 +8,7 @@ import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
 import { Badge, EngineSign } from "../../pieces/Signs.tsx";
 import { PlanButtons } from "../../plan/PlanButtons.tsx";
-import { counted, shownClock } from "../../results/shownTimes.ts";
+import { counted, shownClock } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import type { TabProps } from "../tabKind.ts";
 import type { ScriptState } from "./scriptTab.tsx";

@@ -1,0 +1,109 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { ConnectionStep } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+
+interface Refusal {
+    /** Looked for in the server's code and words. */
+    sign: RegExp;
+    step: ConnectionStep;
+    what: string;
+    advice: string;
+}
+
+const wrongPassword = { step: "sign-in", what: "The server refused the user or the password.", advice: "Type both again." } as const;
+const unknownDatabase = {
+    step: "database",
+    what: "The server has no such database.",
+    advice: "Check its name, or leave it empty.",
+} as const;
+const closedDatabase = {
+    step: "database",
+    what: "This user may not open the database.",
+    advice: "Leave the name empty, or ask the server's administrator for the right.",
+} as const;
+const full = {
+    step: "sign-in",
+    what: "The server takes no more connections just now.",
+    advice: "Try again when others have left.",
+} as const;
+const expired = {
+    step: "sign-in",
+    what: "The password has expired.",
+    advice: "Set a new one with the server's own tools, then type it here.",
+} as const;
+const locked = { step: "sign-in", what: "This user is locked.", advice: "The server's administrator can unlock it." } as const;
+
+/** How the servers say no. The first sign that fits counts. */
+const refusals = {
+    pgsql: [
+        { sign: /28P01/, ...wrongPassword },
+        {
+            sign: /pg_hba/,
+            step: "sign-in",
+            what: "The server takes no connections of this user from this computer.",
+            advice: "Its administrator can allow them in pg_hba.conf.",
+        },
+        { sign: /28000/, ...wrongPassword },
+        { sign: /3D000/, ...unknownDatabase },
+        { sign: /42501/, ...closedDatabase },
+        { sign: /53300/, ...full },
+        { sign: /57P03/, step: "sign-in", what: "The server is starting or stopping.", advice: "Try again in a moment." },
+    ],
+    mysql: [
+        { sign: /ER_BAD_DB_ERROR|\b1049\b/, ...unknownDatabase },
+        { sign: /ER_DBACCESS_DENIED_ERROR|\b1044\b/, ...closedDatabase },
+        { sign: /ER_ACCESS_DENIED|\b1045\b|\b1698\b/, ...wrongPassword },
+        {
+            sign: /ER_HOST_(NOT_PRIVILEGED|IS_BLOCKED)|\b1130\b|\b1129\b/,
+            step: "sign-in",
+            what: "The server takes no connections from this computer.",
+            advice: "Its administrator can allow them for this user.",
+        },
+        { sign: /ER_CON_COUNT|\b1040\b|\b1203\b|\b1226\b/, ...full },
+        { sign: /ER_MUST_CHANGE_PASSWORD|\b1820\b|\b1862\b/, ...expired },
+        { sign: /ACCOUNT_HAS_BEEN_LOCKED|\b3118\b|\b4151\b/, ...locked },
+    ],
+    mssql: [
+        { sign: /\b4060\b|\b4064\b|Cannot open (user default )?database/, ...unknownDatabase },
+        { sign: /\b18470\b|\b18486\b/, ...locked },
+        { sign: /\b18487\b|\b18488\b/, ...expired },
+        {
+            sign: /\b18452\b/,
+            step: "sign-in",
+            what: "The server only takes Windows users.",
+            advice: "Give a Windows domain and user, or have the administrator allow SQL Server logins.",
+        },
+        {
+            sign: /Login failed for user ''/,
+            step: "sign-in",
+            what: "No user is given.",
+            advice: "Signing in as the current Windows user isn't possible. Give a SQL Server login, or DOMAIN\\user and its password.",
+        },
+        { sign: /\b18456\b|ELOGIN|Login failed/, ...wrongPassword },
+    ],
+    oracle: [
+        { sign: /ORA-01017|ORA-1017|ORA-01005/, ...wrongPassword },
+        {
+            sign: /ORA-1251[49]|ORA-12505|NJS-51[78]/,
+            step: "database",
+            what: "The server has no such service.",
+            advice: `Ask its administrator for the service's name; "lsnrctl services" lists them.`,
+        },
+        { sign: /ORA-28000/, ...locked },
+        { sign: /ORA-28001|ORA-28002/, ...expired },
+        {
+            sign: /ORA-01045/,
+            step: "sign-in",
+            what: "This user may not open sessions.",
+            advice: "Its administrator can grant CREATE SESSION.",
+        },
+        { sign: /ORA-00020|ORA-00018|ORA-12516|ORA-12520/, ...full },
+    ],
+    sqlite: [],
+} satisfies Record<EngineId, Refusal[]>;
+
+/** What a server's refusal means, as far as it is known; `said` is its code and its words. */
+export const refusalOf = (engine: EngineId, said: string): Refusal | undefined =>
+    (refusals[engine] as Refusal[]).find(({ sign }) => sign.test(said));
+
+/** Whether another password could help. */
+export const isWrongPassword = (engine: EngineId, said: string): boolean => refusalOf(engine, said)?.what === wrongPassword.what;

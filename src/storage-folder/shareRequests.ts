@@ -1,4 +1,0 @@
-import { FILE_SHARE_CHANNELS, type FileShareRequests } from "../../backend/azure-storage/files/requests.ts";
-import { backend } from "../backend/index.ts";
-
-export const shareRequests = backend.client<FileShareRequests>(FILE_SHARE_CHANNELS);

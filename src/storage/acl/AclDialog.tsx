@@ -1,0 +1,187 @@
+import { Dialog } from "radix-ui";
+import { useEffect, useId, useState, type ReactNode } from "react";
+import { accessListProblem, type ItemAccess } from "../../../backend/azure-storage/hns/accessList.ts";
+import { aclRecursiveRequestProblem } from "../../../backend/azure-storage/hns/acl/aclStart.ts";
+import { sameAccess } from "../../../backend/azure-storage/hns/hnsAclOps.ts";
+import { isFolder, nameOf, type StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { ChoiceRow, TextRow } from "../../pieces/formRows.tsx";
+import { Ring } from "../../pieces/Signs.tsx";
+import { tell } from "../../pieces/toasts.tsx";
+import { counted as filesOf } from "../../pieces/shownTimes.ts";
+import { storageFolders } from "../folder/folderLists.ts";
+import { DialogFrame } from "../properties/DialogFrame.tsx";
+import { closeStorageDialog } from "../properties/storageDialogs.ts";
+import { entriesOf, rebase, stepsBelow, withDefaults, type Below } from "./aclDraft.ts";
+import { AclRows } from "./AclRows.tsx";
+import { changeBelow } from "./changeBelow.tsx";
+import { lakeRequests } from "./lakeRequests.ts";
+import "./storageAcl.css";
+import { RefusedChange, type Refusal } from "../properties/RefusedChange.tsx";
+
+interface Place {
+    holder: StorageHolder;
+    path: string;
+}
+
+const belowWords: Record<Below, string> = {
+    stay: "Leave their lists as they are",
+    same: "Make the same changes in their lists",
+    whole: "Give them this whole list in place of theirs",
+};
+
+/** So that nobody changes thousands of lists unknowingly. */
+function CountBelow({ holder, path }: Place): ReactNode {
+    const [counted, setCounted] = useState<{ files: number; isWhole: boolean }>({ files: 0, isWhole: false });
+    useEffect(() => {
+        const counting = storageFolders.count(holder, [path]);
+        counting
+            .onPart(({ files }) => setCounted({ files, isWhole: false }))
+            .then(
+                ({ files }) => setCounted({ files, isWhole: true }),
+                () => {},
+            );
+        return () => counting.cancel();
+    }, [holder, path]);
+    const files = filesOf(counted.files, "file");
+    return counted.isWhole ? `${files}, and the folders between` : `${files} so far`;
+}
+
+function Access({ holder, path, found }: Place & { found: ItemAccess }): ReactNode {
+    const group = useId();
+    /** As the service has it. */
+    const [read, setRead] = useState(found);
+    const [access, setAccess] = useState(found);
+    const [isDefault, setDefault] = useState(false);
+    const [below, setBelow] = useState<Below>("stay");
+    const [failure, setFailure] = useState<Refusal>();
+    const [isSaving, setSaving] = useState(false);
+    const isOfFolder = isFolder(path);
+    const isChanged = !sameAccess(read, access);
+    const steps = stepsBelow(read, access, below);
+    const problem =
+        accessListProblem(access.entries) ?? (below === "stay" ? undefined : aclRecursiveRequestProblem({ folder: path, steps }));
+
+    async function save(): Promise<void> {
+        setSaving(true);
+        setFailure(undefined);
+        try {
+            await lakeRequests.saveAccess(holder, path, read, access);
+            closeStorageDialog();
+            if (steps.length > 0) {
+                void changeBelow({ holder, folder: path, steps });
+            } else {
+                tell(`Who may use ${nameOf(path) || holder.name} is changed.`);
+            }
+        } catch (error) {
+            setFailure(error as Error);
+            setSaving(false);
+        }
+    }
+
+    async function takePresent(): Promise<void> {
+        try {
+            const present = await lakeRequests.readAccess(holder, path);
+            setAccess(rebase(access, read, present));
+            setRead(present);
+            setFailure(undefined);
+        } catch (error) {
+            setFailure(error as Error);
+        }
+    }
+
+    return (
+        <form
+            onSubmit={(event) => {
+                event.preventDefault();
+                void save();
+            }}
+        >
+            <div className="form">
+                <TextRow label="Owner" value={access.owner} onValue={(owner) => setAccess({ ...access, owner })} />
+                <TextRow label="Owning group" value={access.group} onValue={(owners) => setAccess({ ...access, group: owners })} />
+            </div>
+            {isOfFolder && (
+                <div className="acl-lists">
+                    <div className="segments" role="radiogroup" aria-label="List">
+                        {[false, true].map((one) => (
+                            <label key={String(one)}>
+                                <input type="radio" name={group} checked={isDefault === one} onChange={() => setDefault(one)} />
+                                {one ? "What is new in it" : "This folder"}
+                            </label>
+                        ))}
+                    </div>
+                    {isDefault && entriesOf(access, true).length > 0 && (
+                        <button type="button" className="quiet-button" onClick={() => setAccess(withDefaults(access, false))}>
+                            Go back to the usual rights
+                        </button>
+                    )}
+                </div>
+            )}
+            {isDefault && entriesOf(access, true).length === 0 ? (
+                <p className="acl-usual">
+                    New folders and files get the service's usual rights.
+                    <button type="button" className="plain-button" onClick={() => setAccess(withDefaults(access, true))}>
+                        Begin with this folder's
+                    </button>
+                </p>
+            ) : (
+                <AclRows access={access} isDefault={isDefault} isFolder={isOfFolder} change={setAccess} />
+            )}
+            {isOfFolder && (
+                <div className="form">
+                    <ChoiceRow
+                        label="All that is in it"
+                        choices={belowWords}
+                        value={below}
+                        onValue={setBelow}
+                        hint={below !== "stay" && <CountBelow holder={holder} path={path} />}
+                    />
+                </div>
+            )}
+            {problem !== undefined && (isChanged || below === "whole") && <p className="warning">{problem}</p>}
+            {failure && <RefusedChange refusal={failure} takePresent={takePresent} />}
+            <footer>
+                <Dialog.Close type="button" className="plain-button">
+                    Leave it as it is
+                </Dialog.Close>
+                <button
+                    type="submit"
+                    className="push-button"
+                    disabled={problem !== undefined || isSaving || (!isChanged && below !== "whole")}
+                >
+                    {below === "stay" ? "Save" : "Save, and change all in it"}
+                </button>
+            </footer>
+        </form>
+    );
+}
+
+/** Who may use a folder or file of a Data Lake. */
+export default function AclDialog({ holder, path }: Place): ReactNode {
+    const [found, setFound] = useState<ItemAccess>();
+    const [failure, setFailure] = useState<string>();
+    useEffect(() => {
+        lakeRequests.readAccess(holder, path).then(setFound, (error: Error) => setFailure(error.message));
+    }, [holder, path]);
+
+    return (
+        <DialogFrame title={`Who may use ${nameOf(path) || holder.name}?`} className="acl-dialog">
+            {failure === undefined ? (
+                found ? (
+                    <Access {...{ holder, path, found }} />
+                ) : (
+                    <p className="dialog-waiting">
+                        <Ring /> Reading its access list
+                    </p>
+                )
+            ) : (
+                <>
+                    <p>{failure}</p>
+                    <footer>
+                        <Dialog.Close className="plain-button">Stay</Dialog.Close>
+                    </footer>
+                </>
+            )}
+        </DialogFrame>
+    );
+}

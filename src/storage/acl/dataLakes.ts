@@ -1,0 +1,36 @@
+import { create } from "zustand";
+import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { lakeRequests } from "./lakeRequests.ts";
+
+/** Whether accounts are Data Lakes, by their ids, as far as somebody has asked. */
+const useLakes = create<{ known: ReadonlyMap<string, boolean> }>(() => ({ known: new Map() }));
+
+const put = (account: string, isLake: boolean | undefined): void =>
+    useLakes.setState(({ known }) => {
+        const next = new Map(known);
+        if (isLake === undefined) {
+            next.delete(account);
+        } else {
+            next.set(account, isLake);
+        }
+        return { known: next };
+    });
+
+/** Finds out whether the account is one. */
+export function learnLake(holder: StorageHolder): void {
+    if (holder.kind === "container" && !useLakes.getState().known.has(holder.account)) {
+        put(holder.account, false);
+        // Whoever can't be asked now is asked again by the next tab.
+        lakeRequests.isDataLake(holder).then(
+            (isLake) => put(holder.account, isLake),
+            () => put(holder.account, undefined),
+        );
+    }
+}
+
+const isLake = ({ kind, account }: StorageHolder, known: ReadonlyMap<string, boolean>): boolean =>
+    kind === "container" && known.get(account) === true;
+
+/** Whether folders and files have access lists there, as far as that is known. */
+export const isInLake = (holder: StorageHolder): boolean => isLake(holder, useLakes.getState().known);
+export const useIsInLake = (holder: StorageHolder): boolean => useLakes(({ known }) => isLake(holder, known));

@@ -1,0 +1,61 @@
+import { isKey, valueIn, type EntityValue } from "../../../backend/azure-storage/tables/entityValues.ts";
+import type { NamedWrite } from "../../../backend/azure-storage/tables/requests.ts";
+import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
+import type { RowChange } from "../../grid/rowChanges.ts";
+import type { EntityModel } from "./entityModel.ts";
+
+/** An entity that is to be written, or why it can't be. */
+export type PlannedWrite = { write: NamedWrite } | { problem: string };
+
+const textIn = (cell: string | null | undefined): string | undefined =>
+    typeof cell === "string" ? valueIn(cell, "String")!.text : undefined;
+
+export function planWrite(model: EntityModel, name: string, { key, isNew, isDeleted, values: typed }: RowChange): PlannedWrite {
+    const { columns } = model.entities;
+    const [partition, row] = isNew ? [typed.get(0), typed.get(1)] : key;
+    if (typeof partition !== "string" || typeof row !== "string") {
+        return { problem: `It needs a ${typeof partition === "string" ? "RowKey" : "PartitionKey"}.` };
+    }
+    if (isNew && !(isKey(partition) && isKey(row))) {
+        return { problem: "Its keys can't have / \\ # ? or control signs." };
+    }
+    const place = { name, partition: textIn(partition)!, row: textIn(row)! };
+    const etag = model.etags.get(name) ?? "";
+    if (isDeleted) {
+        return { write: { ...place, does: "delete", etag } };
+    }
+    const values: Record<string, EntityValue> = {};
+    const without: string[] = [];
+    for (const [column, cell] of typed) {
+        const { name: called, type } = columns[column]!;
+        const value = cell === null ? undefined : valueIn(cell, type);
+        if (column < 2) {
+            continue;
+        }
+        if (value) {
+            values[called] = value;
+        } else if (cell === null) {
+            without.push(called);
+        } else {
+            return { problem: `${called}: "${cell.slice(0, 60)}" is no ${type}. For another type, put its name behind: 5 Int32` };
+        }
+    }
+    return { write: isNew ? { ...place, does: "add", values } : { ...place, does: "change", etag, values, without } };
+}
+
+/** What an entity is once a write has succeeded. Nothing where its other values aren't known here. */
+export function writtenEntity(write: NamedWrite, etag: string, before: Entity | undefined): Entity | null | undefined {
+    if (write.does === "delete") {
+        return null;
+    }
+    // The service makes the etag of the very time that it notes with the entity.
+    const changed = decodeURIComponent(/datetime'([^']+)'/.exec(etag)?.[1] ?? "");
+    const { partition, row, values } = write;
+    if (write.does === "add") {
+        return { partition, row, etag, changed, values };
+    }
+    const kept = Object.entries(before?.values ?? {}).filter(([name]) => !write.without?.includes(name));
+    return before && { ...before, etag, changed, values: { ...Object.fromEntries(kept), ...values } };
+}
+
+export const keysOf = ({ partition, row }: { partition: string; row: string }): string => `${partition} / ${row}`;

@@ -1,0 +1,68 @@
+// Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
+import type { EntityType } from "../../../backend/azure-storage/tables/entityValues.ts";
+import type { RowChange } from "../../grid/rowChanges.ts";
+import { readTabText, writeTabText } from "../../stores/workspaceStore.ts";
+import type { EntityModel } from "./entityModel.ts";
+
+type Cells = [column: string, value: string | null][];
+
+interface KeptEntity extends Pick<RowChange, "isNew" | "isDeleted"> {
+    name: string;
+    key: (string | null)[];
+    etag: string | undefined;
+    values: Cells;
+    before: Cells;
+}
+
+interface Kept {
+    /** The types that the values are written for. */
+    columns: [name: string, type: EntityType][];
+    rows: KeptEntity[];
+}
+
+/** An entity's change holds for what it was when the change began, also when it has been read anew since. */
+function renewEtags(model: EntityModel): void {
+    model.etags = new Map(
+        [...model.changes.rows].flatMap(([name, { isNew }]): [string, string][] => {
+            const etag = isNew ? undefined : (model.etags.get(name) ?? model.entities.entityNamed(name)?.etag);
+            return etag === undefined ? [] : [[name, etag]];
+        }),
+    );
+}
+
+export function keepChanges(tab: string, model: EntityModel): void {
+    renewEtags(model);
+    const { columns } = model.entities;
+    const used = new Set<number>();
+    const cells = (values: RowChange["values"]): Cells =>
+        [...values].map(([column, value]) => {
+            used.add(column);
+            return [columns[column]!.name, value];
+        });
+    const rows = [...model.changes.rows].map(([name, { key, isNew, isDeleted, values, before }]): KeptEntity => ({
+        name,
+        key: [...key],
+        isNew,
+        isDeleted,
+        etag: model.etags.get(name),
+        values: cells(values),
+        before: cells(before),
+    }));
+    const kept: Kept = { columns: [...used].map((column) => [columns[column]!.name, columns[column]!.type]), rows };
+    writeTabText(tab, () => (rows.length > 0 ? JSON.stringify(kept) : ""));
+}
+
+/** Gives a newly opened table the changes that were left in it, before any entity makes the columns. */
+export async function takeKeptChanges(tab: string, model: EntityModel): Promise<void> {
+    const text = await readTabText(tab);
+    if (text === "") {
+        return;
+    }
+    const { columns, rows } = JSON.parse(text) as Kept;
+    const numbers = new Map(columns.map(([name, type]) => [name, model.entities.columnNamed(name, type)]));
+    const numbered = (cells: Cells): RowChange["values"] => new Map(cells.map(([column, value]) => [numbers.get(column)!, value]));
+    model.etags = new Map(rows.flatMap(({ name, etag }): [string, string][] => (etag === undefined ? [] : [[name, etag]])));
+    model.changes.restore(
+        new Map(rows.map(({ name, values, before, ...row }) => [name, { ...row, values: numbered(values), before: numbered(before) }])),
+    );
+}

@@ -1,0 +1,134 @@
+import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
+import type { WrittenEntities } from "../../../backend/azure-storage/tables/tableWrites.ts";
+import type { RowChange } from "../../grid/rowChanges.ts";
+import { tell } from "../../pieces/toasts.tsx";
+import { until } from "../../tables/tableRequests.ts";
+import type { EntityModel } from "./entityModel.ts";
+import { entitiesCounted, entityRequests } from "./entityRequests.ts";
+import { planWrite, writtenEntity } from "./entityWrites.ts";
+
+interface Outcome {
+    /** What others have made of entities that are to be changed here, by the rows' names; null where they have deleted them. */
+    conflicts: ReadonlyMap<string, Entity | null>;
+    /** Why the service refuses an entity, with the change that it refused. */
+    refusals: ReadonlyMap<string, { why: string; change: RowChange | undefined }>;
+}
+
+const nothing: Outcome = { conflicts: new Map(), refusals: new Map() };
+const outcomes = new WeakMap<EntityModel, Outcome>();
+const saving = new WeakMap<EntityModel, Promise<boolean>>();
+
+export const conflictsIn = (model: EntityModel): Outcome["conflicts"] => (outcomes.get(model) ?? nothing).conflicts;
+
+/** Until the user has changed the entity again. */
+export function refusalOf(model: EntityModel, name: string): string | undefined {
+    const refusal = outcomes.get(model)?.refusals.get(name);
+    return refusal?.change === model.changes.rows.get(name) ? refusal?.why : undefined;
+}
+
+export const isSaving = (model: EntityModel): boolean => saving.has(model);
+
+async function saveOnce(model: EntityModel): Promise<boolean> {
+    const { rows } = model.changes;
+    const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
+    const writes = planned.flatMap((plan) => ("write" in plan ? plan.write : []));
+    if (writes.length < planned.length) {
+        model.problem = `${entitiesCounted(planned.length - writes.length)} can't be written as typed. Nothing was saved: see below.`;
+        return false;
+    }
+    let written: WrittenEntities | undefined;
+    model.entities.isSaving = true;
+    // Stopped too late it is saved all the same, and must be taken for that.
+    const work = model.work(`Saving ${entitiesCounted(writes.length)}`, async (signal, say) => {
+        const request = entityRequests
+            .write(model.account, model.table, writes)
+            .onPart((tried) => say(`Saving ${tried.toLocaleString("en")} of ${entitiesCounted(writes.length)}`));
+        written = await until(signal, request);
+    });
+    model.saving = work;
+    await work;
+    model.saving = undefined;
+    model.entities.isSaving = false;
+    if (!written) {
+        return false;
+    }
+    const { saved, conflicts, refused, ended } = written;
+    outcomes.set(model, {
+        conflicts: new Map(conflicts.map(({ name, now }) => [name, now])),
+        refusals: new Map(refused.map(({ name, why }) => [name, { why, change: rows.get(name) }])),
+    });
+    const etags = new Map(saved.map(({ name, etag }) => [name, etag]));
+    const done = new Map<string, Entity | null>();
+    for (const write of writes.filter(({ name }) => etags.has(name))) {
+        const now = writtenEntity(write, etags.get(write.name)!, model.entities.entityNamed(write.name));
+        if (now !== undefined) {
+            done.set(now ? model.entities.nameOf(now) : write.name, now);
+        }
+    }
+    model.entities.put(done);
+    // What was changed while it was being saved still waits.
+    model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !etags.has(name) || rows.get(name) !== change)));
+    model.takeRows();
+    if (saved.length > 0) {
+        tell(`${entitiesCounted(saved.length)} saved.`);
+    }
+    if (ended !== undefined) {
+        model.problem = ended;
+    }
+    return saved.length === writes.length;
+}
+
+/** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */
+export function saveEntities(model: EntityModel): Promise<boolean> {
+    model.finishEditing();
+    const running = saving.get(model);
+    if (running || model.changes.rows.size === 0) {
+        return running ?? Promise.resolve(true);
+    }
+    const run = saveOnce(model).finally(() => {
+        saving.delete(model);
+        model.changed(0, 0);
+    });
+    saving.set(model, run);
+    return run;
+}
+
+function settle(model: EntityModel, name: string, now: Entity | null): void {
+    const { conflicts, refusals } = outcomes.get(model)!;
+    outcomes.set(model, { conflicts: new Map([...conflicts].filter(([other]) => other !== name)), refusals });
+    model.entities.put(new Map([[name, now]]));
+    model.takeRows();
+}
+
+/** Gives up the own change, and shows what the entity is now. */
+export function keepTheirs(model: EntityModel, name: string, now: Entity | null): void {
+    model.changes.forget(name);
+    settle(model, name, now);
+}
+
+/** The own change stays, and may now go over what somebody else has written. */
+export function keepMine(model: EntityModel, name: string, now: Entity): void {
+    model.etags = new Map(model.etags).set(name, now.etag);
+    // Says that the changes are others, so that the etag is kept with them.
+    model.changes.rows = new Map(model.changes.rows);
+    settle(model, name, now);
+}
+
+/** Takes all changes back, and offers the way back from that. */
+export function undoAll(model: EntityModel): void {
+    const { etags } = model;
+    const { rows } = model.changes;
+    model.changes.clear();
+    outcomes.delete(model);
+    model.changed();
+    tell(`The changes of ${entitiesCounted(rows.size)} are taken back.`, {
+        action: {
+            label: "Bring them back",
+            run() {
+                model.etags = new Map([...etags, ...model.etags]);
+                model.changes.restore(new Map([...rows, ...model.changes.rows]));
+                model.changed();
+            },
+        },
+    });
+}

@@ -1,0 +1,64 @@
+import { useState, type ReactNode } from "react";
+import { Icon } from "../../pieces/Icon.tsx";
+import { ContentReader } from "./ContentReader.tsx";
+import { stepOf, toolsOf, type ContentGiven, type Step } from "./contentSteps.ts";
+import { contentName } from "./contentWords.ts";
+
+/** It rests while its work lasts, so that nothing is done twice. */
+function StepButton({ step, isNext }: { step: Step; isNext: boolean }): ReactNode {
+    const [isBusy, setBusy] = useState(false);
+    const run = async (): Promise<void> => {
+        setBusy(true);
+        await step.run();
+        setBusy(false);
+    };
+    return (
+        <button
+            type="button"
+            className={isNext ? "push-button" : "plain-button"}
+            disabled={isBusy || step.why !== undefined}
+            data-hint={isBusy ? "The service is at it" : step.why}
+            onClick={() => void run()}
+        >
+            {step.button}
+        </button>
+    );
+}
+
+/** What the chosen content is, and what will happen to it. */
+export function ContentPanel(given: ContentGiven): ReactNode {
+    const { place, contents, content, isRead } = given;
+    const { deleted, isCurrent, tier } = content;
+    const step = stepOf(given);
+    return (
+        <section className="panel content-panel" data-region="panel" aria-label="The chosen content">
+            <div className="panel-head">
+                <h2>
+                    {contentName(content)}
+                    {deleted && ", deleted"}
+                </h2>
+                <span className="push" />
+                {toolsOf(given).map(({ icon, label, why, run }) => (
+                    // Where there is little room, only its picture is left.
+                    <button
+                        key={icon}
+                        type="button"
+                        className="quiet-button"
+                        aria-label={label}
+                        disabled={why !== undefined}
+                        data-hint={why ?? label}
+                        onClick={run}
+                    >
+                        <Icon name={icon} />
+                        <span>{label}</span>
+                    </button>
+                ))}
+                {step && <StepButton step={step} isNext={!isCurrent} />}
+            </div>
+            <p className="content-step">{step?.text ?? "The service keeps no older contents of single files in shares."}</p>
+            {isRead && !deleted && tier !== "Archive" && (
+                <ContentReader place={place} content={content} present={contents.find((one) => one.isCurrent)} />
+            )}
+        </section>
+    );
+}

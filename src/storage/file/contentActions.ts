@@ -1,0 +1,91 @@
+import type { FileContent } from "../../../backend/azure-storage/history/historyPort.ts";
+import type { SoftDeletePolicy } from "../../../backend/azure-storage/history/policy/softDeletePolicy.ts";
+import { nameOf, type StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { wasCancelled } from "../../backend/connection.ts";
+import { sizeText } from "../../files/fileFacts.ts";
+import { downloadPath } from "../../files/fileRequests.ts";
+import { ask } from "../../pieces/questions.tsx";
+import { tell, tellWork } from "../../pieces/toasts.tsx";
+import { shownMoment } from "../moments.ts";
+import { contentName } from "./contentWords.ts";
+import { historyRequests, readFile } from "./fileContents.ts";
+
+export interface FilePlace {
+    holder: StorageHolder;
+    path: string;
+}
+
+/** Does something to a file and reads it again, which shows what has come of it. Answers whether it was done. */
+async function change({ holder, path }: FilePlace, work: Promise<void>): Promise<boolean> {
+    const isDone = await work.then(
+        () => true,
+        (error: Error) => {
+            tell(error.message, { failed: true });
+            return false;
+        },
+    );
+    await readFile(holder, path);
+    return isDone;
+}
+
+export function makeCurrent(place: FilePlace, content: FileContent, present: FileContent | undefined): Promise<boolean> {
+    const { version, snapshot } = content;
+    return change(place, historyRequests.promote({ ...place, content: { version, snapshot }, known: present?.etag }));
+}
+
+export const bringBackDeleted = (place: FilePlace): Promise<boolean> => change(place, historyRequests.undelete(place.holder, place.path));
+
+export const bringBackFile = (place: FilePlace): Promise<boolean> => change(place, historyRequests.bringBack(place.holder, place.path));
+
+export const makeSnapshot = (place: FilePlace): Promise<boolean> => change(place, historyRequests.makeSnapshot(place.holder, place.path));
+
+/** Asks only where nothing brings it back; else the way back is offered. `others` are deleted already and would come along. */
+export async function removeContent(
+    place: FilePlace,
+    content: FileContent,
+    policy: SoftDeletePolicy | undefined,
+    others: number,
+): Promise<void> {
+    const { holder, path } = place;
+    const { version, snapshot } = content;
+    const name = contentName(content);
+    if (policy?.days === undefined) {
+        const choice = await ask({
+            title: `Delete the ${name.replace(/^./, (letter) => letter.toLowerCase())}?`,
+            text: `${policy ? "The account doesn't keep deleted items" : "It can't be told whether the account keeps deleted items"}, so this one of ${nameOf(path)} may be gone for good. The file itself and its other contents stay.`,
+            stay: "Keep it",
+            choices: [{ id: "delete", label: `Delete ${sizeText(content.size)}`, kind: "danger" }],
+        });
+        if (!choice) {
+            return;
+        }
+    }
+    const isDone = await change(place, historyRequests.remove(holder, path, { version, snapshot }));
+    if (isDone && policy?.days !== undefined && others === 0) {
+        tell(`${name} is deleted.`, { action: { label: "Bring it back", run: () => void bringBackDeleted(place) } });
+    }
+}
+
+/** Into the user's downloads. */
+export async function saveContent({ holder, path }: FilePlace, content: FileContent): Promise<void> {
+    const { version, snapshot, isCurrent, written, size } = content;
+    const name = nameOf(path);
+    const [, stem = name, ending = "bin"] = /^(.+)\.([^.]+)$/s.exec(name) ?? [];
+    try {
+        const file = await downloadPath(isCurrent ? stem : `${stem} ${shownMoment(written, true).replaceAll(":", ".")}`, ending);
+        const saving = historyRequests.save(holder, path, isCurrent ? {} : { version, snapshot }, file);
+        const shown = tellWork(`Writing ${file}`, () => saving.cancel());
+        try {
+            await saving.onPart((done) => shown.update(`Writing ${file}`, done / size));
+            tell(`${sizeText(size)} in ${file}`, {
+                action: { label: "Copy the path", run: () => void navigator.clipboard.writeText(file) },
+            });
+        } finally {
+            shown.end();
+        }
+    } catch (error) {
+        if (!wasCancelled(error)) {
+            tell((error as Error).message, { failed: true });
+        }
+    }
+}

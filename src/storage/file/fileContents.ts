@@ -1,0 +1,53 @@
+// What the service told last of each file's contents.
+import { useEffect } from "react";
+import { create } from "zustand";
+import type { ContentName, FileContent } from "../../../backend/azure-storage/history/historyPort.ts";
+import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../../backend/azure-storage/history/requests.ts";
+import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { backend } from "../../backend/index.ts";
+
+export const historyRequests = backend.client<HistoryRequests>(AP_HISTORY_CHANNELS);
+
+interface Reading {
+    /** Latest first. They stay when a later reading fails. */
+    contents?: FileContent[];
+    failure?: string;
+    isReading: boolean;
+}
+
+const useReadings = create<{ readings: ReadonlyMap<string, Reading> }>(() => ({ readings: new Map() }));
+
+const keyOf = ({ account, kind, name }: StorageHolder, path: string): string => JSON.stringify([account, kind, name, path]);
+const unread: Reading = { isReading: false };
+
+export const useFileContents = (holder: StorageHolder, path: string): Reading =>
+    useReadings(({ readings }) => readings.get(keyOf(holder, path)) ?? unread);
+
+/** Tells a file's contents apart. */
+export const contentKey = ({ version = "", snapshot = "" }: ContentName): string => `${version} ${snapshot}`;
+
+/** What was deleted without a version of its own is the file itself: it comes first, as the present content does. */
+const order = (one: FileContent, other: FileContent): number =>
+    Number(other.isCurrent) - Number(one.isCurrent) || other.written - one.written || contentKey(other).localeCompare(contentKey(one));
+
+export async function readFile(holder: StorageHolder, path: string): Promise<void> {
+    const key = keyOf(holder, path);
+    const put = (reading: Reading): void => useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(key, reading) }));
+    const before = useReadings.getState().readings.get(key) ?? unread;
+    if (before.isReading) {
+        return;
+    }
+    put({ ...before, isReading: true });
+    try {
+        const contents: FileContent[] = [];
+        await historyRequests.list(holder, path).onPart((part) => contents.push(...part));
+        put({ contents: contents.toSorted(order), isReading: false });
+    } catch (error) {
+        put({ contents: before.contents, failure: (error as Error).message, isReading: false });
+    }
+}
+
+/** Reads the file whenever its tab comes to the front. */
+export function useFileRead({ account, kind, name }: StorageHolder, path: string): void {
+    useEffect(() => void readFile({ account, kind, name }, path), [account, kind, name, path]);
+}

@@ -1,0 +1,51 @@
+// The leases that Pelquin holds, as the back end tells of them.
+import { useEffect } from "react";
+import { create } from "zustand";
+import type { LeasableItem } from "../../../backend/azure-storage/leases/leasePort.ts";
+import { LEASE_CHANNELS, type LeaseRequests, type ShownLease } from "../../../backend/azure-storage/leases/requests.ts";
+import { isSameHolder, nameOf } from "../../../backend/azure-storage/storageItems.ts";
+import { backend } from "../../backend/index.ts";
+import { tell } from "../../pieces/toasts.tsx";
+
+export const leaseRequests = backend.client<LeaseRequests>(LEASE_CHANNELS);
+
+const useLeases = create<{ leases?: ShownLease[] }>(() => ({}));
+let isFollowed = false;
+/** Before the leases are followed again after the process for storage has ended (ms). */
+const pause = 5000;
+
+const isSame = (one: LeasableItem, other: LeasableItem): boolean => one.path === other.path && isSameHolder(one.holder, other.holder);
+
+/** What a lease is on, for a sentence. */
+export const leasedName = ({ holder, path }: LeasableItem): string => (path === "" ? holder.name : nameOf(path));
+
+function take(leases: ShownLease[]): void {
+    const before = useLeases.getState().leases ?? [];
+    for (const lease of leases) {
+        const known = before.find((one) => isSame(one, lease));
+        if (lease.isLost && known && !known.isLost) {
+            tell(`The lease of ${leasedName(lease)} is lost. ${lease.problem}`, { failed: true });
+        }
+    }
+    useLeases.setState({ leases });
+}
+
+function follow(): void {
+    if (!isFollowed) {
+        isFollowed = true;
+        leaseRequests
+            .watch()
+            .onPart(take)
+            .catch(() => {
+                isFollowed = false;
+                setTimeout(follow, pause);
+            });
+    }
+}
+
+/** Nothing while Pelquin holds none; `isKnown` says whether that is sure already. */
+export function useHeldLease(item: LeasableItem): { isKnown: boolean; lease?: ShownLease } {
+    useEffect(follow, []);
+    const leases = useLeases((state) => state.leases);
+    return { isKnown: leases !== undefined, lease: leases?.find((one) => isSame(one, item)) };
+}

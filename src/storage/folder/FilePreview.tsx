@@ -1,0 +1,93 @@
+import { useEffect, useState, type ReactNode } from "react";
+import { nameOf, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { wasCancelled } from "../../backend/connection.ts";
+import { pictureType, textIn } from "../../grid/viewer/valueForms.ts";
+import { storageFolders } from "./folderLists.ts";
+import type { PanelPartProps } from "./panelParts.tsx";
+
+/** In bytes. Longer texts show their beginning. */
+const textRead = 32 << 10;
+const largestPicture = 10 << 20;
+/** Who goes through a list with the keys doesn't read each file (ms). */
+const pause = 250;
+
+/** Whether there is something to read, and at once. */
+export const hasPreview = ([file, ...others]: readonly StorageItem[]): boolean =>
+    file?.kind === "file" && others.length === 0 && (file.size ?? 0) > 0 && file.tier !== "Archive" && !file.comingTier;
+
+interface Seen {
+    text?: string;
+    /** The address of a picture. */
+    picture?: string;
+    note?: string;
+}
+
+/** Texts end with a whole letter, wherever the reading ended. */
+const wholeLetters = (bytes: Uint8Array): Uint8Array => bytes.subarray(0, bytes.findLastIndex((byte) => byte < 128) + 1);
+
+/** Reads as little as it takes. `track` gets each reading, so that it can be ended. */
+async function look(holder: StorageHolder, file: StorageItem, track: (reading: { cancel(): void }) => void): Promise<Seen> {
+    const size = file.size!;
+    const read = (most: number): Promise<Uint8Array> => {
+        const reading = storageFolders.readStart(holder, file, most);
+        track(reading);
+        return reading;
+    };
+    const start = await read(textRead);
+    const type = pictureType(start);
+    if (type !== undefined) {
+        if (size > largestPicture) {
+            return { note: "The picture is too large to be shown here." };
+        }
+        const bytes = size > start.length ? await read(size) : start;
+        return { picture: URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })) };
+    }
+    const text = textIn(size > start.length ? wholeLetters(start) : start);
+    return text
+        ? { text, note: size > start.length ? "Only its beginning is shown." : undefined }
+        : { note: "It is neither a text nor a picture." };
+}
+
+/** A small text or picture, read when the choice rests on it. */
+export function FilePreview({ holder, items }: PanelPartProps): ReactNode {
+    const file = items[0]!;
+    const key = JSON.stringify([holder, file.path, file.etag]);
+    const [{ of, seen }, setSeen] = useState<{ of?: string; seen?: Seen }>({});
+    useEffect(() => {
+        let reading: { cancel(): void } | undefined;
+        let isOver = false;
+        let picture: string | undefined;
+        const show = async (): Promise<void> => {
+            let next: Seen;
+            try {
+                next = await look(holder, file, (now) => (reading = now));
+            } catch (error) {
+                next = wasCancelled(error) ? {} : { note: (error as Error).message };
+            }
+            picture = next.picture;
+            if (isOver && picture) {
+                URL.revokeObjectURL(picture);
+            } else if (!isOver) {
+                setSeen({ of: key, seen: next });
+            }
+        };
+        const timer = setTimeout(() => void show(), pause);
+        return () => {
+            isOver = true;
+            clearTimeout(timer);
+            reading?.cancel();
+            if (picture) {
+                URL.revokeObjectURL(picture);
+            }
+        };
+        // The key names holder and file.
+    }, [key]);
+    const { text, picture, note } = (of === key && seen) || {};
+    return (
+        <figure className="file-preview" aria-label={`Preview of ${nameOf(file.path)}`}>
+            {text !== undefined && <pre>{text}</pre>}
+            {picture !== undefined && <img src={picture} alt={nameOf(file.path)} />}
+            {note !== undefined && <figcaption>{note}</figcaption>}
+        </figure>
+    );
+}

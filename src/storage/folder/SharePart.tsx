@@ -1,0 +1,73 @@
+import { useEffect, type ReactNode } from "react";
+import { create } from "zustand";
+import type { ShareFacts } from "../../../backend/azure-storage/files/fileSharePort.ts";
+import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import { sizeText } from "../../files/fileFacts.ts";
+import { askValues } from "../../pieces/questions.tsx";
+import { tell } from "../../pieces/toasts.tsx";
+import { FactList } from "../../pieces/FactList.tsx";
+import { shownMoment } from "../moments.ts";
+import { tellFailure } from "./folderChanges.ts";
+import type { PanelPartProps } from "./panelParts.tsx";
+import { shareRequests } from "./shareRequests.ts";
+
+/** What a share was last read to be, or why it couldn't be read. */
+const useShares = create<Readonly<Record<string, ShareFacts | string>>>(() => ({}));
+const keyOf = ({ account, name }: StorageHolder): string => `${account} ${name}`;
+
+const read = (holder: StorageHolder): Promise<void> =>
+    shareRequests.facts(holder.account, holder.name).then(
+        (facts) => useShares.setState({ [keyOf(holder)]: facts }),
+        (error: Error) => useShares.setState({ [keyOf(holder)]: error.message }),
+    );
+
+/** The service takes shares of up to 100 TiB, and of more in some accounts. */
+async function changeQuota(holder: StorageHolder, { quota, used }: ShareFacts): Promise<void> {
+    const given = await askValues({
+        title: `How much may ${holder.name} hold?`,
+        text: `It holds ${sizeText(used)} now.`,
+        fields: [{ name: "quota", label: "GiB", value: String(quota) }],
+        stay: "Leave it as it is",
+        next: "Change it",
+    });
+    const typed = given?.get("quota")?.trim();
+    const wanted = Number(typed);
+    if (typed === undefined || wanted === quota) {
+        return;
+    }
+    if (!Number.isSafeInteger(wanted) || wanted < 1) {
+        tell(`"${typed}" is no size. Type a whole number of GiB.`, { failed: true });
+        return;
+    }
+    await tellFailure(async () => {
+        await shareRequests.setQuota(holder.account, holder.name, wanted);
+        await read(holder);
+    });
+}
+
+/** What is worth knowing of a file share while nothing in it is chosen. */
+export function SharePart({ holder }: PanelPartProps): ReactNode {
+    const facts = useShares((shares) => shares[keyOf(holder)]);
+    useEffect(() => void read(holder), [holder]);
+    if (typeof facts !== "object") {
+        return <p className="muted">{facts}</p>;
+    }
+    const shown: [string, string | undefined][] = [
+        ["Holds", `${sizeText(facts.used)} of ${sizeText(facts.quota * 2 ** 30)}`],
+        ["Tier", facts.tier?.replaceAll(/(?<=[a-z])(?=[A-Z])/g, " ").toLowerCase()],
+        ["Changed", shownMoment(facts.changed)],
+        ...Object.entries(facts.metadata),
+    ];
+    return <FactList facts={shown} />;
+}
+
+export function ShareHead({ holder }: PanelPartProps): ReactNode {
+    const facts = useShares((shares) => shares[keyOf(holder)]);
+    return (
+        typeof facts === "object" && (
+            <button type="button" className="plain-button" onClick={() => void changeQuota(holder, facts)}>
+                Largest size…
+            </button>
+        )
+    );
+}

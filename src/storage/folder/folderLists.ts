@@ -1,0 +1,167 @@
+// What the folder tabs show. Lists live here, so that they outlast tabs that are taken down while others are in front.
+import { create } from "zustand";
+import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../../backend/azure-storage/folders/requests.ts";
+import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../../backend/azure-storage/search/requests.ts";
+import type { StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import type { BackendError } from "../../backend/connection.ts";
+import { backend } from "../../backend/index.ts";
+import { onTabClosed } from "../../stores/workspaceStore.ts";
+import { comparerOf, mergeItems, shownIn, type FolderState, type ItemOrder } from "./folderState.ts";
+
+export const storageFolders = backend.client<StorageFolderRequests>(STORAGE_FOLDER_CHANNELS);
+const storageSearch = backend.client<StorageSearchRequests>(STORAGE_SEARCH_CHANNELS);
+
+export interface FolderList {
+    /** Names what is listed: another folder or search has another key. */
+    key: string;
+    items: readonly StorageItem[];
+    order: ItemOrder;
+    /** "full" when there are more items than the window keeps. */
+    state: "reading" | "whole" | "stopped" | "full" | "failed";
+    /** How many items the reading has brought so far, or the search has looked at. */
+    read: number;
+    failure?: string;
+    chosen: ReadonlySet<string>;
+    /** The path of the item where the keys are, and of the one from which Shift reaches. */
+    cursor?: string;
+    anchor?: string;
+}
+
+/** More aren't kept in the window's memory. */
+export const mostItems = 500_000;
+
+const useLists = create<{ lists: ReadonlyMap<string, FolderList> }>(() => ({ lists: new Map() }));
+const readings = new Map<string, { cancel: () => void }>();
+
+const none: ReadonlySet<string> = new Set();
+
+export const useFolderList = (tab: string): FolderList | undefined => useLists(({ lists }) => lists.get(tab));
+export const folderListOf = (tab: string): FolderList | undefined => useLists.getState().lists.get(tab);
+
+export function changeList(tab: string, change: Partial<FolderList>): void {
+    const list = folderListOf(tab);
+    if (list) {
+        useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, { ...list, ...change }) }));
+    }
+}
+
+/** Many ask for it at once: each command that may apply to the chosen ones. */
+const chosenOf = new WeakMap<FolderList["chosen"], { among: FolderList["items"]; chosen: StorageItem[] }>();
+
+export function chosenItems(tab: string): readonly StorageItem[] {
+    const { items, chosen } = folderListOf(tab) ?? { items: [], chosen: none };
+    const known = chosenOf.get(chosen);
+    if (known?.among === items) {
+        return known.chosen;
+    }
+    const found = chosen.size === 0 ? [] : items.filter(({ path }) => chosen.has(path));
+    chosenOf.set(chosen, { among: items, chosen: found });
+    return found;
+}
+
+export const keyOf = ({ holder, way, at, showsDeleted = false }: FolderState): string => JSON.stringify([holder, way[at], showsDeleted]);
+
+/** Asks for what the tab shows; `take` gets each page, and how much was looked at until then. */
+function ask(state: FolderState, isAnew: boolean, take: (page: StorageItem[], looked: number) => void): { cancel(): void } & Promise<void> {
+    const { holder } = state;
+    const { folder, search } = shownIn(state);
+    if (search !== undefined) {
+        return storageSearch.search({ holder, folder, part: search }, isAnew).onPart(({ found, looked }) => take(found, looked));
+    }
+    let read = 0;
+    return storageFolders.list(holder, folder, state.showsDeleted ?? false).onPart((page) => take(page, (read += page.length)));
+}
+
+/**
+ * Reads what the tab shows. Another folder shows its pages as they come. One that is read anew keeps what it has until all
+ * is there, with its choice; a search that was stopped may go on. `cursor` is where the keys begin.
+ */
+export async function readFolder(
+    tab: string,
+    state: FolderState,
+    { cursor, goesOn }: { cursor?: string; goesOn?: boolean } = {},
+): Promise<void> {
+    readings.get(tab)?.cancel();
+    const key = keyOf(state);
+    const before = folderListOf(tab);
+    const isAnew = !goesOn && before?.key === key && before.items.length > 0;
+    const { order } = state;
+    const chosen = cursor === undefined ? none : new Set([cursor]);
+    const list: FolderList =
+        before && (isAnew || goesOn)
+            ? { ...before, state: "reading", read: 0, failure: undefined }
+            : { key, items: [], order, state: "reading", read: 0, chosen, cursor, anchor: cursor };
+    useLists.setState(({ lists }) => ({ lists: new Map(lists).set(tab, list) }));
+
+    let items: readonly StorageItem[] = [];
+    let end: Pick<FolderList, "state" | "failure"> & { items?: [] } = { state: "whole" };
+    const current = (): FolderList | undefined => (readings.get(tab) === own ? folderListOf(tab) : undefined);
+    const reading = ask(state, isAnew, (page, read) => {
+        const now = current();
+        if (now && end.state === "whole") {
+            // Whoever has sorted the list meanwhile has sorted what it shows.
+            items = mergeItems(isAnew || items.length === 0 ? items : now.items, page, comparerOf(now.order));
+            changeList(tab, { read, ...(!isAnew && { items }) });
+            if (items.length >= mostItems) {
+                end = { state: "full" };
+                reading.cancel();
+            }
+        }
+    });
+    const own = {
+        cancel() {
+            end = { state: "stopped" };
+            reading.cancel();
+        },
+    };
+    readings.set(tab, own);
+    try {
+        await reading;
+    } catch (error) {
+        if (end.state === "whole") {
+            const { message, category } = error as BackendError;
+            end = { state: "failed", failure: message, ...(category === "missing" && { items: [] }) };
+        }
+    }
+    const now = current();
+    if (now) {
+        readings.delete(tab);
+        const isNew = isAnew && (end.state === "whole" || end.state === "full");
+        changeList(tab, { ...end, ...(isNew && { items: items.toSorted(comparerOf(now.order)) }) });
+    }
+}
+
+/** Takes items out of a list and puts others in, which are chosen then, without reading it anew. */
+export function changeItems(tab: string, gone: readonly string[], come: readonly StorageItem[]): void {
+    const list = folderListOf(tab);
+    if (list) {
+        const away = new Set([...gone, ...come.map(({ path }) => path)]);
+        const items = mergeItems(
+            list.items.filter(({ path }) => !away.has(path)),
+            come,
+            comparerOf(list.order),
+        );
+        const cursor = come[0]?.path ?? items[list.items.findIndex(({ path }) => away.has(path))]?.path;
+        changeList(tab, { items, chosen: new Set(come.map(({ path }) => path)), cursor, anchor: cursor });
+    }
+}
+
+/** Ends a reading; what it has brought stays. */
+export const stopReading = (tab: string): void => readings.get(tab)?.cancel();
+
+export function sortList(tab: string, order: ItemOrder): void {
+    const list = folderListOf(tab);
+    if (list) {
+        changeList(tab, { order, items: list.items.toSorted(comparerOf(order)) });
+    }
+}
+
+onTabClosed(({ id }) => {
+    readings.get(id)?.cancel();
+    readings.delete(id);
+    useLists.setState(({ lists }) => {
+        const rest = new Map(lists);
+        rest.delete(id);
+        return { lists: rest };
+    });
+});

@@ -1,0 +1,144 @@
+import type { StorageHolder, StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+
+export type SortColumn = "name" | "size" | "changed" | "tier";
+
+export interface ItemOrder {
+    by: SortColumn;
+    isDescending: boolean;
+}
+
+/** What the list shows: a folder, or what was found below it. */
+export interface ShownFolder {
+    folder: string;
+    /** Part of a name that is looked for. */
+    search?: string;
+}
+
+export interface FolderState {
+    holder: StorageHolder;
+    /** What the tab has shown, the last one forward at the end. */
+    way: ShownFolder[];
+    /** The place of the shown one among them. */
+    at: number;
+    order: ItemOrder;
+    isPanelHidden?: boolean;
+    /** Lists files, too, that are deleted and can be brought back. */
+    showsDeleted?: boolean;
+}
+
+/** Steps kept for going back. */
+const longestWay = 100;
+
+const columns: readonly unknown[] = ["name", "size", "changed", "tier"] satisfies SortColumn[];
+
+export const shownIn = ({ way, at }: FolderState): ShownFolder => way[at]!;
+export const folderIn = (state: FolderState): string => shownIn(state).folder;
+
+export const startIn = (holder: StorageHolder, folder = ""): FolderState => ({
+    holder,
+    way: [{ folder }],
+    at: 0,
+    order: { by: "name", isDescending: false },
+});
+
+/** Shows another folder. Those that the user had gone back from are forgotten. */
+export function goInto(state: FolderState, folder: string): FolderState {
+    const way = [...state.way.slice(0, state.at + 1), { folder }].slice(-longestWay);
+    return { ...state, way, at: way.length - 1 };
+}
+
+/** Looks for a part of a name below the folder; "" shows the folder itself again. */
+export const searchFor = (state: FolderState, search: string): FolderState => ({
+    ...state,
+    way: state.way.with(state.at, { folder: folderIn(state), ...(search !== "" && { search }) }),
+});
+
+/** Goes back with -1, forward with 1; nothing at the ends. */
+export function stepFolder(state: FolderState, step: 1 | -1): FolderState | undefined {
+    const at = state.at + step;
+    return state.way[at] === undefined ? undefined : { ...state, at };
+}
+
+function restoreShown(stored: unknown): ShownFolder[] {
+    const { folder, search } = (stored ?? {}) as Partial<Record<keyof ShownFolder, unknown>>;
+    return typeof folder === "string" ? [{ folder, ...(typeof search === "string" && { search }) }] : [];
+}
+
+export function restoreFolderState(stored: unknown): FolderState {
+    const { holder, way, at, order, isPanelHidden, showsDeleted } = (stored ?? {}) as Partial<Record<keyof FolderState, unknown>>;
+    const { account, kind, name } = (holder ?? {}) as Partial<Record<keyof StorageHolder, unknown>>;
+    const { by, isDescending } = (order ?? {}) as Partial<Record<keyof ItemOrder, unknown>>;
+    const shown = Array.isArray(way) ? way.flatMap(restoreShown) : [];
+    return {
+        holder: { account: String(account ?? ""), kind: kind === "share" ? "share" : "container", name: String(name ?? "") },
+        way: shown.length > 0 ? shown : [{ folder: "" }],
+        at: typeof at === "number" && shown[at] ? at : 0,
+        order: { by: columns.includes(by) ? (by as SortColumn) : "name", isDescending: isDescending === true },
+        ...(isPanelHidden === true && { isPanelHidden }),
+        ...(showsDeleted === true && { showsDeleted }),
+    };
+}
+
+let collator: Intl.Collator | undefined;
+/** Numbers within names count as numbers, and letters don't part by their case alone. The collator takes its time to make, which a start had better not spend. */
+const compare = (one: string, other: string): number => (collator ??= new Intl.Collator(undefined, { numeric: true })).compare(one, other);
+
+const ways: Record<SortColumn, (one: StorageItem, other: StorageItem) => number> = {
+    name: () => 0,
+    size: (one, other) => (one.size ?? 0) - (other.size ?? 0),
+    changed: (one, other) => (one.changed ?? 0) - (other.changed ?? 0),
+    tier: (one, other) => compare(one.tier ?? "", other.tier ?? ""),
+};
+
+/** "plans" goes before "plans old", which the slash at their ends would turn round. */
+const sortedBy = ({ kind, path }: StorageItem): string => (kind === "folder" ? path.slice(0, -1) : path);
+
+/** Folders stand first; what is equal goes by its path, so that no two items tie. */
+export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, other: StorageItem) => number {
+    const sign = isDescending ? -1 : 1;
+    return (one, other) => {
+        if (one.kind !== other.kind) {
+            return one.kind === "folder" ? -1 : 1;
+        }
+        const order =
+            ways[by](one, other) || compare(sortedBy(one), sortedBy(other)) || (one.path < other.path ? -1 : Number(one.path > other.path));
+        return sign * order;
+    };
+}
+
+/** Adds a page to a sorted list. Most pages fit in at a few places, so whole stretches are taken over at once. */
+export function mergeItems(
+    sorted: readonly StorageItem[],
+    page: readonly StorageItem[],
+    comparer: ReturnType<typeof comparerOf>,
+): StorageItem[] {
+    const pieces: (readonly StorageItem[])[] = [];
+    let taken = 0;
+    for (const item of page.toSorted(comparer)) {
+        const place = placeOf(sorted, item, comparer, taken);
+        if (place > taken) {
+            pieces.push(sorted.slice(taken, place));
+            taken = place;
+        }
+        pieces.push([item]);
+    }
+    return ([] as StorageItem[]).concat(...pieces, sorted.slice(taken));
+}
+
+/** Where an item stands in a sorted list, or would stand. */
+export function placeOf(sorted: readonly StorageItem[], item: StorageItem, comparer: ReturnType<typeof comparerOf>, from = 0): number {
+    let [low, high] = [from, sorted.length];
+    // Pages mostly come in their order.
+    if (high > low && comparer(sorted[high - 1]!, item) < 0) {
+        return high;
+    }
+    while (low < high) {
+        const middle = (low + high) >> 1;
+        if (comparer(sorted[middle]!, item) < 0) {
+            low = middle + 1;
+        } else {
+            high = middle;
+        }
+    }
+    return low;
+}

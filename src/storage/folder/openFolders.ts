@@ -1,0 +1,31 @@
+// What changes in a container or a share shows in all its open folders, wherever the change was begun.
+import { isSameHolder, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
+import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
+import type { FolderPlace } from "./folderCommands.ts";
+import { changeItems, folderListOf, keyOf, readFolder } from "./folderLists.ts";
+import { restoreFolderState, type FolderState } from "./folderState.ts";
+
+/** Tabs that were never in front read their folder when they are. */
+export const openFoldersOf = (holder: StorageHolder): { tab: string; state: FolderState }[] =>
+    useWorkspaceStore
+        .getState()
+        .tabs.filter(({ id, kind }) => kind === "folder" && folderListOf(id))
+        .map(({ id, state }) => ({ tab: id, state: restoreFolderState(state) }))
+        .filter(({ state }) => isSameHolder(state.holder, holder));
+
+export function readOpenFolders(holder: StorageHolder): void {
+    for (const { tab, state } of openFoldersOf(holder)) {
+        void readFolder(tab, state);
+    }
+}
+
+/** Some items have gone, others have come. The tab where that was begun shows it at once, unless it shows another folder by now. */
+export function changeOpenFolders({ tab, state, holder }: FolderPlace, gone: readonly string[], come: readonly StorageItem[]): void {
+    for (const open of openFoldersOf(holder)) {
+        if (open.tab === tab && folderListOf(tab)?.key === keyOf(state)) {
+            changeItems(tab, gone, come);
+        } else {
+            void readFolder(open.tab, open.state);
+        }
+    }
+}

@@ -1,0 +1,14 @@
+import type { StorageAccount } from "../../../backend/azure-storage/accounts/storageAccount.ts";
+import type { StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
+import type { MenuEntries } from "../../pieces/menus.tsx";
+import { openAccess, openSignedAddress } from "./storageDialogs.ts";
+
+/** Who gets at a container or a share, for its menu in the tree. */
+export const accessMenu = ({ id: account }: StorageAccount, kind: StorageHolder["kind"], name: string): MenuEntries => [
+    { label: "Signed address…", icon: "relation", run: () => openSignedAddress({ account, holder: { kind, name } }) },
+    kind === "container" && { label: "Who gets at it…", icon: "key", run: () => openAccess({ account, container: name }) },
+];
+
+export const accountAccessMenu = ({ id: account, access }: StorageAccount): MenuEntries => [
+    access === "key" && { label: "Signed address of the account…", icon: "relation", run: () => openSignedAddress({ account }) },
+];

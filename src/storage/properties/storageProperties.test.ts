@@ -1,0 +1,106 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { ContainerClient } from "@azure/storage-blob";
+import { expect, test } from "vitest";
+import { accessPolicies } from "../../../backend/azure-storage/properties/sdkPropertiesPort.ts";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorAccess, emulatorClients } from "../../../tools/storageEmulator.ts";
+import { openWithAccount } from "../../../tools/storageWindow.ts";
+import { windowForEachTest } from "../../../tools/windowTest.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const name = "properties-panel";
+const window = windowForEachTest((userData) => {
+    writeFileSync(join(userData, "connections.json"), "[]");
+    mkdirSync(join(userData, "workspace"));
+    const state = { holder: { account: "shopfiles", kind: "container", name } };
+    const tab = { id: "files", kind: "folder", title: "Folder 1", subject: name, state };
+    writeFileSync(join(userData, "workspace/workspace.json"), JSON.stringify({ tabs: [tab], closed: [], activeId: "files" }));
+});
+
+async function filledContainer(): Promise<ContainerClient> {
+    const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient(name);
+    await container.deleteIfExists();
+    await container.create();
+    for (const path of ["one.txt", "two.txt", "in/three.txt"]) {
+        await container.getBlockBlobClient(path).upload(path, path.length, { metadata: { Name: path, from: "shop" } });
+    }
+    return container;
+}
+
+test("what differs among the chosen files stays as it is unless it is typed over", async () => {
+    const container = await filledContainer();
+    await openWithAccount(window, emulatorAccess(emulator));
+    const { page } = window;
+    await page.getByRole("row", { name: "one.txt" }).click();
+    await page.getByRole("row", { name: "two.txt" }).click({ modifiers: ["Control"] });
+    await page.getByRole("row", { name: "in", exact: true }).click({ modifiers: ["Control"] });
+    await page.getByRole("button", { name: "Count the files" }).click();
+    expect(await page.getByRole("textbox", { name: "Name", exact: true }).getAttribute("placeholder")).toBe("They differ");
+    await page.getByRole("textbox", { name: "from" }).fill("here");
+    await page.getByRole("textbox", { name: "Content type" }).fill("text/plain");
+    await page.getByRole("combobox", { name: "Tier" }).selectOption("Cool");
+    await page.getByRole("button", { name: "Change 3 files" }).click();
+    await page.getByText(`3 files in ${name} changed.`).waitFor();
+    await page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
+    for (const path of ["one.txt", "two.txt", "in/three.txt"]) {
+        const { metadata, contentType, accessTier } = await container.getBlobClient(path).getProperties();
+        expect({ metadata, contentType, accessTier }).toEqual({
+            metadata: { name: path, from: "here" },
+            contentType: "text/plain",
+            accessTier: "Cool",
+        });
+    }
+}, 60_000);
+
+test("what was typed over and not applied outlives the window", async () => {
+    const container = await filledContainer();
+    await openWithAccount(window, emulatorAccess(emulator));
+    const from = () => window.page.getByRole("textbox", { name: "from" });
+    await window.page.getByRole("row", { name: "one.txt" }).click();
+    await from().fill("typed");
+    await window.page.getByRole("row", { name: "two.txt" }).click();
+    await window.page.getByRole("img", { name: "Not saved" }).waitFor();
+    await window.page.close();
+    await window.open();
+    await window.page.getByRole("row", { name: "one.txt" }).click();
+    await expect.poll(() => from().inputValue()).toBe("typed");
+    await window.page.getByRole("button", { name: "Change 1 file" }).click();
+    await expect.poll(async () => (await container.getBlobClient("one.txt").getProperties()).metadata?.from).toBe("typed");
+    await window.page.getByRole("button", { name: /^Change \d/ }).waitFor({ state: "detached" });
+}, 60_000);
+
+test("a signed address comes into the clipboard, and access that nobody has changed can't be saved", async () => {
+    const container = await filledContainer();
+    const acl = accessPolicies(container);
+    const readers = { id: "readers", expiresOn: "2099-01-01T00:00:00.1234567Z", permissions: "rl" };
+    await acl.write({ publicAccess: "none", policies: [readers] }, (await acl.read()).changed);
+    await openWithAccount(window, emulatorAccess(emulator));
+    const { page, context } = window;
+    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+
+    await page.getByRole("row", { name: "one.txt" }).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Signed address" }).click();
+    const until = page.getByRole("textbox", { name: "Until" });
+    await until.fill("2026-12-31 10:00");
+    expect(await page.getByRole("button", { name: "Make and copy it" }).isDisabled()).toBe(true);
+    await page.getByText("This end has passed: nobody could use the address.").waitFor();
+    await page.getByLabel("Signed by").selectOption("readers");
+    await page.getByRole("button", { name: "Make and copy it" }).click();
+    await page.getByText("The signed address for one.txt is in the clipboard.").waitFor();
+    const address = await page.evaluate(() => navigator.clipboard.readText());
+    expect(await (await fetch(address)).text()).toBe("one.txt");
+
+    await page.getByRole("row", { name: "one.txt" }).click({ modifiers: ["Control"] });
+    await page.getByRole("button", { name: "Who gets at it" }).click();
+    const save = page.getByRole("button", { name: "Save" });
+    expect(await save.isDisabled()).toBe(true);
+    const list = page.getByRole("checkbox", { name: "List" });
+    await list.uncheck();
+    await list.check();
+    expect(await save.isDisabled()).toBe(true);
+    await page.getByRole("checkbox", { name: "Write" }).check();
+    await save.click();
+    await page.getByText(`The access to ${name} is changed.`).waitFor();
+    expect((await acl.read()).policies).toEqual([{ ...readers, permissions: "rwl" }]);
+}, 60_000);

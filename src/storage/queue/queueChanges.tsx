@@ -1,0 +1,156 @@
+import type { StorageAccount } from "../../../backend/azure-storage/accounts/storageAccount.ts";
+import { ask, askValues } from "../../pieces/questions.tsx";
+import { tell } from "../../pieces/toasts.tsx";
+import { counted } from "../../pieces/shownTimes.ts";
+import { readContents } from "../accountContents.ts";
+import { closeTabsOf } from "../closeTabsOf.ts";
+import { decoded, encoded, messageFormOf, messagesOf, queueRequests, readQueue, type QueuePlace } from "./queueMessages.ts";
+import { openQueue } from "./queueTab.tsx";
+
+async function change(work: () => Promise<void>): Promise<void> {
+    try {
+        await work();
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+    }
+}
+
+/** In bytes, as the message lies in the queue. */
+const largestMessage = 64 * 1024;
+
+/** Why these values make no message. */
+function whatIsWrong(text: string, ...times: number[]): string | undefined {
+    const size = new TextEncoder().encode(text).length;
+    return size > largestMessage
+        ? `The message takes ${size.toLocaleString("en")} bytes in the queue, which holds ${largestMessage.toLocaleString("en")} at most. Make it shorter.`
+        : times.every((time) => time >= 0)
+          ? undefined
+          : "Give the times as numbers, or leave them empty.";
+}
+
+/** What couldn't be added is asked again with all that was typed, and `why`. */
+export async function addMessage(place: QueuePlace, typed?: ReadonlyMap<string, string>, why?: string): Promise<void> {
+    const isEncoded = messageFormOf(place) === "base64";
+    const given = await askValues({
+        title: `What is the new message in ${place.queue}?`,
+        text: why ?? (isEncoded ? "It is put into the queue as base64." : "It is put into the queue as it stands here."),
+        fields: [
+            { name: "text", label: "Message", isLong: true },
+            { name: "hidden", label: "Seen after", placeholder: "at once; or so many seconds" },
+            { name: "lives", label: "Stays for", placeholder: "until it is taken; or so many hours" },
+        ].map((field) => ({ ...field, value: typed?.get(field.name) })),
+        stay: "Add none",
+        next: "Add the message",
+    });
+    if (!given) {
+        return;
+    }
+    const [hidden = 0, lives = 0] = ["hidden", "lives"].map((name) => Number(given.get(name)!.trim().replace(",", ".")));
+    const text = isEncoded ? encoded(given.get("text")!) : given.get("text")!;
+    const wrong = whatIsWrong(text, hidden, lives);
+    if (wrong !== undefined) {
+        await addMessage(place, given, wrong);
+        return;
+    }
+    try {
+        await queueRequests.add(place.account, place.queue, text, Math.round(hidden), lives > 0 ? Math.round(lives * 3600) : undefined);
+    } catch (error) {
+        await addMessage(place, given, (error as Error).message);
+        return;
+    }
+    tell(hidden > 0 ? `Added to ${place.queue}. It is seen in ${hidden} s.` : `Added to ${place.queue}.`);
+    await readQueue(place);
+}
+
+/** The one that is shown is taken, and no other. */
+export async function takeFirst(place: QueuePlace): Promise<void> {
+    const first = messagesOf(place)?.messages[0];
+    if (!first) {
+        return;
+    }
+    const text = messageFormOf(place) === "base64" ? (decoded(first.text) ?? first.text) : first.text;
+    const choice = await ask({
+        title: `Take the first message out of ${place.queue}?`,
+        text: "No program gets it any more. This is the message:",
+        sql: text.length > 2000 ? `${text.slice(0, 2000)}…` : text,
+        stay: "Leave it there",
+        choices: [{ id: "take", label: "Copy it and take it out", kind: "danger" }],
+    });
+    if (choice) {
+        await change(async () => {
+            await navigator.clipboard.writeText(text);
+            const isTaken = await queueRequests.takeFirst(place.account, place.queue, first.id);
+            await readQueue(place);
+            if (isTaken) {
+                tell(`The message is out of ${place.queue}, and in the clipboard.`, {
+                    action: {
+                        label: "Put it back at the end",
+                        run: () =>
+                            void change(async () => {
+                                await queueRequests.add(place.account, place.queue, first.text, 0);
+                                await readQueue(place);
+                            }),
+                    },
+                });
+            } else {
+                tell("Nothing was taken out: another message is the first by now.", { failed: true });
+            }
+        });
+    }
+}
+
+export async function clearQueue(place: QueuePlace): Promise<void> {
+    const count = messagesOf(place)?.count ?? 0;
+    const choice = await ask({
+        title: `Delete all messages of ${place.queue}?`,
+        text: `About ${counted(count, "message")} can't be brought back, nor can those that programs are working on.`,
+        stay: "Keep them",
+        choices: [{ id: "clear", label: `Delete about ${counted(count, "message")}`, kind: "danger" }],
+    });
+    if (choice) {
+        await change(async () => {
+            await queueRequests.clear(place.account, place.queue);
+            tell(`${place.queue} is empty.`);
+            await readQueue(place);
+        });
+    }
+}
+
+export async function newQueue(account: StorageAccount): Promise<void> {
+    const given = await askValues({
+        title: `What is the new queue in ${account.name} called?`,
+        text: "3 to 63 lower-case letters, digits and hyphens.",
+        fields: [{ name: "name", label: "Name" }],
+        stay: "Make none",
+        next: "Make the queue",
+    });
+    const name = given?.get("name")?.trim();
+    if (name) {
+        await change(async () => {
+            await queueRequests.create(account.id, name);
+            readContents(account, "queues");
+            openQueue(account.id, name);
+        });
+    }
+}
+
+export async function deleteQueue(account: StorageAccount, queue: string): Promise<void> {
+    await change(async () => {
+        const { count } = await queueRequests.look(account.id, queue);
+        const choice = await ask({
+            title: `Delete the queue ${queue}?`,
+            text:
+                count === 0
+                    ? `It is in ${account.name}, and empty.`
+                    : `It is in ${account.name}. About ${counted(count, "message")} go with it and can't be brought back.`,
+            stay: "Keep it",
+            choices: [{ id: "delete", label: `Delete ${queue}`, kind: "danger" }],
+        });
+        if (choice) {
+            await queueRequests.remove(account.id, queue);
+            await closeTabsOf((shown) => shown.account === account.id && shown.queue === queue);
+            readContents(account, "queues");
+            tell(`${queue} is deleted.`);
+        }
+    });
+}

@@ -1,0 +1,90 @@
+// What was last seen of each queue, and how its messages are written.
+import { useEffect } from "react";
+import { create } from "zustand";
+import { S5_CHANNELS, type QueueRequests, type QueueState } from "../../../backend/azure-storage/queues/requests.ts";
+import { backend } from "../../backend/index.ts";
+
+export const queueRequests = backend.client<QueueRequests>(S5_CHANNELS);
+
+export interface QueuePlace {
+    account: string;
+    queue: string;
+}
+
+interface Reading {
+    state?: QueueState;
+    /** When that was read, in milliseconds since 1970. */
+    at?: number;
+    failure?: string;
+}
+
+const useReadings = create<{ readings: ReadonlyMap<string, Reading> }>(() => ({ readings: new Map() }));
+const keyOf = ({ account, queue }: QueuePlace): string => `${account} ${queue}`;
+const unread: Reading = {};
+
+export const useQueueMessages = (place: QueuePlace): Reading => useReadings(({ readings }) => readings.get(keyOf(place)) ?? unread);
+
+export const messagesOf = (place: QueuePlace): QueueState | undefined => useReadings.getState().readings.get(keyOf(place))?.state;
+
+export async function readQueue(place: QueuePlace): Promise<void> {
+    const put = (reading: Reading): void =>
+        useReadings.setState(({ readings }) => ({ readings: new Map(readings).set(keyOf(place), reading) }));
+    try {
+        put({ state: await queueRequests.look(place.account, place.queue), at: Date.now() });
+    } catch (error) {
+        put({ ...useReadings.getState().readings.get(keyOf(place)), failure: (error as Error).message });
+    }
+}
+
+/** Reads the queue whenever its tab comes to the front. */
+export function useQueueRead({ account, queue }: QueuePlace): void {
+    useEffect(() => void readQueue({ account, queue }), [account, queue]);
+}
+
+/** Many programs put base64 into their messages. */
+export type MessageForm = "text" | "base64";
+
+const storageKey = "pelquin-queue-forms";
+
+const useMessageForms = create<{ forms: Readonly<Record<string, MessageForm>> }>(() => {
+    try {
+        return { forms: JSON.parse(localStorage.getItem(storageKey) ?? "{}") as Record<string, MessageForm> };
+    } catch {
+        return { forms: {} };
+    }
+});
+
+export function chooseForm(place: QueuePlace, form: MessageForm): void {
+    const forms = { ...useMessageForms.getState().forms, [keyOf(place)]: form };
+    useMessageForms.setState({ forms });
+    localStorage.setItem(storageKey, JSON.stringify(forms));
+}
+
+/** The text that was put into base64; nothing where there is none. */
+export function decoded(text: string): string | undefined {
+    if (text.length % 4 !== 0 || !/^[A-Za-z\d+/]+={0,2}$/.test(text)) {
+        return undefined;
+    }
+    try {
+        const bytes = Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+        return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    } catch {
+        return undefined;
+    }
+}
+
+export const encoded = (text: string): string =>
+    btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(""));
+
+/** As the user chose it, or else as all that are there look like. */
+export function messageFormOf(place: QueuePlace): MessageForm {
+    const messages = messagesOf(place)?.messages ?? [];
+    const isBase64 = messages.length > 0 && messages.every(({ text }) => decoded(text) !== undefined);
+    return useMessageForms.getState().forms[keyOf(place)] ?? (isBase64 ? "base64" : "text");
+}
+
+export function useMessageForm(place: QueuePlace): MessageForm {
+    useMessageForms(({ forms }) => forms[keyOf(place)]);
+    useQueueMessages(place);
+    return messageFormOf(place);
+}
