@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { EngineId } from "./engines.ts";
-import { pathInSql } from "./sqlNames.ts";
+import { pathInSql, quotedName } from "./sqlNames.ts";
+import { accountInSql, quotedText, textInSql } from "./sqlTexts.ts";
 
 test.each<[EngineId, string[], string]>([
     ["mssql", ["dbo", "Order Line]"], "dbo.[Order Line]]]"],
@@ -14,4 +15,13 @@ test.each<[EngineId, string[], string]>([
     ["sqlite", ["", 'a"b'], '"a""b"'],
 ])("%s writes %j as %s", (engine, names, expected) => {
     expect(pathInSql(engine, ...names)).toBe(expected);
+});
+
+test("nothing inside a name or a text ends its quotes", () => {
+    expect(quotedName("mssql", "a]b")).toBe("[a]]b]");
+    expect(quotedName("mysql", "`")).toBe("````");
+    expect(quotedText("pgsql", "it's \\")).toBe("'it''s \\'");
+    expect(quotedText("mysql", "it's \\")).toBe("'it''s \\\\'");
+    expect(accountInSql("sh\\op@home@%")).toBe("'sh\\\\op@home'@'%'");
+    expect(textInSql("oracle", "x".repeat(1301))).toBe(`to_clob('${"x".repeat(1300)}') || to_clob('x')`);
 });

@@ -43,11 +43,15 @@ const isReserved = (engine: EngineId, name: string): boolean => {
     return (reservedWords.has(word) && !freeWords[engine]?.has(word)) || (ownWords[engine]?.has(word) ?? false);
 };
 
-/** A name as it stands in the engine's SQL: in quotes only where it would mean something else without. */
-export function nameInSql(engine: EngineId, name: string): string {
-    const { open, close, plain } = quoting[engine];
-    return plain.test(name) && !isReserved(engine, name) ? name : open + name.replaceAll(close, close + close) + close;
+/** A name in quotes. The closing quote is doubled inside the name, so that no name can end its own quotes. */
+export function quotedName(engine: EngineId, name: string): string {
+    const { open, close } = quoting[engine];
+    return open + name.replaceAll(close, close + close) + close;
 }
+
+/** A name for people to read: in quotes only where it would mean something else without. */
+export const nameInSql = (engine: EngineId, name: string): string =>
+    quoting[engine].plain.test(name) && !isReserved(engine, name) ? name : quotedName(engine, name);
 
 /** An object's whole name. Engines without schemas have "" for them. */
 export const pathInSql = (engine: EngineId, ...names: string[]): string =>

@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import type { ChangedTable } from "./scriptGenerator.ts";
 
@@ -22,7 +23,7 @@ const settings: Partial<Record<EngineId, { before: string; after?: string }>> = 
     sqlite: { before: "PRAGMA foreign_keys = ON", after: "PRAGMA foreign_keys = OFF" },
 };
 
-const quoted = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+const quoted = (text: string): string => quotedText("pgsql", text);
 
 /** Otherwise the next row that gets its number from the database would meet one of the new ones. */
 const countOn = ({ path, columns }: ChangedTable): string[] =>

@@ -1,8 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
-import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { nameInSql, pathInSql, quotedName } from "../../language/sqlNames.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { engineTypes } from "../cross-engine/engineTypes.ts";
-import { quoteIdentifier } from "../identifierQuoting.ts";
 import type { Table } from "../metaInfo/schemaModel.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { ComparedColumn, WrittenChange } from "./compareTypes.ts";
@@ -15,7 +14,7 @@ import { writtenValue } from "./writtenValue.ts";
 /** These take texts for equal that differ in case or accents. */
 export const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
 
-export const quoteBacktickIdentifier = (name: string): string => quoteIdentifier(name, "`");
+export const quoteBacktickIdentifier = (name: string): string => quotedName("mysql", name);
 
 interface WrittenColumn extends ComparedColumn {
     /** As it stands in a statement. */

@@ -1,7 +1,7 @@
-import { quoteIdentifier } from "../identifierQuoting.ts";
+import { quotedName } from "../../language/sqlNames.ts";
 
 export const qualifiedBlueprintName = (schema: string | undefined, name: string): string =>
-    (schema ? `${quoteIdentifier(schema)}.` : "") + quoteIdentifier(name);
+    (schema ? `${quotedName("pgsql", schema)}.` : "") + quotedName("pgsql", name);
 
 /** What stands before the rows of a statement, and behind them. */
 export interface UpsertFrame {

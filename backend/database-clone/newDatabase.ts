@@ -1,7 +1,7 @@
 import { nameInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
-import { valueSql } from "../sqlValues.ts";
 import { sideOf, type Side } from "./cloners/cloner.ts";
 import type { NewDatabase } from "./cloneTypes.ts";
 
@@ -33,7 +33,7 @@ async function checkPgsqlServer({ ask }: Side, { server, name }: NewDatabase, ex
     }
 }
 
-const text = (value: string): string => valueSql("pgsql", { kind: "text" }, value);
+const text = (value: string): string => textInSql("pgsql", value);
 
 /** In which order a database has its texts. */
 export interface PgsqlLocale {

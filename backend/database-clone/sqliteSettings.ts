@@ -1,6 +1,6 @@
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { AskRows } from "../catalogQuery.ts";
 import type { Options } from "../metaInfo/schemaModel.ts";
-import { valueSql } from "../sqlValues.ts";
 
 /** What a file of SQLite says of itself. The first must be there before the first table. */
 export const sqliteSettings = { beforeTables: ["page_size", "encoding", "auto_vacuum"], afterTables: ["user_version", "application_id"] };
@@ -18,7 +18,7 @@ export async function readSqliteSettings(ask: AskRows): Promise<Options> {
 export async function setSqliteSettings(ask: AskRows, names: readonly string[], settings: Options): Promise<void> {
     for (const name of names) {
         if (settings[name] !== undefined) {
-            await ask({ text: `pragma ${name} = ${valueSql("sqlite", { kind: "text" }, settings[name])}` });
+            await ask({ text: `pragma ${name} = ${textInSql("sqlite", settings[name])}` });
         }
     }
 }

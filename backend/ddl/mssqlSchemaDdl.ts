@@ -1,8 +1,9 @@
 import { pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { objectKey, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
 import { mssqlTableDdl } from "./mssqlTableDdl.ts";
 import { orderByNeeds } from "./orderByNeeds.ts";
-import { indented, isKey, optionText, textInSql } from "./tableDdl.ts";
+import { indented, isKey, optionText } from "./tableDdl.ts";
 
 const text = (value: string): string => textInSql("mssql", value);
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);

@@ -1,7 +1,7 @@
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { SchemaObject } from "../metaInfo/schemaModel.ts";
 import { mysqlTableDdl } from "./mysqlTableDdl.ts";
 import { orderByNeeds } from "./orderByNeeds.ts";
-import { textInSql } from "./tableDdl.ts";
 
 type WithText = SchemaObject & { definition: string };
 

@@ -1,6 +1,7 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { Column, Index, Table } from "../metaInfo/schemaModel.ts";
-import { constraintName, enclosed, foreignKeyText, indented, optionText, textInSql, type TableDdl, type TableName } from "./tableDdl.ts";
+import { constraintName, enclosed, foreignKeyText, indented, optionText, type TableDdl, type TableName } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("mysql", text);
 const path = (table: TableName): string => pathInSql("mysql", table.schema, table.name);

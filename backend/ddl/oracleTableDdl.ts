@@ -1,4 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { Column, Index, Options } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
@@ -8,7 +9,6 @@ import {
     isKey,
     optionText,
     wordsText,
-    textInSql,
     type TableDdl,
     type TableName,
 } from "./tableDdl.ts";

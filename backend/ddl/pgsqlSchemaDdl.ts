@@ -1,8 +1,9 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { objectKey, type Column, type SchemaObject, type Table, type UserType, type View } from "../metaInfo/schemaModel.ts";
 import { isInCircle, orderByNeeds } from "./orderByNeeds.ts";
 import { columnComment, createTableText, partComment, pgsqlTableDdl, sequenceText } from "./pgsqlTableDdl.ts";
-import { enclosed, optionText, textInSql } from "./tableDdl.ts";
+import { enclosed, optionText } from "./tableDdl.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
 const path = ({ schema, name: called }: { schema: string; name: string }): string => pathInSql("pgsql", schema, called);

@@ -1,4 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import type { Check, Column, ForeignKey, Index, Options, Table } from "../metaInfo/schemaModel.ts";
 import {
     constraintName,
@@ -9,7 +10,6 @@ import {
     namesInSql,
     optionText,
     wordsText,
-    textInSql,
     type TableDdl,
     type TableName,
 } from "./tableDdl.ts";

@@ -1,7 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Check, Column, ForeignKey, Index, ObjectName, Options, Table } from "../metaInfo/schemaModel.ts";
-import { valueSql } from "../sqlValues.ts";
 
 export type TableName = Pick<ObjectName, "schema" | "name">;
 
@@ -40,8 +39,6 @@ export const optionText = (options: Options, name: string, written = name.toUppe
 
 /** The same for options whose value are words of the DDL, too: " DEFERRABLE INITIALLY DEFERRED". */
 export const wordsText = (options: Options, name: string): string => optionText(options, name).toUpperCase();
-
-export const textInSql = (engine: EngineId, text: string): string => valueSql(engine, { kind: "text" }, text);
 
 export const namesInSql = (engine: EngineId, names: readonly string[]): string => names.map((name) => nameInSql(engine, name)).join(", ");
 

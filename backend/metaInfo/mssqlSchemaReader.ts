@@ -1,3 +1,4 @@
+import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
 import {
@@ -18,7 +19,7 @@ import { mssqlRoutineKinds } from "./schemaNames.ts";
 
 const isTrue = (text: string): boolean => text === "1";
 const when = (condition: boolean, text = ""): string | false => condition && text;
-const quote = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
+const quote = (name: string): string => quotedName("mssql", name);
 
 /** Types whose length is told in bytes, by how many a character has. */
 const bytesOfCharacter: Record<string, number> = { nchar: 2, nvarchar: 2, char: 1, varchar: 1, binary: 1, varbinary: 1 };

@@ -1,3 +1,5 @@
+import { quotedName } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
 import {
@@ -17,7 +19,7 @@ import {
     type View,
 } from "./schemaModel.ts";
 
-const quote = (name: string): string => `\`${name.replaceAll("`", "``")}\``;
+const quote = (name: string): string => quotedName("mysql", name);
 const when = (condition: boolean, text = ""): string | false => condition && text;
 
 /** The server writes the database's name before others; a database of the same structure must give the same text. */
@@ -45,7 +47,7 @@ type Rows = Awaited<ReturnType<typeof askCatalogAll<typeof mysqlQueries>>>;
 /** MariaDB writes defaults as expressions, MySQL as bare values unless they are marked. */
 function defaultOf({ default: text, extra, plainType }: Rows["columns"][number], isMariadb: boolean): string {
     const isText = /char|text|enum|set|date|time|json/.test(plainType) && !/^current_timestamp/i.test(text);
-    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : `'${text.replaceAll("'", "''")}'`;
+    return isMariadb || !isText || extra.includes("DEFAULT_GENERATED") ? text : quotedText("mysql", text);
 }
 
 /** All that the server tells of the session's database. Without definitions it takes no question for each view and routine. */

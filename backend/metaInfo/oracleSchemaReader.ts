@@ -1,3 +1,4 @@
+import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { oracleQueries } from "../oracleQueries.ts";
 import {
@@ -17,7 +18,7 @@ import {
 import { oracleKinds } from "./schemaNames.ts";
 
 const when = (condition: boolean, text = ""): string | false => condition && text;
-const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`;
+const quote = (name: string): string => quotedName("oracle", name);
 
 type Rows = Awaited<ReturnType<typeof askCatalogAll<typeof oracleQueries>>>;
 

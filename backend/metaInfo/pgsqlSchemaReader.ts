@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
+import { quotedName } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalog, askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries } from "../pgsqlQueries.ts";
 import {
@@ -31,7 +33,7 @@ const smallest: Record<string, string> = { smallint: "-32768", integer: "-214748
 
 const isTrue = (text: string): boolean => text === "true";
 const when = (condition: boolean, text = ""): string | false => condition && text;
-const quote = (name: string): string => `"${name.replaceAll('"', '""')}"`;
+const quote = (name: string): string => quotedName("pgsql", name);
 const fromJson = <Value = string>(text: string): Value[] => (text ? (JSON.parse(text) as Value[]) : []);
 /** "{1,2}" and "1 2". */
 const numbers = (text: string): string[] => text.match(/\d+/g) ?? [];
@@ -150,8 +152,7 @@ export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
     for (const { id, written, schema, name, provider, isDeterministic, locale, isOwn } of rows.collations) {
         if (isTrue(isOwn)) {
             const providers: Record<string, string> = { i: "icu", b: "builtin", c: "libc" };
-            const place = locale.replaceAll("'", "''");
-            const definition = `create collation ${written} (provider = ${providers[provider]}, locale = '${place}', deterministic = ${isDeterministic})`;
+            const definition = `create collation ${written} (provider = ${providers[provider]}, locale = ${quotedText("pgsql", locale)}, deterministic = ${isDeterministic})`;
             add(id, { ...describe("collation", schema, name, { comment: commentOf("pg_collation", id) }), definition });
         }
     }

@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { quotedName } from "../../language/sqlNames.ts";
 import type { AskRows, CatalogQuery } from "../catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries, perTableWithTargets } from "../mssqlQueries.ts";
 import { mysqlPerTableQuery, mysqlQueries } from "../mysqlQueries.ts";
@@ -21,14 +22,12 @@ interface TableQueries {
     parameters: (table: Named) => string[];
 }
 
-const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
-
 const tableQueries = {
     mssql: {
         all: { ...mssqlQueries, ...mssqlBulkTableQueries },
         own: perTableWithTargets,
         whole: ["database", "names", "comments"],
-        parameters: ({ schema, name }) => [`${bracketed(schema)}.${bracketed(name)}`],
+        parameters: ({ schema, name }) => [`${quotedName("mssql", schema)}.${quotedName("mssql", name)}`],
     },
     mysql: { all: mysqlQueries, own: mysqlPerTableQuery, whole: ["database"], parameters: ({ name }) => [name] },
     oracle: { all: oracleQueries, own: oraclePerTableQuery, whole: ["database", "comments"], parameters: ({ name }) => [name] },

@@ -1,4 +1,5 @@
 import { BlockList, isIPv6 } from "node:net";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../catalogQuery.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
@@ -67,7 +68,7 @@ function networkEntry(address: string, login: string): string {
   dbms_network_acl_admin.append_host_ace(
     host => '${address}', lower_port => ${usualPorts.from}, upper_port => ${usualPorts.to},
     ace => xs$ace_type(privilege_list => xs$name_list('jdwp'),
-      principal_name => '${login.replaceAll("'", "''")}', principal_type => xs_acl.ptype_db));
+      principal_name => ${quotedText("oracle", login)}, principal_type => xs_acl.ptype_db));
 END;
 /`;
 }

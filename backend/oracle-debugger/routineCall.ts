@@ -1,4 +1,5 @@
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import type { DebuggedRoutine, RoutineArgument, UnitName } from "./ipcTypesSession.ts";
 
 const isText = (type: string): boolean => /^N?(?:VAR)?CHAR|^CLOB|^NCLOB|^LONG$/.test(type);
@@ -9,7 +10,7 @@ function argumentValue(type = "", typed: string): string {
         return "NULL";
     }
     if (isText(type)) {
-        return `'${typed.replaceAll("'", "''")}'`;
+        return quotedText("oracle", typed);
     }
     if (/^(?:DATE|TIMESTAMP)/.test(type) && /^\d{4}-\d\d-\d\d(?: [\d:.]+(?: [+-][\d:]+)?)?$/.test(typed)) {
         return typed.length > 10 ? `TIMESTAMP '${typed}'` : `DATE '${typed}'`;
@@ -54,7 +55,7 @@ export function routineCall(unit: UnitName, routine: DebuggedRoutine, values: Re
         ...back.map((argument) => ({ label: argument.name, name: variable(argument), type: argument.type })),
     ].flatMap(({ label, name, type = "." }) => {
         const text = shown(name, type);
-        return text === undefined ? [] : [`  dbms_output.put_line('${label.replaceAll("'", "''")}: ' || ${text});`];
+        return text === undefined ? [] : [`  dbms_output.put_line(${quotedText("oracle", `${label}: `)} || ${text});`];
     });
     return [...(declared.length > 0 ? ["DECLARE", ...declared] : []), "BEGIN", `  ${call}`, ...written, "END;"].join("\n");
 }

@@ -7,6 +7,7 @@ import oracledb from "oracledb";
 import { BaseBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
 import NetworkTransport from "oracledb/lib/thin/sqlnet/ntTcp.js";
+import { quotedText } from "../../language/sqlTexts.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { ConnectError, connectErrorIn } from "../network/connectError.ts";
 import { hostOf, openServer } from "../network/openServer.ts";
@@ -178,7 +179,7 @@ function objectText(value: OracleObject): string {
         if (type === oracledb.DB_TYPE_NUMBER) {
             return oracleNumberText(String(part));
         }
-        return typeof part === "number" ? String(part) : `'${String(part).replaceAll("'", "''")}'`;
+        return typeof part === "number" ? String(part) : quotedText("oracle", String(part));
     });
     return `${value.fqn}(${texts.join(", ")})`;
 }

@@ -1,10 +1,11 @@
 // Conditions on a result's rows, as SQL. The result's file is attached as `result`.
 import type { DatabaseSyncInstance } from "@photostructure/sqlite";
+import { quotedText } from "../../language/sqlTexts.ts";
 import type { ValueKind } from "../sessions/engineSession.ts";
 import type { Filter } from "../sessions/requests.ts";
 import { sortKeys } from "./sqliteTypeEncoding.ts";
 
-const literal = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+const literal = (text: string): string => quotedText("sqlite", text);
 
 /** SQLite takes no expression that is more than 1000 levels deep. */
 export function anyOf(conditions: string[]): string {

@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
-import { nameSql, valueSql } from "../sqlValues.ts";
+import { quotedName } from "../../language/sqlNames.ts";
+import { valueSql } from "../sqlValues.ts";
 import type { TextResult, TextWriter } from "./textWriter.ts";
 
 /** How many rows go into one statement at most. SQL Server takes 1000, Oracle before version 23 only one. */
@@ -9,7 +10,7 @@ const enoughText = 500_000;
 
 /** The rows as statements that insert them into `table`, whose name is written as it is given. */
 export function insertStatements({ columns, engine }: TextResult, table: string): TextWriter {
-    const names = columns.map(({ name }) => nameSql(engine, name)).join(", ");
+    const names = columns.map(({ name }) => quotedName(engine, name)).join(", ");
     let rows = 0;
     let length = 0;
     return {

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { DatabaseSync, type DatabaseSyncInstance } from "@photostructure/sqlite";
+import { quotedName } from "../../language/sqlNames.ts";
 import { regions } from "./people.ts";
 import { schema } from "./schema.ts";
 
@@ -178,7 +179,7 @@ function removeAll(database: DatabaseSyncInstance): void {
     const own = "type IN ('table', 'view') AND name NOT LIKE 'sqlite~_%' ESCAPE '~'";
     const objects = database.prepare(`SELECT type, name FROM sqlite_schema WHERE ${own}`).all() as { type: string; name: string }[];
     for (const { type, name } of objects) {
-        database.exec(`DROP ${type} IF EXISTS "${name.replaceAll('"', '""')}"`);
+        database.exec(`DROP ${type} IF EXISTS ${quotedName("sqlite", name)}`);
     }
 }
 

@@ -1,8 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { calledInDdl, commentText, viewDefault } from "../ddl/pgsqlSchemaDdl.ts";
 import { columnComment, indexRoles, partComment, pgsqlTableDdl } from "../ddl/pgsqlTableDdl.ts";
-import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
+import { enclosed, isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Check, Column, Index, Routine, Sequence, Table, UserType, View } from "../metaInfo/schemaModel.ts";
 import { usesColumn } from "../table-designer/tableChanges.ts";
 import { isOfType } from "./changeScope.ts";

@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDdl.ts";
-import { isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
+import { isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import {
     columnComment,
     columnSettings,
@@ -11,7 +12,7 @@ import {
     storageSettings,
     tableComment,
 } from "../ddl/pgsqlTableDdl.ts";
-import { enclosed, isKey, optionText, textInSql } from "../ddl/tableDdl.ts";
+import { enclosed, isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Column, ColumnValue, Options } from "../metaInfo/schemaModel.ts";
 import { alterSteps, type NamedPart } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";

@@ -1,7 +1,8 @@
 import { isDeepStrictEqual } from "node:util";
 import { nameInSql } from "../../language/sqlNames.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { sqliteTableDdl } from "../ddl/sqliteTableDdl.ts";
-import { isKey, textInSql } from "../ddl/tableDdl.ts";
+import { isKey } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import type { DesignColumn, DesignStep } from "./designTypes.ts";
 import { changedOptions, droppedColumnLoss, missingValues } from "./planSentences.ts";

@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { valueSql } from "../sqlValues.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { TablePlace } from "./requests.ts";
 
@@ -29,7 +29,7 @@ export async function declaredSrids(
     { name }: Pick<TablePlace, "name">,
     signal: AbortSignal,
 ): Promise<[column: string, srid: number][]> {
-    for (const question of questions[engine]?.(valueSql(engine, { kind: "text" }, name)) ?? []) {
+    for (const question of questions[engine]?.(textInSql(engine, name)) ?? []) {
         try {
             const rows = await session.rows(question, { signal });
             return rows.flatMap(([column, srid]): [string, number][] => (Number(srid) > 0 ? [[String(column), Number(srid)]] : []));

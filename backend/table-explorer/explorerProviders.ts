@@ -1,4 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
+import { textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
@@ -47,7 +48,7 @@ function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Ce
         return binaryValueSql("sqlite", value);
     }
     if (value.includes("\0")) {
-        return valueSql("sqlite", { kind: "text" }, value);
+        return textInSql("sqlite", value);
     }
     const parameter = `?${numberOf(values, value)}`;
     const isNumber = storage === undefined ? type === "" && kind === "number" : storage === "integer" || storage === "real";

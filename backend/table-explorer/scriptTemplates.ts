@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import { quoteIdentifier } from "../identifierQuoting.ts";
+import { quotedName } from "../../language/sqlNames.ts";
 
 export interface ScriptTemplateInput {
     /** MySQL takes what stands in double quotes for a text, and a condition on texts may hold for every row. */
@@ -14,7 +14,8 @@ export interface ScriptTemplateInput {
 /** A template shows how to go on; the user adds further columns. */
 const maxAssignments = 3;
 
-const quoted = ({ engine }: ScriptTemplateInput, name: string): string => quoteIdentifier(name, engine === "mysql" ? "`" : '"');
+/** All other engines take double quotes. */
+const quoted = ({ engine }: ScriptTemplateInput, name: string): string => quotedName(engine === "mysql" ? "mysql" : "pgsql", name);
 
 const targetOf = (input: ScriptTemplateInput): string =>
     [input.schema, input.tableName]

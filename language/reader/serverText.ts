@@ -1,4 +1,6 @@
 import type { EngineId } from "../engines.ts";
+import { quotedName } from "../sqlNames.ts";
+import { quotedText } from "../sqlTexts.ts";
 import { withoutBlanksBehind } from "./blanks.ts";
 import { lexisOf } from "./lexes.ts";
 import type { Command, Piece, Span } from "./pieces.ts";
@@ -41,8 +43,6 @@ export function consoleParts(script: string, engine: EngineId, piece: Piece): (S
     ].toSorted((one, other) => one.start - other.start);
 }
 
-const quoted = (value: string, quote: string): string => `${quote}${value.replaceAll(quote, quote + quote)}${quote}`;
-
 function written({ form }: Variable, value: string | undefined): string | undefined {
     if (form === "existence") {
         return value === undefined ? "FALSE" : "TRUE";
@@ -51,7 +51,11 @@ function written({ form }: Variable, value: string | undefined): string | undefi
         return value;
     }
     const hasBackslash = form === "string" && value.includes("\\");
-    return hasBackslash ? ` E${quoted(value.replaceAll("\\", "\\\\"), "'")}` : quoted(value, form === "string" ? "'" : '"');
+    return hasBackslash
+        ? ` E${quotedText("pgsql", value.replaceAll("\\", "\\\\"))}`
+        : form === "string"
+          ? quotedText("pgsql", value)
+          : quotedName("pgsql", value);
 }
 
 /**

@@ -1,7 +1,5 @@
 import { engines, type EngineId } from "../../language/engines.ts";
-
-const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
-const inBackticks = (name: string): string => `\`${name.replaceAll("`", "``")}\``;
+import { quotedName } from "../../language/sqlNames.ts";
 
 /** Makes a login that may only read. It has no password yet, which the server refuses. */
 export function readOnlyLogin(engine: EngineId, database: string | undefined): string | undefined {
@@ -9,7 +7,7 @@ export function readOnlyLogin(engine: EngineId, database: string | undefined): s
         case "mssql":
             return `CREATE LOGIN pelquin_reader WITH PASSWORD = N'';  -- choose one
 GO
-USE ${bracketed(database || "your database")};
+USE ${quotedName("mssql", database || "your database")};
 CREATE USER pelquin_reader FOR LOGIN pelquin_reader;
 ALTER ROLE db_datareader ADD MEMBER pelquin_reader;
 GRANT VIEW DEFINITION, SHOWPLAN TO pelquin_reader;`;
@@ -22,7 +20,7 @@ GRANT pg_read_all_data TO pelquin_reader;`;
         case "mysql":
             // An empty text would let in everybody, so the place of the password is left out.
             return `CREATE USER pelquin_reader IDENTIFIED BY ;  -- choose a password, in quotes
-GRANT SELECT, SHOW VIEW ON ${inBackticks(database || "your database")}.* TO pelquin_reader;`;
+GRANT SELECT, SHOW VIEW ON ${quotedName("mysql", database || "your database")}.* TO pelquin_reader;`;
         case "sqlite":
             return undefined;
     }

@@ -2,6 +2,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { Column, ObjectName, SchemaObject, Table, View } from "../../backend/metaInfo/schemaModel.ts";
 import type { Completion, Offer } from "../../language/parseClient.ts";
 import { nameInSql } from "../../language/sqlNames.ts";
+import { quotedText } from "../../language/sqlTexts.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
 import { sessionOf } from "../sessions/sessionStore.ts";
 import { useWorkspaceStore } from "../stores/workspaceStore.ts";
@@ -120,7 +121,7 @@ async function valueOffers({ connection, database }: Place, before: string, tabl
     const { name } = table.columns.find((other) => isSame(other.name, column!))!;
     const values = await soon(metaInfoRequests.columnValues(connection.id, database, table, name));
     return (values ?? []).map((value, at) => ({
-        text: `'${value.replaceAll("'", "''")}'`,
+        text: quotedText(connection.engine, value),
         kind: "value",
         detail: name,
         score: 100 - at / 100,

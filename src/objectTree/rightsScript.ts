@@ -1,5 +1,6 @@
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { RightsQueries } from "../../backend/security-management/scriptGenerator/rightsScriptTypes.ts";
+import { accountInSql } from "../../language/sqlTexts.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { renameTab } from "../stores/workspaceStore.ts";
 import { openScript } from "./openObject.ts";
@@ -7,9 +8,7 @@ import { rowsOf } from "./serverLists.ts";
 
 /** An account comes as 'name'@'host', with whatever the name contains. */
 const quotedAccount = (account: string): string =>
-    account.replace(/^'(.*)'@'(.*)'$/s, (_, user: string, host: string) =>
-        [user, host].map((part) => `'${part.replaceAll("\\", "\\\\").replaceAll("'", "''")}'`).join("@"),
-    );
+    account.replace(/^'(.*)'@'(.*)'$/s, (_, user: string, host: string) => accountInSql(`${user}@${host}`));
 
 /** What a role may do with things of one kind: their rights are written in one list for each. */
 const pgsqlRights = (what: string, rights: string, path: string, from: string): string =>

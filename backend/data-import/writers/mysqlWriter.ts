@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { quotedText } from "../../../language/sqlTexts.ts";
 import { optionsOf } from "../../metaInfo/schemaModel.ts";
 import { hasTransactions } from "../../mysqlTransactions.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
@@ -25,9 +26,7 @@ const uniqueKeys = `
 /** What a statement has beside its rows, at most (bytes). */
 const roomForNames = 100_000;
 
-const special = /['\\\0]/;
-const escapes: Record<string, string> = { "'": "''", "\\": "\\\\", "\0": "\\0" };
-const quoted = (text: string): string => `'${special.test(text) ? text.replaceAll(/['\\\0]/g, (sign) => escapes[sign]!) : text}'`;
+const quoted = (text: string): string => quotedText("mysql", text);
 
 /** Well-known text, in a reference system or without. Some servers make a NULL of what is none; the text itself they refuse. */
 function shape(value: string): string {

@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { quotedText } from "../../../language/sqlTexts.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { openEngineSession } from "../../sessions/openEngineSession.ts";
 import { isRowsFault, refusalOf } from "./pgsqlRefusals.ts";
@@ -60,7 +61,7 @@ export const openPgsqlWriter: OpenRowWriter = (target, columns, signal) =>
             for (const [name, , sequence] of facts) {
                 if (sequence !== null && given.some((column) => column.name === name)) {
                     const last = `select max(${nameInSql("pgsql", name)}) as last from ${path}`;
-                    const text = `savepoint count; select setval('${sequence.replaceAll("'", "''")}', last) from (${last}) as rows, ${sequence} as numbers where last >= last_value`;
+                    const text = `savepoint count; select setval(${quotedText("pgsql", sequence)}, last) from (${last}) as rows, ${sequence} as numbers where last >= last_value`;
                     await ask({ text }).catch(async (error: Error) => {
                         await ask({ text: "rollback to savepoint count" });
                         notes.push(`${name} doesn't count on from the imported rows: ${error.message}.`);

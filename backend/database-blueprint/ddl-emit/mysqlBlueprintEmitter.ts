@@ -1,3 +1,4 @@
+import { quotedText } from "../../../language/sqlTexts.ts";
 import { quoteBacktickIdentifier } from "../../data-compare/scriptGenerator.ts";
 import { schemaDdl } from "../../ddl/schemaDdl.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
@@ -32,7 +33,7 @@ export const mysqlBlueprintEmitter: BlueprintEmitter = {
                 ? []
                 : [
                       `SET @last = (SELECT MAX(${name(column.name)}) FROM ${name(table.name)})`,
-                      `EXECUTE IMMEDIATE CONCAT('DO SETVAL(${sequence.replaceAll("'", "''")}, ', @last, ')')`,
+                      `EXECUTE IMMEDIATE CONCAT(${quotedText("mysql", `DO SETVAL(${sequence}, `)}, @last, ')')`,
                   ];
         }),
     empty: (table) => `DELETE FROM ${name(table.name)}`,

@@ -1,8 +1,7 @@
-import { pathInSql } from "../../../language/sqlNames.ts";
+import { pathInSql, quotedName } from "../../../language/sqlNames.ts";
+import { textInSql } from "../../../language/sqlTexts.ts";
 import { schemaDdl } from "../../ddl/schemaDdl.ts";
 import type { SchemaObject, Table } from "../../metaInfo/schemaModel.ts";
-import { quoteIdentifier } from "../../identifierQuoting.ts";
-import { valueSql } from "../../sqlValues.ts";
 import { qualifiedBlueprintName } from "../dataUpsert.ts";
 import type { SchemaFetcher } from "../../database-clone/schemaFetcher.ts";
 import type { BlueprintEmitter } from "./blueprintEmitter.ts";
@@ -39,25 +38,25 @@ export const pgsqlBlueprintEmitter: BlueprintEmitter = {
     upsert(table, columns, key) {
         const isAlways = (name: string): boolean =>
             table.columns.some((column) => column.name === name && column.value.from === "identity" && column.value.always);
-        const changed = columns.filter((name) => !key.includes(name) && !isAlways(name)).map((name) => quoteIdentifier(name));
+        const changed = columns.filter((name) => !key.includes(name) && !isAlways(name)).map((name) => quotedName("pgsql", name));
         const overriding = columns.some(isAlways) ? " OVERRIDING SYSTEM VALUE" : "";
         const change =
             changed.length > 0 ? `DO UPDATE SET ${changed.map((name) => `${name} = excluded.${name}`).join(", ")}` : "DO NOTHING";
         return {
-            before: `INSERT INTO ${nameOf(table)} (${columns.map((name) => quoteIdentifier(name)).join(", ")})${overriding} VALUES`,
-            after: key.length > 0 ? `ON CONFLICT (${key.map((name) => quoteIdentifier(name)).join(", ")}) ${change}` : "",
+            before: `INSERT INTO ${nameOf(table)} (${columns.map((name) => quotedName("pgsql", name)).join(", ")})${overriding} VALUES`,
+            after: key.length > 0 ? `ON CONFLICT (${key.map((name) => quotedName("pgsql", name)).join(", ")}) ${change}` : "",
         };
     },
     countOn(table) {
         return table.columns.flatMap(({ name, value }) => {
-            const column = quoteIdentifier(name);
+            const column = quotedName("pgsql", name);
             const [, shared] = (value.from === "default" && /^nextval\('((?:[^']|'')+)'::regclass\)$/.exec(value.expression)) || [];
             if (shared !== undefined) {
                 // Other tables may have taken later numbers.
                 const isLater = `max(${column}) >= (SELECT last_value FROM ${shared.replaceAll("''", "'")})`;
                 return [`SELECT setval('${shared}', max(${column})) FROM ${nameOf(table)} HAVING ${isLater}`];
             }
-            const own = [nameOf(table), name].map((text) => valueSql("pgsql", { kind: "text" }, text)).join(", ");
+            const own = [nameOf(table), name].map((text) => textInSql("pgsql", text)).join(", ");
             return value.from === "identity"
                 ? [`SELECT setval(pg_get_serial_sequence(${own}), max(${column})) FROM ${nameOf(table)} HAVING max(${column}) IS NOT NULL`]
                 : [];

@@ -1,4 +1,5 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
+import { textInSql } from "../../../language/sqlTexts.ts";
 import { openRowStream } from "../../data-compare/rowStream.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
 import type { Column, Table } from "../../metaInfo/schemaModel.ts";
@@ -9,7 +10,7 @@ import { valueSql } from "../../sqlValues.ts";
 import { compareSums, sideOf, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("mssql", schema, name);
-const text = (value: string): string => valueSql("mssql", { kind: "text" }, value);
+const text = (value: string): string => textInSql("mssql", value);
 
 /** The most that goes into one batch; `length` counts UTF-16 units. */
 const batch = { rows: 500, length: 500_000 };

@@ -1,5 +1,5 @@
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
-import { valueSql } from "../../sqlValues.ts";
+import { textInSql } from "../../../language/sqlTexts.ts";
 import type { Table } from "../../metaInfo/schemaModel.ts";
 import { compareSums, tryEach, type OpenCloner, type Side } from "./cloner.ts";
 import { openSchemaFetcher } from "../schemaFetcher.ts";
@@ -8,7 +8,7 @@ import { pgsqlUnwritten } from "../../ddl/pgsqlUnwritten.ts";
 import { pgsqlRights } from "./pgsqlRights.ts";
 import { copyStream } from "./copyStream.ts";
 
-const text = (value: string): string => valueSql("pgsql", { kind: "text" }, value);
+const text = (value: string): string => textInSql("pgsql", value);
 const path = ({ schema, name }: { schema: string; name: string }): string => pathInSql("pgsql", schema, name);
 
 const databaseFacts = "select to_jsonb(d) from pg_database d where datname = current_database()";

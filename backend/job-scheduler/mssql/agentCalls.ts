@@ -1,3 +1,4 @@
+import { textInSql } from "../../../language/sqlTexts.ts";
 import type { Statement } from "../../sessions/engineSession.ts";
 import type { AgentValues } from "./agentFields.ts";
 
@@ -8,7 +9,7 @@ export interface AgentCall {
     values: AgentValues;
 }
 
-const literal = (value: string | number): string => (typeof value === "number" ? String(value) : `N'${value.replaceAll("'", "''")}'`);
+const literal = (value: string | number): string => (typeof value === "number" ? String(value) : textInSql("mssql", value));
 
 const written = ({ procedure, values }: AgentCall, value: (value: string | number, at: number) => string): string =>
     `msdb.dbo.${procedure} ${Object.entries(values)

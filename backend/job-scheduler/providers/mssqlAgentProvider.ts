@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 import { callStatement, type AgentCall } from "../mssql/agentCalls.ts";
 import {
@@ -83,10 +84,8 @@ async function ifAllowed<Answer>(answer: Promise<Answer>): Promise<Answer | unde
     }
 }
 
-const bracketed = (name: string): string => `[${name.replaceAll("]", "]]")}]`;
-
 const grantFor = (login: string): string =>
-    `USE msdb;\nCREATE USER ${bracketed(login)} FOR LOGIN ${bracketed(login)};\nALTER ROLE SQLAgentReaderRole ADD MEMBER ${bracketed(login)};`;
+    `USE msdb;\nCREATE USER ${quotedName("mssql", login)} FOR LOGIN ${quotedName("mssql", login)};\nALTER ROLE SQLAgentReaderRole ADD MEMBER ${quotedName("mssql", login)};`;
 
 /** Where a job tells nobody, the procedure names an operator all the same: "(unknown)", in the server's language. */
 const withoutUnknown = (row: AgentRow): AgentRow =>

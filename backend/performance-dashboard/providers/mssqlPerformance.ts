@@ -1,3 +1,4 @@
+import { quotedName } from "../../../language/sqlNames.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
 import { mssqlNow } from "../../mssqlTimes.ts";
 import { oneRow, numberOf, rowsOf, type Past, type PerformanceProvider, type Question } from "../performanceProvider.ts";
@@ -117,7 +118,7 @@ export const mssqlPerformance: PerformanceProvider = {
         const missingRight: Problem = {
             text: "Your login may not see how the server is doing.",
             // Rights to the whole server can be granted in master only.
-            mend: `${isCloud ? "" : "USE master; "}GRANT ${right} TO [${(isCloud ? user : login).replaceAll("]", "]]")}];`,
+            mend: `${isCloud ? "" : "USE master; "}GRANT ${right} TO ${quotedName("mssql", isCloud ? user : login)};`,
         };
         const hidden: Topic[] = hasRight ? [] : ["processor", "sessions", "waits", "transfer", "memory", "statements", "log", "dearest"];
         return {

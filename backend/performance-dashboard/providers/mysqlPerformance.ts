@@ -1,3 +1,4 @@
+import { accountInSql } from "../../../language/sqlTexts.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
 import type { StatementError } from "../../sessions/backendSession.ts";
 import {
@@ -109,9 +110,7 @@ export const mysqlPerformance: PerformanceProvider = {
             "select unix_timestamp(now(3)) * 1000, @@max_connections, @@performance_schema, current_user()",
         );
         const [clock = 0, mostSessions, hasSchema] = row.map(numberOf);
-        const user = String(row[3]).replace(/^(.*)@(.*?)$/s, (_, user: string, host: string) =>
-            [user, host].map((part) => `'${part.replaceAll("'", "''")}'`).join("@"),
-        );
+        const user = accountInSql(String(row[3]));
         const { Uptime: uptime = 0 } = await namedRows("show global status like 'Uptime'")(ask);
         const startedAt = clock - uptime * 1000;
         if (!isMariadb && version >= 80_000) {

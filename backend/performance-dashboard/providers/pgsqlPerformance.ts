@@ -1,5 +1,6 @@
+import { quotedName } from "../../../language/sqlNames.ts";
+import { quotedText } from "../../../language/sqlTexts.ts";
 import { catalogQuery } from "../../catalogQuery.ts";
-import { quoteIdentifier } from "../../identifierQuoting.ts";
 import type { StatementError } from "../../sessions/backendSession.ts";
 import { numberOf, oneRow, percentOf, rowsOf, type PerformanceProvider, type Question, type Questions } from "../performanceProvider.ts";
 import type { Problem, Topic } from "../requests.ts";
@@ -96,7 +97,7 @@ function missingLibrary(loaded: string): Problem {
         return { text: `${text} Add pg_stat_statements to shared_preload_libraries, and start the server anew.` };
     }
     const names = loaded.split(",").map((name) => name.trim().replace(/^"(.*)"$/, "$1"));
-    const all = [...names.filter(Boolean), "pg_stat_statements"].map((name) => `'${name.replaceAll("'", "''")}'`);
+    const all = [...names.filter(Boolean), "pg_stat_statements"].map((name) => quotedText("pgsql", name));
     return { text: `${text} Set this, and start the server anew.`, mend: `ALTER SYSTEM SET shared_preload_libraries = ${all.join(", ")};` };
 }
 
@@ -110,7 +111,7 @@ export const pgsqlPerformance: PerformanceProvider = {
         const seesOthers = hasRight === "1";
         const missingRight: Problem = {
             text: "Your login may not see what other sessions do.",
-            mend: `GRANT pg_monitor TO ${quoteIdentifier(user)};`,
+            mend: `GRANT pg_monitor TO ${quotedName("pgsql", user)};`,
         };
         const hidden: Topic[] = seesOthers ? [] : ["processor", "waits", "replica", "dearest"];
         const view = `${schema}.pg_stat_statements`;

@@ -1,9 +1,9 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { textInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows, type CatalogQuery } from "../../catalogQuery.ts";
 import { waitOf } from "../mssqlWaits.ts";
 import { mssqlNow, mssqlSecondsSince } from "../../mssqlTimes.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
-import { valueSql } from "../../sqlValues.ts";
 import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
 import type { LackingRight, ServerSession, SessionLock, SessionWait } from "../sessionTypes.ts";
 import { buildLocksQuery } from "./mssqlLocksQuery.ts";
@@ -266,7 +266,7 @@ export const mssqlSessionProvider: SessionProvider = {
         const number = Number(id);
         try {
             const [[wasThere] = []] = await ask({
-                text: `IF EXISTS (SELECT 1 FROM sys.dm_exec_sessions AS s WHERE s.session_id = ${number} AND ${started} = ${valueSql("mssql", { kind: "text" }, since)})
+                text: `IF EXISTS (SELECT 1 FROM sys.dm_exec_sessions AS s WHERE s.session_id = ${number} AND ${started} = ${textInSql("mssql", since)})
 BEGIN
     KILL ${number};
     SELECT 1;

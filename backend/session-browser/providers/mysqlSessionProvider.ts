@@ -1,3 +1,4 @@
+import { accountInSql } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { rollingBack, secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
@@ -128,12 +129,6 @@ const refusals = { look: "1227", end: "1095", gone: "1094" };
 const isRefusal = (error: unknown, ...codes: string[]): error is StatementError =>
     error instanceof StatementError && codes.includes(error.code ?? "");
 
-/** An account as a GRANT names it. What follows the last "@" is the host. */
-function accountSql(login: string): string {
-    const at = login.lastIndexOf("@");
-    return [login.slice(0, at), login.slice(at + 1)].map((part) => `'${part.replaceAll("\\", "\\\\").replaceAll("'", "''")}'`).join("@");
-}
-
 interface Server {
     at: number;
     /** When the server was started. */
@@ -169,7 +164,7 @@ async function lookAt(ask: AskRows): Promise<Server> {
     return {
         at: Number(at) * 1000,
         started: await startOf(ask, version),
-        account: accountSql(login),
+        account: accountInSql(login),
         isMariadb,
         hasOldLocks: isMariadb || version.startsWith("5."),
         readable: new Set(readable.map(({ name }) => name)),

@@ -1,4 +1,5 @@
 import { nameInSql } from "../../../language/sqlNames.ts";
+import { quotedText } from "../../../language/sqlTexts.ts";
 import { askCatalog, catalogQuery, type AskRows } from "../../catalogQuery.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import { secondsIn, shownStatement, type SessionProvider } from "../sessionProvider.ts";
@@ -83,7 +84,7 @@ const objectOf = ({ kind, object, row }: { kind: string; object: string; row: st
 
 async function preparedTransactions(ask: AskRows): Promise<ServerSession> {
     const transactions = await askCatalog(ask, queries.prepared);
-    const names = transactions.map(({ name }) => `'${name.replaceAll("'", "''")}'`);
+    const names = transactions.map(({ name }) => quotedText("pgsql", name));
     return {
         id: preparedId,
         started: "",

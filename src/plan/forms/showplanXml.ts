@@ -1,4 +1,5 @@
 import { waitOf } from "../../../backend/session-browser/mssqlWaits.ts";
+import { quotedName } from "../../../language/sqlNames.ts";
 import { DEFAULT_DEADLOCK_LIMITS } from "../../deadlock/limits.ts";
 import { childrenNamed, firstChildNamed, parseReportXml, type XmlTreeNode } from "../../deadlock/xmlTree.ts";
 import { shownTime, worthTelling } from "../findings.ts";
@@ -189,7 +190,7 @@ function wishesOf(plan: XmlTreeNode): WishedIndex[] {
             const included = columns("INCLUDE");
             const [schema = "", table = ""] = [attribute(index, "Schema"), attribute(index, "Table")];
             const include = included.length > 0 ? `\n    INCLUDE (${included.join(", ")})` : "";
-            const name = `[IX_${[table, ...keys].map(bare).join("_").replaceAll("]", "]]").slice(0, 100)}]`;
+            const name = quotedName("mssql", `IX_${[table, ...keys].map(bare).join("_").slice(0, 100)}`);
             return {
                 table: `${bare(schema)}.${bare(table)}`,
                 keys: keys.map(bare),

@@ -1,3 +1,4 @@
+import { quotedText } from "../../../../language/sqlTexts.ts";
 import type { CanonicalType } from "../../canonicalType.ts";
 import { isVersion, sized, textFor, type TextType } from "../../typeText.ts";
 
@@ -61,7 +62,7 @@ function ownType(type: CanonicalType, version: string): string | undefined {
         case "json":
             return type.isVerbatim ? undefined : "json";
         case "enum":
-            return `enum(${type.values.map((value) => `'${value.replaceAll("\\", "\\\\").replaceAll("'", "''")}'`).join(",")})`;
+            return `enum(${type.values.map((value) => quotedText("mysql", value)).join(",")})`;
         case "spatial":
             return "geometry";
         case "other":

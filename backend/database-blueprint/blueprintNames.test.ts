@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { quoteBacktickIdentifier } from "./data-compare/scriptGenerator.ts";
-import { qualifiedBlueprintName } from "./database-blueprint/dataUpsert.ts";
+import { quoteBacktickIdentifier } from "../data-compare/scriptGenerator.ts";
+import { qualifiedBlueprintName } from "./dataUpsert.ts";
 
 test("a quote inside a name doesn't end its quotes", () => {
     expect(quoteBacktickIdentifier('a`b"`')).toBe('`a``b"```');
