@@ -85,6 +85,12 @@ test.each<[EngineId, string, [string, string?][]]>([
         "\\set x 'a'\ncopy t from stdin;\n1\tselect (\n\\.\nselect :x, :'y', :\"z\" from t \\gset\nselect 1\n\\echo (\n, 2;\nselect );",
         [[")"]],
     ],
+    ["pgsql", "create function f() returns int language sql as $größe$ select ) $größe$; do E'begin'; select 1;", [[")"]]],
+    ["pgsql", "create function f() returns text language sql as E'select \\'a\\'::text';", []],
+    ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],
+    ["oracle", "begin\n  savepoint x\n  update t set a = 1 where b = “x”;\nend;", [["update"], ["“"], ["”"]]],
+    ["oracle", "begin\n  selct a into b from t where b = 1 and c = 2;\n  null;", [["begin"], ["selct"]]],
+    ["mssql", "BEGIN\n SELECT a FORM t WHERE b = 1 AND c = 2\nEND", [["FORM"]]],
     ["mssql", ":setvar db Shop\nUSE [$(db)];\n:r a.sql\nSELECT $(x)\nGO 5\nSELECT );", [[")"]]],
 ])("in %s %j has just these marks", async (dialect, text, expected) => {
     const found = errorsOf((await scriptMakers[dialect]())(text));

@@ -112,7 +112,11 @@ export class ScriptRecovery extends DefaultErrorStrategy {
         const landmarks = new IntervalSet(wanted);
         this.parser.grammar.separators.forEach((type) => landmarks.addOne(type));
         this.consumeUntil(parser, landmarks);
-        while (!this.isAtSeparator(parser) && !/^[a-z]|^<EOF>$/i.test(parser.getCurrentToken().text ?? "")) {
+        while (
+            !this.isAtSeparator(parser)
+            && parser.tokenStream.LA(1) !== Token.EOF
+            && !/^[a-z]/i.test(parser.getCurrentToken().text ?? "")
+        ) {
             parser.consume();
             this.consumeUntil(parser, landmarks);
         }

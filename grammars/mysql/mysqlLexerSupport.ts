@@ -202,6 +202,8 @@ export abstract class MySQLLexerSupport extends MySQLWordLexer {
     /** Gives back what the match took behind that many characters. */
     private shortenTo(length: number): void {
         this.inputStream.seek(this.tokenStartCharIndex + length);
+        // The match may have come to the end of the text, which is further on now.
+        this["hitEOF"] = false;
         this.column = this.currentTokenColumn + length;
     }
 

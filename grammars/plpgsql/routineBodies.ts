@@ -6,15 +6,21 @@ export interface RoutineBody {
     end: number;
 }
 
-/** The SQL in a string, with blanks in front of it, so that all of it keeps its place. A doubled quote becomes one and a blank. */
-function sqlOf(text: string, { start, end }: RoutineBody): string {
+/** What opens a string: its quotes, with the letters in front of them. */
+export const stringOpening = (written: string): string => /^(?:\$[^$]*\$|[^'$]*')/.exec(written)?.[0] ?? "";
+
+/** The code in a string, with blanks in front of it, so that all of it keeps its place. An escaped quote becomes one and a blank. */
+export function codeOf(text: string, { start, end }: RoutineBody): string {
     const written = text.slice(start, end);
-    const [opening] = /^(?:\$\w*\$|[^']*')/.exec(written)!;
-    const closing = opening.startsWith("$") ? opening.length : 1;
-    const sql = written.slice(opening.length, -closing);
-    const plain = opening.startsWith("$")
-        ? sql
-        : sql.replaceAll(/(?:'')+/g, (quotes) => "'".repeat(quotes.length / 2).padEnd(quotes.length));
+    const opening = stringOpening(written);
+    const isDollarQuoted = opening.startsWith("$");
+    const code = written.slice(opening.length, isDollarQuoted ? -opening.length : -1);
+    const escapes = /^e/i.test(opening) ? /(?:''|\\')+|\\[^]/g : /(?:'')+/g;
+    const plain = isDollarQuoted
+        ? code
+        : code.replaceAll(escapes, (signs) =>
+              signs.endsWith("'") ? "'".repeat(signs.length / 2).padEnd(signs.length) : signs === "\\\\" ? "\\ " : "  ",
+          );
     return " ".repeat(opening.length) + plain;
 }
 
@@ -26,7 +32,7 @@ export function addBodyErrors(
     parse: (sql: string) => ParsedScript,
 ): void {
     for (const body of bodies) {
-        const found = parse(sqlOf(text, body)).errors;
+        const found = parse(codeOf(text, body)).errors;
         const lines = found.length > 0 ? text.slice(0, body.start).split("\n") : [];
         for (const error of found) {
             errors.push({

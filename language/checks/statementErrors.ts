@@ -1,4 +1,5 @@
 import type { ParsedScript, ScriptError } from "../../grammars/common/parse.ts";
+import { codeOf } from "../../grammars/plpgsql/routineBodies.ts";
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
 import { unclosedIn } from "../reader/index.ts";
@@ -80,15 +81,13 @@ export class StatementJudge {
         // Errors in a routine's text are judged by the words there. One in another language than SQL isn't checked.
         const { start, end, isSql } = body;
         const isInside = (error: Mistake): boolean => start < error.start && error.start < end;
-        const [, quotes = "'"] = /^(\$\w*\$)/.exec(judged.text.slice(start, end)) ?? [];
-        const from = start + quotes.length;
-        const text = judged.text.slice(from, end - quotes.length);
-        const ownErrors = errors.filter(isInside).map((error) => moved(error, -from));
+        const text = codeOf(judged.text, body);
+        const ownErrors = errors.filter(isInside).map((error) => moved(error, -start));
         const inside = this.siftText({ text, variables: [] }, ownErrors);
         const outside = errors.filter((error) => !isInside(error));
         return sum(
             this.siftText(judged, outside),
-            { ...inside, errors: inside.errors.map((error) => moved(error, from)) },
+            { ...inside, errors: inside.errors.map((error) => moved(error, start)) },
             { errors: [], unchecked: isSql ? 0 : 1 },
         );
     }

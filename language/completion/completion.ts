@@ -1,3 +1,4 @@
+import { stringOpening } from "../../grammars/plpgsql/routineBodies.ts";
 import type { EngineId } from "../engines.ts";
 import { ScriptReader, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { routineText } from "../checks/routineText.ts";
@@ -103,7 +104,7 @@ function placeIn(reader: ScriptReader, engine: EngineId, offset: number): Place 
         return undefined;
     }
     const words = wordsIn(own, engine);
-    const opening = /^\$\w*\$|^'/.exec(own.slice(body.start))![0].length;
+    const opening = stringOpening(own.slice(body.start, body.end)).length;
     return {
         text,
         statement: { start: statement.start + body.start + opening, end: statement.start + body.end - opening },
