@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { WebSocket } from "ws";
+import { Cancelled } from "./cancelled.ts";
 import { createHandlerTable, failureOf, type HandlerTable } from "./handlers.ts";
 import {
     CLOSED_BECAUSE,
@@ -89,7 +90,7 @@ export function createIpc(): IpcServer {
                 if (!message) {
                     socket.close(unreadableMessage);
                 } else if ("cancel" in message) {
-                    calls.get(message.cancel)?.abort(new Error("This was cancelled."));
+                    calls.get(message.cancel)?.abort(new Cancelled());
                 } else {
                     const cancelled = new AbortController();
                     calls.set(message.id, cancelled);

@@ -1,4 +1,5 @@
 // What a process is that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
+import { Cancelled } from "../../desktop/cancelled.ts";
 import { createHandlerTable, failureOf, type HandlerTable } from "../../desktop/handlers.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
 import { createCredentials } from "../azure-environments/credentials.ts";
@@ -104,7 +105,7 @@ export const storageTask =
                     folder: order.folder,
                 });
             } else if ("cancel" in order) {
-                calls.get(order.cancel)?.abort(new Error("This was cancelled."));
+                calls.get(order.cancel)?.abort(new Cancelled());
             } else if ("question" in order) {
                 const { resolve, reject } = questions.get(order.question)!;
                 questions.delete(order.question);

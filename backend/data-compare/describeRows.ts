@@ -48,7 +48,7 @@ export async function describeRows(
             return {
                 columns: shape.columns
                     .filter(({ name }) => !edges.includes(name))
-                    .map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "the database computes it" })),
+                    .map(({ name, type, fixed }) => ({ name, type, isComputed: fixed === "computed" })),
                 key: shape.key.map((column) => columns[column]!.name).filter((name) => !edges.includes(name)),
                 ...("partition of" in table.options && table.needs.some((key) => asked.has(key)) && { isPartition: true }),
             };

@@ -27,7 +27,7 @@ const place = { connection: "s", schema: "sales", name: "Order]s" };
 const shapes: Record<"mssql" | "oracle", TableShape> = {
     mssql: {
         columns: [
-            column("id", "int", "integer", { nullable: false, hasDefault: true, fixed: "the database gives its numbers" }),
+            column("id", "int", "integer", { nullable: false, hasDefault: true, fixed: "numbered" }),
             column("state", "nvarchar(20)", "text"),
             column("made", "datetime2(7)", "timestamp"),
             column("data", "varbinary(max)", "binary"),

@@ -12,6 +12,12 @@ export interface TablePlace {
     name: string;
 }
 
+/** Who gives a column its values when nobody else can, as part of a sentence. */
+export const fixedColumns = {
+    computed: "the database computes it",
+    numbered: "the database gives its numbers",
+} as const;
+
 export interface ExplorerColumn extends ResultColumn {
     /** As far as the catalog tells. */
     nullable: boolean;
@@ -19,8 +25,8 @@ export interface ExplorerColumn extends ResultColumn {
     hasDefault: boolean;
     /** Whether an index begins with it: then the server finds its order without reading all rows. */
     isIndexed: boolean;
-    /** Why nobody can write into it. */
-    fixed?: string;
+    /** Why a saved row's value can't be changed. A new row can have one unless the column is computed. */
+    fixed?: keyof typeof fixedColumns;
 }
 
 /** A relation as one of its two tables sees it. */

@@ -13,12 +13,12 @@ const hasColumns = (object: SchemaObject): object is Table | View => "columns" i
 const isSame = (engine: EngineId, one: string, other: string): boolean =>
     one === other || (engine === "sqlite" && one.toLowerCase() === other.toLowerCase());
 
-function whyFixed(engine: EngineId, column: Column | undefined, type: string): string | undefined {
+function whyFixed(engine: EngineId, column: Column | undefined, type: string): ExplorerColumn["fixed"] {
     if (column?.value.from === "expression" || type === "rowversion") {
-        return "the database computes it";
+        return "computed";
     }
     const isGiven = column?.value.from === "identity" && (engine === "mssql" || column.value.always);
-    return isGiven ? "the database gives its numbers" : undefined;
+    return isGiven ? "numbered" : undefined;
 }
 
 /** Others only lie in the index beside its key. */

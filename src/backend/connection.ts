@@ -37,9 +37,6 @@ export class BackendError extends Error {
     }
 }
 
-/** Whether a request failed because its asker cancelled it. */
-export const wasCancelled = (error: unknown): boolean => (error as Error).message === "This was cancelled.";
-
 /** The window's end of the request channels. */
 export interface Connection {
     /** Finds the back end. What was asked before this waits for it. */

@@ -4,7 +4,7 @@ import type { DescribedRows } from "../../backend/data-compare/requests.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { canonicalCompareType } from "./canonicalCompareType.ts";
-import { wasCancelled } from "./compareRequests.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { isChosen, type ChosenPair } from "./compareState.ts";
 import { describePairs } from "./compareStore.ts";
 import { matchColumns } from "./matchColumns.ts";

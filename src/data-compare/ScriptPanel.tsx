@@ -12,7 +12,8 @@ import { IconButton } from "../pieces/buttons.tsx";
 import { counted, shownClock } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
-import { compareRequests, wasCancelled } from "./compareRequests.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
+import { compareRequests } from "./compareRequests.ts";
 import type { DataCompareState } from "./compareState.ts";
 import { changeTarget, takeKind, takenNow, type Comparison } from "./compareStore.ts";
 

@@ -2,7 +2,7 @@
 import { create } from "zustand";
 import type { Disk, Subscription } from "../../backend/azure-disks/diskPort.ts";
 import { DISK_CHANNELS, type DiskPlaces, type DiskRequests } from "../../backend/azure-disks/requests.ts";
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { backend } from "../backend/index.ts";
 
 export const diskRequests = backend.client<DiskRequests>(DISK_CHANNELS);

@@ -1,7 +1,7 @@
 import type { NewDisk } from "../../backend/azure-disks/diskOrders.ts";
 import type { Disk } from "../../backend/azure-disks/diskPort.ts";
 import type { DiskCopyApproval } from "../../backend/copyPolicy.ts";
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { nameOfPath } from "../files/paths.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";

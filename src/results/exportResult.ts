@@ -1,4 +1,4 @@
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../../backend/results-export/requests.ts";
 import { backend } from "../backend/index.ts";
 import { downloadPath } from "../files/fileRequests.ts";

@@ -1,7 +1,7 @@
 import { create } from "zustand";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { SchemaSnapshot } from "../../backend/schema-compare/requests.ts";
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { tell, tellWork } from "../pieces/toasts.tsx";
 import { structureRequests } from "./structureStore.ts";
 

@@ -1,7 +1,7 @@
 import type { StorageContent } from "../../backend/azure-storage/accounts/requests.ts";
 import type { StorageAccount } from "../../backend/azure-storage/accounts/storageAccount.ts";
 import { KEY_ACCESS_CHANNELS, type KeyAccessRequests } from "../../backend/azure-storage/data-access/requests.ts";
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { backend } from "../backend/index.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { ask, askValues } from "../pieces/questions.tsx";

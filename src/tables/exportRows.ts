@@ -1,3 +1,4 @@
+import { Cancelled } from "../../desktop/cancelled.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { tellWork } from "../pieces/toasts.tsx";
 import type { ResultEntry } from "../results/resultModels.ts";
@@ -9,7 +10,7 @@ export async function withAllRows(tab: string, model: TableModel, write: (entry:
     const { place } = model;
     const id = createExplorerExecutionId();
     const stopped = new AbortController();
-    const shown = tellWork(`Reading all rows of ${place.name}`, () => stopped.abort(new Error("This was cancelled.")));
+    const shown = tellWork(`Reading all rows of ${place.name}`, () => stopped.abort(new Cancelled()));
     try {
         const statement = await tableRequests.wholeQuery(tab, place, model.queryOf());
         const { entries } = await executeQueryV2(statement, { ...place, id, signal: stopped.signal });

@@ -1,5 +1,5 @@
 // Binary values that come from files and go into files. Their bytes never pass the window.
-import { wasCancelled } from "../backend/connection.ts";
+import { wasCancelled } from "../../desktop/cancelled.ts";
 import { FILE_VALUE } from "../../backend/table-explorer/requests.ts";
 import { chooseFile } from "../files/chooseFile.ts";
 import { downloadPath } from "../files/fileRequests.ts";

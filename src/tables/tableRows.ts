@@ -1,5 +1,12 @@
 import type { TableQuery } from "../../backend/table-explorer/queryBuilder/tableQuery.ts";
-import type { Conflict, PageEnd, TablePage, TablePlace, TableShape } from "../../backend/table-explorer/requests.ts";
+import {
+    fixedColumns,
+    type Conflict,
+    type PageEnd,
+    type TablePage,
+    type TablePlace,
+    type TableShape,
+} from "../../backend/table-explorer/requests.ts";
 import { packValues, type PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { RowWindow } from "../../backend/sessions/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
@@ -78,7 +85,7 @@ export class TableRows implements PagedSource {
             return "the changes are being saved";
         }
         const { fixed } = this.columns[column]!;
-        return isNewRow && fixed !== "the database computes it" ? undefined : fixed;
+        return fixed && (fixed === "computed" || !isNewRow) ? fixedColumns[fixed] : undefined;
     }
 
     public isGiven(column: number): boolean {

@@ -1,7 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { columnValue } from "../columnValue.ts";
-import { FILE_VALUE, type ExplorerColumn, type RowEdit, type TablePlace, type TableShape } from "../requests.ts";
+import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit, type TablePlace, type TableShape } from "../requests.ts";
 import type { ValueColumn } from "../tableExplorerProvider.ts";
 
 /** Writes a value into a statement: for the server as a parameter, for people as a literal. */
@@ -62,9 +62,9 @@ export function givenValues(
     write: WriteValue,
 ): { names: string[]; values: string[]; columns: ExplorerColumn[] } {
     const columns = Object.keys(values).map((name) => columnOf(table, name));
-    const computed = columns.find(({ fixed }) => fixed === "the database computes it");
+    const computed = columns.find(({ fixed }) => fixed === "computed");
     if (computed) {
-        throw new Error(`${computed.name} can't be given: ${computed.fixed}.`);
+        throw new Error(`${computed.name} can't be given: ${fixedColumns.computed}.`);
     }
     return {
         columns,
@@ -110,7 +110,7 @@ export function updateText(
     const changes = Object.entries(values).map(([name, value]) => {
         const column = columnOf(table, name);
         if (column.fixed) {
-            throw new Error(`${name} can't be changed: ${column.fixed}.`);
+            throw new Error(`${name} can't be changed: ${fixedColumns[column.fixed]}.`);
         }
         return `${nameInSql(table.engine, name)} = ${written(column, value, write, storage.get(name))}`;
     });

@@ -1,6 +1,6 @@
 import { create } from "zustand";
 import type { CheckedFile, TableImport } from "../../../backend/azure-storage/tables/requests.ts";
-import { wasCancelled } from "../../backend/connection.ts";
+import { wasCancelled } from "../../../desktop/cancelled.ts";
 import { chooseFile } from "../../files/chooseFile.ts";
 import { nameOfPath } from "../../files/paths.ts";
 import { ask } from "../../pieces/questions.tsx";

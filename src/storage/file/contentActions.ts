@@ -1,7 +1,7 @@
 import type { FileContent } from "../../../backend/azure-storage/history/historyPort.ts";
 import type { SoftDeletePolicy } from "../../../backend/azure-storage/history/policy/softDeletePolicy.ts";
 import { nameOf, type StorageHolder } from "../../../backend/azure-storage/storageItems.ts";
-import { wasCancelled } from "../../backend/connection.ts";
+import { wasCancelled } from "../../../desktop/cancelled.ts";
 import { sizeText } from "../../files/fileFacts.ts";
 import { downloadPath } from "../../files/fileRequests.ts";
 import { ask } from "../../pieces/questions.tsx";

@@ -1,6 +1,6 @@
 import { useEffect, useState, type ReactNode } from "react";
 import { nameOf, type StorageHolder, type StorageItem } from "../../../backend/azure-storage/storageItems.ts";
-import { wasCancelled } from "../../backend/connection.ts";
+import { wasCancelled } from "../../../desktop/cancelled.ts";
 import { pictureType, textIn } from "../../grid/viewer/valueForms.ts";
 import { storageFolders } from "./folderLists.ts";
 import type { PanelPartProps } from "./panelParts.tsx";

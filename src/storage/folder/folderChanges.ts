@@ -7,7 +7,7 @@ import {
     type StorageHolder,
     type StorageItem,
 } from "../../../backend/azure-storage/storageItems.ts";
-import { wasCancelled } from "../../backend/connection.ts";
+import { wasCancelled } from "../../../desktop/cancelled.ts";
 import { sizeText } from "../../files/fileFacts.ts";
 import { askValues } from "../../pieces/questions.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { Cancelled } from "../../../../desktop/cancelled.ts";
 import { serviceError } from "../../serviceErrors.ts";
 import type { AclChange, AclOutcome, AclProgress, AclRun } from "../requests.ts";
 
@@ -53,7 +54,7 @@ export function createAclRuns(changeLists: ChangeLists): AclRuns {
             void run(shown, cancelled.signal);
             return shown.id;
         },
-        cancel: (id) => runs.get(id)?.cancelled.abort(new Error("This was cancelled.")),
+        cancel: (id) => runs.get(id)?.cancelled.abort(new Cancelled()),
         forget: (id) => void runs.delete(id),
     };
 }
