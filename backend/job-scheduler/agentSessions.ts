@@ -29,7 +29,7 @@ export interface AgentSessions {
 }
 
 export function createAgentSessions({ open, targetOf }: AgentSurroundings): AgentSessions {
-    const sessions = createKeptSessions(open, idleTime);
+    const sessions = createKeptSessions(idleTime);
 
     async function ask<Answer>(connection: string, task: Task<Answer>): Promise<Answer> {
         const saved = (await targetOf(connection)).connection;
@@ -37,14 +37,18 @@ export function createAgentSessions({ open, targetOf }: AgentSurroundings): Agen
         if (engine !== "mssql") {
             throw new Error(`${name} is no SQL Server, so it has no Agent.`);
         }
-        return sessions.within(keyOf(saved), connection, undefined, async (session) => {
-            const signal = AbortSignal.timeout(patience);
-            try {
-                return await task(askIn(session, signal), session, signal);
-            } catch (error) {
-                throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
-            }
-        });
+        return sessions.within(
+            keyOf(saved),
+            () => open(connection),
+            async (session) => {
+                const signal = AbortSignal.timeout(patience);
+                try {
+                    return await task(askIn(session, signal), session, signal);
+                } catch (error) {
+                    throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+                }
+            },
+        );
     }
 
     return {

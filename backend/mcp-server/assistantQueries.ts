@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
@@ -138,22 +139,21 @@ interface Surroundings {
 }
 
 export function createAssistantQueries({ processes, targetOf, gate, intentOf, restructured }: Surroundings): AssistantQueries {
-    const reading = createKeptSessions(
-        (target, _, signal) => openBackendSession(processes, JSON.parse(target) as Target, signal),
-        idleTime,
-    );
+    const reading = createKeptSessions(idleTime);
     /** How many questions each session has now. */
     const users = new Map<string, number>();
     /** A session belongs to all that leads to it: with another login, say, the next question gets another one. */
     async function inReading<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
-        const key = JSON.stringify(readingTarget(target));
+        const own = readingTarget(target);
+        // A digest, since the target holds passwords.
+        const key = createHash("sha256").update(JSON.stringify(own)).digest("hex");
         const usersOf = (slot: string): number => users.get(slot) ?? 0;
         const slot = Array.from({ length: mostAtOnce }, (_, at) => `${at} ${key}`).reduce((best, other) =>
             usersOf(other) < usersOf(best) ? other : best,
         );
         users.set(slot, usersOf(slot) + 1);
         try {
-            return await reading.within(slot, key, undefined, work);
+            return await reading.within(slot, () => openBackendSession(processes, own), work);
         } finally {
             users.set(slot, usersOf(slot) - 1);
         }

@@ -5,7 +5,6 @@ import type { Target } from "../connections/savedConnection.ts";
 import { buildLease } from "../oracle-lease/oracleLeaseSession.ts";
 import type { BackendSession, StatementError } from "../sessions/backendSession.ts";
 import type { Message } from "../sessions/engineSession.ts";
-import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { awaitCallBack, type CallBack } from "./callBack.ts";
 import { createDebuggedProgram, type DebuggedProgram } from "./debuggedProgram.ts";
@@ -150,7 +149,7 @@ export async function runDebugged(
         void send(progress);
     };
     tell({});
-    const lease = buildLease(await openForWork(open, start.connection, undefined, cancelled));
+    const lease = buildLease(await open(start.connection, undefined, cancelled));
     const { session } = lease;
     const over = new AbortController();
     const signal = AbortSignal.any([cancelled, over.signal]);

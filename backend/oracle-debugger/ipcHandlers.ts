@@ -13,13 +13,15 @@ const idleTime = 60_000;
 const patience = 30_000;
 
 export function registerOracleDebuggerIpcHandlers(ipc: Pick<Ipc, "handle">, surroundings: DebugSurroundings): void {
-    const sessions = createKeptSessions(surroundings.open, idleTime);
+    const sessions = createKeptSessions(idleTime);
     const programs = new Map<string, DebuggedProgram>();
 
     // A connection that was changed may lead to another database.
     const ask = async <Answer>(connection: string, question: (ask: AskRows) => Promise<Answer>): Promise<Answer> =>
-        sessions.within(JSON.stringify((await surroundings.targetOf(connection)).connection), connection, undefined, (session) =>
-            question((statement) => session.rows(statement, { signal: AbortSignal.timeout(patience) })),
+        sessions.within(
+            JSON.stringify((await surroundings.targetOf(connection)).connection),
+            () => surroundings.open(connection),
+            (session) => question((statement) => session.rows(statement, { signal: AbortSignal.timeout(patience) })),
         );
     function programOf(run: string): DebuggedProgram {
         const program = programs.get(run);

@@ -11,7 +11,6 @@ import type { Processes } from "../processes/processes.ts";
 import { openResultsFolder, type ResultsFolder } from "../result-cache/resultsFolder.ts";
 import { createSavedItems } from "../savedItems.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
-import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { isTransactional } from "../table-designer/designerOffers.ts";
 import { runSteps } from "../table-designer/runSteps.ts";
@@ -179,7 +178,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 if (changed.size > 0) {
                     return { is: "changed", names: objects.filter(({ key }) => changed.has(key)).map(({ name }) => name) };
                 }
-                const session = await openForWork(open, target.connection, target.database, signal);
+                const session = await open(target.connection, target.database, signal);
                 try {
                     let before = 0;
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {

@@ -46,7 +46,7 @@ interface Surroundings {
 }
 
 export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { open, targetOf }: Surroundings): void {
-    const sessions = createKeptSessions(open, idleTime);
+    const sessions = createKeptSessions(idleTime);
 
     async function ask<Answer>(
         server: BrowsedServer,
@@ -58,14 +58,18 @@ export function registerSessionBrowserIpcHandlers(ipc: Pick<Ipc, "handle">, { op
         if (!provider) {
             throw new Error(`${connection.name} has no sessions that could be shown.`);
         }
-        return sessions.within(keyOf(target, server), server.connection, server.database, async (session) => {
-            const signal = AbortSignal.timeout(patience);
-            try {
-                return await question(provider, (statement) => session.rows(statement, { signal }));
-            } catch (error) {
-                throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
-            }
-        });
+        return sessions.within(
+            keyOf(target, server),
+            () => open(server.connection, server.database),
+            async (session) => {
+                const signal = AbortSignal.timeout(patience);
+                try {
+                    return await question(provider, (statement) => session.rows(statement, { signal }));
+                } catch (error) {
+                    throw signal.aborted ? new Error(`The server gave no answer within ${patience / 1000} s.`) : error;
+                }
+            },
+        );
     }
 
     ipc.handle<SessionBrowserRequests>(SESSION_BROWSER_CHANNELS, {

@@ -47,7 +47,10 @@ interface QueryOptions {
 /** Gets the rows of a statement block by block; the next ones wait until it has settled. */
 export type TakeRows = (rows: Cell[][], columns: ResultColumn[]) => void | Promise<void>;
 
-/** A session that an area of the back end has for itself. Statements wait for one another; one that fails rejects with a `StatementError`. */
+/**
+ * A session that an area of the back end has for itself. Statements wait for one another; one that fails rejects with a `StatementError`,
+ * and one that is cancelled before its turn comes is never sent.
+ */
 export interface BackendSession {
     server: string;
     /** As it was after the last statement. */
@@ -73,6 +76,7 @@ interface Running {
     reject: (error: Error) => void;
 }
 
+/** `signal` breaks off the opening only. Each statement takes a signal of its own, so that the server can stop it in good order. */
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
     signal?.throwIfAborted();
     let running: Running | undefined;
@@ -92,7 +96,13 @@ export async function openBackendSession(processes: Processes, target: Target, s
     const watchEnd = async (): Promise<void> => lose(`The session's process ended unexpectedly: ${await child.ended}.`);
     void watchEnd();
 
+    let giveUp = (): void => {};
     const server = await new Promise<string>((resolve, reject) => {
+        giveUp = () => {
+            child.kill();
+            reject(signal!.reason as Error);
+        };
+        signal?.addEventListener("abort", giveUp);
         running = {
             reject,
             take(report) {
@@ -103,12 +113,8 @@ export async function openBackendSession(processes: Processes, target: Target, s
                 }
             },
         };
-        signal?.addEventListener("abort", () => {
-            child.kill();
-            reject(signal.reason as Error);
-        });
         child.order({ do: "open", target });
-    });
+    }).finally(() => signal?.removeEventListener("abort", giveUp));
     running = undefined;
     const turns = createTurns();
 
@@ -203,11 +209,24 @@ export async function openBackendSession(processes: Processes, target: Target, s
         }
     }
 
+    /** One that is cancelled while it waits for its turn needn't wait any longer. */
+    function inTurn<Answer>(signal: AbortSignal | undefined, statement: () => Promise<Answer>): Promise<Answer> {
+        return new Promise((resolve, reject) => {
+            const leave = (): void => reject(signal!.reason as Error);
+            signal?.addEventListener("abort", leave);
+            const begin = (): Promise<Answer> => {
+                signal?.removeEventListener("abort", leave);
+                return statement();
+            };
+            turns.take("", begin).then(resolve, reject);
+        });
+    }
+
     const session: BackendSession = {
         server,
         transaction: () => transaction,
         isLost: () => lost !== undefined,
-        stream: (...given) => turns.take("", () => run(...given)),
+        stream: (statement, take, signal, onMessage) => inTurn(signal, () => run(statement, take, signal, onMessage)),
         async query(statement, { signal, mostRows = usualRows, onMessage } = {}) {
             const results: QueryResult[] = [];
             let count = 0;

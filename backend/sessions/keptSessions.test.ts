@@ -2,25 +2,51 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { Cancelled } from "../../desktop/cancelled.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import { openWatchedSessions } from "../../tools/sessionTest.ts";
+import type { BackendSession } from "./backendSession.ts";
 import { createKeptSessions } from "./keptSessions.ts";
 
 const server = await databaseServer("postgresql");
 
-test.runIf(server)("a session that the server has ended meanwhile costs the next question nothing", async () => {
-    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
-    const connection = { engine: "pgsql", host: "127.0.0.1", port: server!.port, user: "postgres", database: "postgres" } as const;
-    const sessions = openWatchedSessions(folder, { shop: connection });
-    const kept = createKeptSessions(sessions.open, 60_000);
-    const session = await kept.within("tab", "shop", undefined, async (own) => own);
-    const [[own]] = (await session.rows("select pg_backend_pid()")) as [[string]];
-    const other = await sessions.open("shop");
-    await other.query(`select pg_terminate_backend(${own})`);
-    await other.close();
-    await expect.poll(session.isLost).toBe(true);
-    expect(await kept.within("tab", "shop", undefined, (next) => next.rows("select 1"))).toEqual([["1"]]);
-    await kept.close("tab");
-    await sessions.end();
-    rmSync(folder, { recursive: true });
-});
+test.runIf(server)(
+    "a session that the server has ended costs the next question nothing, and a cancelled question costs the others none",
+    async () => {
+        const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+        const connection = { engine: "pgsql", host: "127.0.0.1", port: server!.port, user: "postgres", database: "postgres" } as const;
+        const sessions = openWatchedSessions(folder, { shop: connection });
+        const kept = createKeptSessions(60_000);
+        const open = (): Promise<BackendSession> => sessions.open("shop");
+        const session = await kept.within("tab", open, async (own) => own);
+        const [[number]] = (await session.rows("select pg_backend_pid()")) as [[string]];
+        const other = await sessions.open("shop");
+        await other.query(`select pg_terminate_backend(${number})`);
+        await other.close();
+        await expect.poll(session.isLost).toBe(true);
+        expect(await kept.within("tab", open, (next) => next.rows("select 1"))).toEqual([["1"]]);
+
+        const stopped = new AbortController();
+        const slow = kept.within("tab", open, (next) => next.rows("select pg_sleep(60)", { signal: stopped.signal }));
+        const waiting = kept.within("tab", open, (next) => next.rows("select 2"));
+        stopped.abort(new Cancelled());
+        await expect(slow).rejects.toThrow(Cancelled);
+        expect(await waiting).toEqual([["2"]]);
+        await kept.close("tab");
+
+        // The signal that would have broken off the opening stops a statement in the same way as any other.
+        const given = new AbortController();
+        const own = await sessions.open("shop", undefined, given.signal);
+        const marked = own.query("select pg_sleep(60) as stopped", { signal: given.signal });
+        const watcher = await sessions.open("shop");
+        const atWork =
+            "select count(*) from pg_stat_activity where state = 'active' and query like '%as stopped%' and pid <> pg_backend_pid()";
+        await expect.poll(() => watcher.rows(atWork)).toEqual([["1"]]);
+        given.abort(new Cancelled());
+        await expect(marked).rejects.toThrow(Cancelled);
+        expect(await watcher.rows(atWork)).toEqual([["0"]]);
+        expect(own.isLost()).toBe(false);
+        await sessions.end();
+        rmSync(folder, { recursive: true });
+    },
+);

@@ -6,7 +6,6 @@ import type { Target } from "../connections/savedConnection.ts";
 import { readTable } from "../metaInfo/tableReader.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
-import { openForWork } from "../sessions/openForWork.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { TablePlace } from "../table-explorer/requests.ts";
 import { planDesignerSave } from "./designerSavePlan.ts";
@@ -74,7 +73,7 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
         task: (session: BackendSession, engine: EngineId) => Promise<Result>,
     ): Promise<Result> {
         const { engine } = (await targetOf(place.connection)).connection;
-        const session = await openForWork(open, place.connection, place.database, signal);
+        const session = await open(place.connection, place.database, signal);
         try {
             return await task(session, engine);
         } finally {

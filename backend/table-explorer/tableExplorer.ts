@@ -66,7 +66,7 @@ export function createTableExplorer({
     metaInfo,
     annotations,
 }: Surroundings): Handlers<TableExplorerRequests> {
-    const sessions = createKeptSessions(open, idleTime);
+    const sessions = createKeptSessions(idleTime);
     const tables = new Map<string, Promise<KnownTable>>();
 
     /** Works with the tab's own session. Counting goes another way than reading, since neither shall wait for the other. */
@@ -75,7 +75,8 @@ export function createTableExplorer({
         { connection, database }: Pick<TablePlace, "connection" | "database">,
         way: "rows" | "counts",
         task: (session: BackendSession) => Promise<Result>,
-    ): Promise<Result> => sessions.within(keyOf(tab, way, (await targetOf(connection)).connection, database), connection, database, task);
+    ): Promise<Result> =>
+        sessions.within(keyOf(tab, way, (await targetOf(connection)).connection, database), () => open(connection, database), task);
 
     /** The database's whole structure, as soon as it is known; what an earlier start knew is good enough if it has the table. */
     function knownObjects({ connection, database, schema, name }: TablePlace, signal: AbortSignal): Promise<SchemaObject[]> {
