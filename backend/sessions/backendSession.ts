@@ -96,13 +96,12 @@ export async function openBackendSession(processes: Processes, target: Target, s
     const watchEnd = async (): Promise<void> => lose(`The session's process ended unexpectedly: ${await child.ended}.`);
     void watchEnd();
 
-    let giveUp = (): void => {};
+    const giveUp = (): void => {
+        child.kill();
+        running?.reject(signal!.reason as Error);
+    };
+    signal?.addEventListener("abort", giveUp);
     const server = await new Promise<string>((resolve, reject) => {
-        giveUp = () => {
-            child.kill();
-            reject(signal!.reason as Error);
-        };
-        signal?.addEventListener("abort", giveUp);
         running = {
             reject,
             take(report) {
