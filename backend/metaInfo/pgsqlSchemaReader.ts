@@ -3,11 +3,13 @@ import { quotedName } from "../../language/sqlNames.ts";
 import { quotedText } from "../../language/sqlTexts.ts";
 import { askCatalog, askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { pgsqlQueries } from "../pgsqlQueries.ts";
+import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
     noOptions,
     objectKey,
     optionsOf,
+    when,
     type Check,
     type Column,
     type ColumnValue,
@@ -17,7 +19,6 @@ import {
     type Options,
     type Parameter,
     type SchemaObject,
-    type Sequence,
     type Table,
     type UserType,
     type View,
@@ -32,7 +33,6 @@ const largest: Record<string, string> = { smallint: "32767", integer: "214748364
 const smallest: Record<string, string> = { smallint: "-32768", integer: "-2147483648", bigint: "-9223372036854775808" };
 
 const isTrue = (text: string): boolean => text === "true";
-const when = (condition: boolean, text = ""): string | false => condition && text;
 const quote = (name: string): string => quotedName("pgsql", name);
 const fromJson = <Value = string>(text: string): Value[] => (text ? (JSON.parse(text) as Value[]) : []);
 /** "{1,2}" and "1 2". */
@@ -77,313 +77,386 @@ function sequenceOptions({ type, start, increment, smallest: least, largest: mos
     });
 }
 
-/** All that the server tells of a database. The session's search path is empty afterwards. */
-export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
-    await askCatalog(ask, pgsqlQueries.session);
-    const rows = await askAll(ask);
-    const objects: SchemaObject[] = [];
-    const byId = new Map<string, SchemaObject>();
-    const add = <Kind extends SchemaObject>(id: string, object: Kind): Kind => {
-        objects.push(object);
-        byId.set(id, object);
-        return object;
+function checkOf(row: Rows["constraints"][number], options: Record<string, string | false | undefined>): Check {
+    return {
+        name: row.name,
+        named: !/_check\d*$/.test(row.name),
+        expression: row.definition.replaceAll(/^CHECK \(|\)(?: NO INHERIT)?(?: NOT VALID)?(?: NOT ENFORCED)?$/g, ""),
+        options: optionsOf({ "no inherit": when(isTrue(row.isNotInherited)), ...options }),
     };
-    const comments = new Map(rows.comments.map(({ id, part, text, catalog }) => [`${catalog} ${id} ${part}`, text]));
-    const commentOf = (catalog: string, id: string, part = "0"): string => comments.get(`${catalog} ${id} ${part}`) ?? "";
-    const types = new Map(rows.types.map((type) => [`${type.id} ${type.modifier}`, type]));
-    const collations = new Map(rows.collations.map(({ id, written }) => [id, written]));
-    const operatorClasses = new Map(rows.operatorClasses.map(({ id, written }) => [id, written]));
+}
 
-    const identities = new Map(
-        rows.sequences
-            .filter(({ dependency }) => dependency === "i")
-            .map((sequence) => [`${sequence.relation} ${sequence.column}`, sequence]),
-    );
+/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+class PgsqlStructure {
+    private readonly rows: Rows;
+    private readonly objects = new FoundObjects();
+    /** By catalog, id and part. */
+    private readonly comments: ReadonlyMap<string, string>;
+    /** As the DDL writes them, by id. */
+    private readonly collations: ReadonlyMap<string, string>;
     /** By relation and number; an index names columns by these. */
-    const columns = new Map<string, Map<string, Column>>();
-    const columnCollations = new Map<string, string>();
-    for (const column of rows.columns) {
-        const place = `${column.relation} ${column.number}`;
-        const type = types.get(`${column.type} ${column.modifier}`)!;
-        let value: ColumnValue = column.expression ? { from: "default", expression: column.expression } : { from: "nothing" };
-        if (column.identity) {
-            // Its numbers end where the column's type does, whatever the sequence itself could hold.
-            const sequence = identities.get(place);
-            const options = sequence ? sequenceOptions({ ...sequence, type: type.name }) : noOptions;
-            value = { from: "identity", always: column.identity === "a", options };
-        } else if (column.generated) {
-            value = { from: "expression", expression: column.expression, stored: column.generated === "s" };
-        }
-        columnCollations.set(place, column.collation);
-        const known = columns.get(column.relation) ?? new Map<string, Column>();
-        columns.set(column.relation, known);
-        known.set(column.number, {
-            name: column.name,
-            type: type.name,
-            nullable: !isTrue(column.isRequired),
-            value,
-            comment: commentOf("pg_class", column.relation, column.number),
-            options: optionsOf({
-                collate: column.collation !== type.collation && collations.get(column.collation),
-                inherited: when(!isTrue(column.isLocal)),
-                compression: { p: "pglz", l: "lz4" }[column.compression],
-                storage: { p: "plain", e: "external", m: "main", x: "extended" }[column.storage],
-                statistics: column.statistics || undefined,
-                // The server keeps some of its own there, too.
-                settings:
-                    fromJson(column.settings)
-                        .filter((setting) => setting.startsWith("n_distinct"))
-                        .join(", ") || undefined,
-            }),
-        });
-    }
-    const columnsOf = (relation: string): Column[] => [...(columns.get(relation)?.values() ?? [])];
-    const columnNames = (relation: string, list: string): string[] =>
-        numbers(list).map((number) => columns.get(relation)!.get(number)!.name);
+    private readonly columns = new Map<string, Map<string, Column>>();
 
-    for (const { id, name } of rows.schemas) {
-        const definition = `create schema if not exists ${quote(name)}`;
-        add(id, { ...describe("schema", "", name, { comment: commentOf("pg_namespace", id) }), definition });
-    }
-    for (const { id, schema, name } of rows.extensions) {
-        const definition = `create extension if not exists ${quote(name)} with schema ${quote(schema)}`;
-        add(id, { ...describe("extension", schema, name), definition });
-    }
-    for (const { id, written, schema, name, provider, isDeterministic, locale, isOwn } of rows.collations) {
-        if (isTrue(isOwn)) {
-            const providers: Record<string, string> = { i: "icu", b: "builtin", c: "libc" };
-            const definition = `create collation ${written} (provider = ${providers[provider]}, locale = ${quotedText("pgsql", locale)}, deterministic = ${isDeterministic})`;
-            add(id, { ...describe("collation", schema, name, { comment: commentOf("pg_collation", id) }), definition });
-        }
+    constructor(rows: Rows) {
+        this.rows = rows;
+        this.comments = new Map(rows.comments.map(({ id, part, text, catalog }) => [`${catalog} ${id} ${part}`, text]));
+        this.collations = new Map(rows.collations.map(({ id, written }) => [id, written]));
     }
 
-    for (const relation of rows.relations) {
-        const { id, kind, schema, name, bound, view } = relation;
-        if (kind === "c") {
-            continue;
+    read(): SchemaObject[] {
+        this.readColumns();
+        this.addSchemas();
+        this.addCollations();
+        this.addRelations();
+        markOwn(this.rows.relations, (relation) => this.columnsOf(relation));
+        this.addIndexes();
+        this.addConstraints();
+        this.addSequences();
+        this.addRoutines();
+        this.addTypes();
+        this.addTriggers();
+        this.addPolicies();
+        this.addStatistics();
+        for (const { from, to, toItself } of this.rows.needs) {
+            this.objects.addNeed(from, this.objects.get(to) ? to : toItself);
         }
-        const storage = storageOf(relation.storage);
-        const parents = fromJson<[schema: string, name: string]>(relation.parents);
-        const parentNames = parents.map((parent) => parent.map(quote).join(".")).join(", ");
-        const options = optionsOf({
-            ...storage,
-            unlogged: when(relation.persistence === "u"),
-            foreign: when(kind === "f"),
-            "partition by": relation.partitionKey || undefined,
-            "partition of": when(bound !== "", parentNames),
-            "for values": bound || undefined,
-            inherits: when(bound === "" && parents.length > 0, parentNames),
-            "row level security": when(isTrue(relation.isSecured)),
-            "force row level security": when(isTrue(relation.isSecuredForOwner)),
-            "replica identity": { f: "full", n: "nothing" }[relation.identity],
-            of: relation.of || undefined,
-        });
-        const described = { comment: commentOf("pg_class", id), options };
-        let object: Table | View;
-        if (kind === "v" || kind === "m") {
-            const viewKind = kind === "m" ? "materialized view" : "view";
-            const settings = Object.entries(storage).map((entry) => entry.join("="));
-            const withSettings = settings.length > 0 ? ` with (${settings.join(", ")})` : "";
-            const definition = `create ${viewKind} ${quote(schema)}.${quote(name)}${withSettings} as\n${view.trim().replace(/;$/, "")}`;
-            object = { ...describe(viewKind, schema, name, described), columns: columnsOf(id), indexes: [], definition };
-        } else {
-            object = { ...describe("table", schema, name, described), columns: columnsOf(id), indexes: [], foreignKeys: [], checks: [] };
-        }
-        object.needs.push(...parents.map(([of, parent]) => objectKey({ kind: "table", schema: of, name: parent, signature: "" })));
-        byId.set(relation.rowType, add(id, object));
+        return this.objects.all();
     }
 
-    markOwn(rows.relations, columnsOf);
+    private commentOf(catalog: string, id: string, part = "0"): string {
+        return this.comments.get(`${catalog} ${id} ${part}`) ?? "";
+    }
 
-    const keys = new Map(rows.constraints.filter(({ kind }) => "pux".includes(kind)).map((constraint) => [constraint.index, constraint]));
-    const roles: Record<string, Index["role"]> = { p: "primary key", u: "unique key", x: "exclusion" };
-    for (const row of rows.indexes) {
-        const owner = byId.get(row.relation);
-        if (!owner || !("indexes" in owner)) {
-            continue;
-        }
-        const [flags, classes, collated] = [row.flags.split(" "), numbers(row.operatorClasses), numbers(row.collations)];
-        const expressions = fromJson(row.expressions);
-        const parts = numbers(row.columns).map((number, at): IndexPart => {
-            const column = columns.get(row.relation)!.get(number);
-            const isKey = at < Number(row.keyColumns);
-            // Two bits: descending, and NULLs first, which is usual for descending ones.
-            const flag = Number(flags[at] ?? 0);
-            const usual = columnCollations.get(`${row.relation} ${number}`) ?? databaseCollation;
-            const isCollated = isKey && collated[at] !== "0" && collated[at] !== usual;
-            return {
-                column: column?.name ?? expressions[at]!,
-                isExpression: !column,
-                descending: (flag & 1) > 0,
-                options: optionsOf({
-                    include: when(!isKey),
-                    opclass: operatorClasses.get(classes[at]!) || undefined,
-                    collate: isCollated && collations.get(collated[at]!),
-                    nulls: flag === 2 ? "first" : when(flag === 1, "last"),
-                }),
-            };
-        });
-        const key = keys.get(row.id);
-        const role = key ? roles[key.kind]! : isTrue(row.isUnique) ? "unique index" : "index";
-        // The server calls an expression by its function, if it has one.
-        const words = [owner.name, ...parts.map(({ column, isExpression }) => (isExpression ? "" : column))].map((word) =>
-            word ? word.replaceAll(/\W/g, ".") : String.raw`\w+`,
+    private columnsOf(relation: string): Column[] {
+        return [...(this.columns.get(relation)?.values() ?? [])];
+    }
+
+    private columnNames(relation: string, list: string): string[] {
+        return numbers(list).map((number) => this.columns.get(relation)!.get(number)!.name);
+    }
+
+    private readColumns(): void {
+        const types = new Map(this.rows.types.map((type) => [`${type.id} ${type.modifier}`, type]));
+        const identities = new Map(
+            this.rows.sequences
+                .filter(({ dependency }) => dependency === "i")
+                .map((sequence) => [`${sequence.relation} ${sequence.column}`, sequence]),
         );
-        const madeUp = role === "primary key" ? `${words[0]}_pkey` : String.raw`${words.join("_")}_(?:key|idx|excl)\d*`;
-        owner.indexes.push({
-            name: row.name,
-            named: !new RegExp(`^${madeUp}$`).test(row.name),
-            role,
-            parts,
-            options: optionsOf({
-                ...storageOf(row.storage),
-                using: when(row.method !== "btree", row.method),
-                where: row.condition || undefined,
-                "nulls not distinct": when(isTrue(row.hasEqualNulls)),
-                definition: when(key?.kind === "x", key?.definition),
-                deferrable: when(isTrue(key?.isDeferrable ?? ""), isTrue(key?.isDeferred ?? "") ? "initially deferred" : ""),
-                cluster: when(isTrue(row.isClustered)),
-                "replica identity": when(isTrue(row.isIdentity)),
-                "without overlaps": when(key?.kind !== "x" && isTrue(key?.isOfPeriods ?? "")),
-                comment: commentOf("pg_class", row.id) || commentOf("pg_constraint", key?.id ?? "") || undefined,
-            }),
-        });
-    }
-
-    const domainChecks = new Map<string, Check[]>();
-    for (const row of rows.constraints) {
-        const owner = byId.get(row.relation);
-        const isEnforced = row.isEnforced !== "false";
-        const common = {
-            "not valid": when(isEnforced && !isTrue(row.isValid)),
-            "not enforced": when(!isEnforced),
-            comment: commentOf("pg_constraint", row.id) || undefined,
-        };
-        if (row.kind === "c") {
-            const check: Check = {
-                name: row.name,
-                named: !/_check\d*$/.test(row.name),
-                expression: row.definition.replaceAll(/^CHECK \(|\)(?: NO INHERIT)?(?: NOT VALID)?(?: NOT ENFORCED)?$/g, ""),
-                options: optionsOf({ "no inherit": when(isTrue(row.isNotInherited)), ...common }),
-            };
-            if (row.domain !== "0") {
-                domainChecks.set(row.domain, [...(domainChecks.get(row.domain) ?? []), check]);
-            } else if (owner?.kind === "table") {
-                owner.checks.push(check);
+        for (const column of this.rows.columns) {
+            const type = types.get(`${column.type} ${column.modifier}`)!;
+            let value: ColumnValue = column.expression ? { from: "default", expression: column.expression } : { from: "nothing" };
+            if (column.identity) {
+                // Its numbers end where the column's type does, whatever the sequence itself could hold.
+                const sequence = identities.get(`${column.relation} ${column.number}`);
+                const options = sequence ? sequenceOptions({ ...sequence, type: type.name }) : noOptions;
+                value = { from: "identity", always: column.identity === "a", options };
+            } else if (column.generated) {
+                value = { from: "expression", expression: column.expression, stored: column.generated === "s" };
             }
-        } else if (row.kind === "f" && owner?.kind === "table") {
-            const target = byId.get(row.target);
-            owner.foreignKeys.push({
-                name: row.name,
-                named: !/_fkey\d*$/.test(row.name),
-                columns: columnNames(row.relation, row.columns),
-                targetSchema: target?.schema ?? "",
-                targetTable: target?.name ?? "",
-                targetColumns: target ? columnNames(row.target, row.targetColumns) : [],
-                onDelete: actions[row.onDelete]!,
-                onUpdate: actions[row.onUpdate]!,
+            const known = this.columns.get(column.relation) ?? new Map<string, Column>();
+            this.columns.set(column.relation, known);
+            known.set(column.number, {
+                name: column.name,
+                type: type.name,
+                nullable: !isTrue(column.isRequired),
+                value,
+                comment: this.commentOf("pg_class", column.relation, column.number),
                 options: optionsOf({
-                    match: when(row.match === "f", "full"),
-                    deferrable: when(isTrue(row.isDeferrable), isTrue(row.isDeferred) ? "initially deferred" : ""),
-                    "set columns": columnNames(row.relation, row.setColumns).map(quote).join(", ") || undefined,
-                    period: when(isTrue(row.isOfPeriods)),
-                    ...common,
+                    collate: column.collation !== type.collation && this.collations.get(column.collation),
+                    inherited: when(!isTrue(column.isLocal)),
+                    compression: { p: "pglz", l: "lz4" }[column.compression],
+                    storage: { p: "plain", e: "external", m: "main", x: "extended" }[column.storage],
+                    statistics: column.statistics || undefined,
+                    // The server keeps some of its own there, too.
+                    settings:
+                        fromJson(column.settings)
+                            .filter((setting) => setting.startsWith("n_distinct"))
+                            .join(", ") || undefined,
                 }),
             });
         }
     }
 
-    for (const sequence of rows.sequences) {
-        const { id, schema, name, type, dependency, relation, column } = sequence;
-        // Those of identity columns belong to them.
-        if (dependency !== "i") {
-            const owner = byId.get(relation);
-            const ownedBy = owner && [owner.schema, owner.name, columns.get(relation)!.get(column)!.name].map(quote).join(".");
-            const options = optionsOf({ ...sequenceOptions(sequence), "owned by": ownedBy });
-            const object: Sequence = { ...describe("sequence", schema, name, { comment: commentOf("pg_class", id), options }), type };
-            add(id, object);
+    private addSchemas(): void {
+        for (const { id, name } of this.rows.schemas) {
+            const definition = `create schema if not exists ${quote(name)}`;
+            this.objects.add(id, { ...describe("schema", "", name, { comment: this.commentOf("pg_namespace", id) }), definition });
+        }
+        for (const { id, schema, name } of this.rows.extensions) {
+            const definition = `create extension if not exists ${quote(name)} with schema ${quote(schema)}`;
+            this.objects.add(id, { ...describe("extension", schema, name), definition });
         }
     }
 
-    for (const row of rows.routines) {
-        const [names, modes, parameterTypes] = [fromJson(row.parameters), fromJson(row.modes), fromJson(row.parameterTypes)];
-        const inputs = parameterTypes.filter((_, at) => "ibv".includes(modes[at] ?? "i")).length;
-        const parameters = parameterTypes.map((type, at): Parameter => ({
-            name: names[at] ?? "",
-            type,
-            mode: parameterModes[modes[at] ?? "i"]!,
-            optional: at >= inputs - Number(row.optional) && at < inputs,
-        }));
-        const settings = fromJson<string | null>(row.aggregate).filter((setting) => setting !== null);
-        const aggregate = `create aggregate ${quote(row.schema)}.${quote(row.name)}(${row.signature}) (${settings.join(", ")})`;
-        const kind = ({ p: "procedure", a: "aggregate" } as const)[row.kind] ?? "function";
-        add(row.id, {
-            ...describe(kind, row.schema, row.name, { comment: commentOf("pg_proc", row.id), signature: row.signature }),
-            parameters,
-            returns: row.returns,
-            definition: row.definition.trim() || aggregate,
-        });
+    private addCollations(): void {
+        const providers: Record<string, string> = { i: "icu", b: "builtin", c: "libc" };
+        for (const { id, written, schema, name, provider, isDeterministic, locale, isOwn } of this.rows.collations) {
+            if (isTrue(isOwn)) {
+                const definition = `create collation ${written} (provider = ${providers[provider]}, locale = ${quotedText("pgsql", locale)}, deterministic = ${isDeterministic})`;
+                this.objects.add(id, {
+                    ...describe("collation", schema, name, { comment: this.commentOf("pg_collation", id) }),
+                    definition,
+                });
+            }
+        }
     }
 
-    for (const row of rows.userTypes) {
-        const [subtype, difference] = fromJson<string | null>(row.range);
-        const settings = [`subtype = ${subtype}`, ...(difference ? [`subtype_diff = ${difference}`] : [])].join(", ");
-        const bodies: Record<string, () => UserType["body"]> = {
-            e: () => ({ form: "enum", values: fromJson(row.values) }),
-            c: () => ({ form: "composite", columns: columnsOf(row.relation) }),
-            d: () => ({
-                form: "domain",
-                base: row.base,
-                nullable: !isTrue(row.isRequired),
-                expression: row.expression,
-                checks: domainChecks.get(row.id) ?? [],
-            }),
-            r: () => ({ form: "other", definition: `create type ${quote(row.schema)}.${quote(row.name)} as range (${settings})` }),
+    /** Tables and views. */
+    private addRelations(): void {
+        for (const relation of this.rows.relations) {
+            const { id, kind, schema, name, bound, view } = relation;
+            if (kind === "c") {
+                continue;
+            }
+            const storage = storageOf(relation.storage);
+            const parents = fromJson<[schema: string, name: string]>(relation.parents);
+            const parentNames = parents.map((parent) => parent.map(quote).join(".")).join(", ");
+            const options = optionsOf({
+                ...storage,
+                unlogged: when(relation.persistence === "u"),
+                foreign: when(kind === "f"),
+                "partition by": relation.partitionKey || undefined,
+                "partition of": when(bound !== "", parentNames),
+                "for values": bound || undefined,
+                inherits: when(bound === "" && parents.length > 0, parentNames),
+                "row level security": when(isTrue(relation.isSecured)),
+                "force row level security": when(isTrue(relation.isSecuredForOwner)),
+                "replica identity": { f: "full", n: "nothing" }[relation.identity],
+                of: relation.of || undefined,
+            });
+            const described = { comment: this.commentOf("pg_class", id), options };
+            const parts = { columns: this.columnsOf(id), indexes: [] };
+            let object: Table | View;
+            if (kind === "v" || kind === "m") {
+                const viewKind = kind === "m" ? "materialized view" : "view";
+                const settings = Object.entries(storage).map((entry) => entry.join("="));
+                const withSettings = settings.length > 0 ? ` with (${settings.join(", ")})` : "";
+                const definition = `create ${viewKind} ${quote(schema)}.${quote(name)}${withSettings} as\n${view.trim().replace(/;$/, "")}`;
+                object = { ...describe(viewKind, schema, name, described), ...parts, definition };
+            } else {
+                object = { ...describe("table", schema, name, described), ...parts, foreignKeys: [], checks: [] };
+            }
+            object.needs.push(...parents.map(([of, parent]) => objectKey({ kind: "table", schema: of, name: parent, signature: "" })));
+            this.objects.add(id, object);
+            this.objects.alsoAs(relation.rowType, object);
+        }
+    }
+
+    private addIndexes(): void {
+        const keys = new Map(
+            this.rows.constraints.filter(({ kind }) => "pux".includes(kind)).map((constraint) => [constraint.index, constraint]),
+        );
+        const roles: Record<string, Index["role"]> = { p: "primary key", u: "unique key", x: "exclusion" };
+        const partsOf = this.indexParts();
+        for (const row of this.rows.indexes) {
+            const owner = this.objects.get(row.relation);
+            if (!owner || !("indexes" in owner)) {
+                continue;
+            }
+            const parts = partsOf(row);
+            const key = keys.get(row.id);
+            const role = key ? roles[key.kind]! : isTrue(row.isUnique) ? "unique index" : "index";
+            // The server calls an expression by its function, if it has one.
+            const words = [owner.name, ...parts.map(({ column, isExpression }) => (isExpression ? "" : column))].map((word) =>
+                word ? word.replaceAll(/\W/g, ".") : String.raw`\w+`,
+            );
+            const madeUp = role === "primary key" ? `${words[0]}_pkey` : String.raw`${words.join("_")}_(?:key|idx|excl)\d*`;
+            owner.indexes.push({
+                name: row.name,
+                named: !new RegExp(`^${madeUp}$`).test(row.name),
+                role,
+                parts,
+                options: optionsOf({
+                    ...storageOf(row.storage),
+                    using: when(row.method !== "btree", row.method),
+                    where: row.condition || undefined,
+                    "nulls not distinct": when(isTrue(row.hasEqualNulls)),
+                    definition: when(key?.kind === "x", key?.definition),
+                    deferrable: when(isTrue(key?.isDeferrable ?? ""), isTrue(key?.isDeferred ?? "") ? "initially deferred" : ""),
+                    cluster: when(isTrue(row.isClustered)),
+                    "replica identity": when(isTrue(row.isIdentity)),
+                    "without overlaps": when(key?.kind !== "x" && isTrue(key?.isOfPeriods ?? "")),
+                    comment: this.commentOf("pg_class", row.id) || this.commentOf("pg_constraint", key?.id ?? "") || undefined,
+                }),
+            });
+        }
+    }
+
+    private indexParts(): (row: Rows["indexes"][number]) => IndexPart[] {
+        const operatorClasses = new Map(this.rows.operatorClasses.map(({ id, written }) => [id, written]));
+        const columnCollations = new Map(this.rows.columns.map(({ relation, number, collation }) => [`${relation} ${number}`, collation]));
+        return (row) => {
+            const [flags, classes, collated] = [row.flags.split(" "), numbers(row.operatorClasses), numbers(row.collations)];
+            const expressions = fromJson(row.expressions);
+            return numbers(row.columns).map((number, at): IndexPart => {
+                const column = this.columns.get(row.relation)!.get(number);
+                const isKey = at < Number(row.keyColumns);
+                // Two bits: descending, and NULLs first, which is usual for descending ones.
+                const flag = Number(flags[at] ?? 0);
+                const usual = columnCollations.get(`${row.relation} ${number}`) ?? databaseCollation;
+                const isCollated = isKey && collated[at] !== "0" && collated[at] !== usual;
+                return {
+                    column: column?.name ?? expressions[at]!,
+                    isExpression: !column,
+                    descending: (flag & 1) > 0,
+                    options: optionsOf({
+                        include: when(!isKey),
+                        opclass: operatorClasses.get(classes[at]!) || undefined,
+                        collate: isCollated && this.collations.get(collated[at]!),
+                        nulls: flag === 2 ? "first" : when(flag === 1, "last"),
+                    }),
+                };
+            });
         };
-        const isCollated = row.kind === "d" && row.collation !== row.baseCollation;
-        const options = optionsOf({ collate: isCollated && collations.get(row.collation) });
-        const object = add(row.id, {
-            ...describe("type", row.schema, row.name, { comment: commentOf("pg_type", row.id), options }),
-            body: bodies[row.kind]!(),
-        });
-        if (row.relation !== "0") {
-            byId.set(row.relation, object);
+    }
+
+    /** What checks and foreign keys have in common. */
+    private constraintOptions({ id, isEnforced, isValid }: Rows["constraints"][number]): Record<string, string | false | undefined> {
+        return {
+            "not valid": when(isEnforced !== "false" && !isTrue(isValid)),
+            "not enforced": when(isEnforced === "false"),
+            comment: this.commentOf("pg_constraint", id) || undefined,
+        };
+    }
+
+    /** Foreign keys and checks of tables. */
+    private addConstraints(): void {
+        for (const row of this.rows.constraints) {
+            const owner = this.objects.get(row.relation);
+            if (owner?.kind !== "table") {
+                continue;
+            }
+            if (row.kind === "c") {
+                owner.checks.push(checkOf(row, this.constraintOptions(row)));
+            } else if (row.kind === "f") {
+                const target = this.objects.get(row.target);
+                owner.foreignKeys.push({
+                    name: row.name,
+                    named: !/_fkey\d*$/.test(row.name),
+                    columns: this.columnNames(row.relation, row.columns),
+                    targetSchema: target?.schema ?? "",
+                    targetTable: target?.name ?? "",
+                    targetColumns: target ? this.columnNames(row.target, row.targetColumns) : [],
+                    onDelete: actions[row.onDelete]!,
+                    onUpdate: actions[row.onUpdate]!,
+                    options: optionsOf({
+                        match: when(row.match === "f", "full"),
+                        deferrable: when(isTrue(row.isDeferrable), isTrue(row.isDeferred) ? "initially deferred" : ""),
+                        "set columns": this.columnNames(row.relation, row.setColumns).map(quote).join(", ") || undefined,
+                        period: when(isTrue(row.isOfPeriods)),
+                        ...this.constraintOptions(row),
+                    }),
+                });
+            }
         }
     }
 
-    const states: Record<string, string> = { D: "disable", R: "enable replica", A: "enable always" };
-    for (const { id, schema, name, table, definition, enabled } of rows.triggers) {
-        const options = optionsOf({ enabled: states[enabled] });
-        add(id, {
-            ...describe("trigger", schema, name, { comment: commentOf("pg_trigger", id), options, signature: table }),
-            table,
-            definition,
-        });
-    }
-    for (const { id, schema, name, table, definition } of rows.rules) {
-        const described = { comment: commentOf("pg_rewrite", id), signature: table };
-        add(id, { ...describe("rule", schema, name, described), definition: definition.replace(/;$/, "") });
-    }
-    for (const { id, schema, name, table, command, isPermissive, roles, condition, check } of rows.policies) {
-        const way = isTrue(isPermissive) ? "permissive" : "restrictive";
-        const conditions = `${condition && ` using (${condition})`}${check && ` with check (${check})`}`;
-        const definition = `create policy ${quote(name)} on ${quote(schema)}.${quote(table)} as ${way} for ${commands[command]} to ${roles || "public"}${conditions}`;
-        add(id, { ...describe("policy", schema, name, { comment: commentOf("pg_policy", id), signature: table }), definition });
-    }
-    for (const { id, schema, name, definition } of rows.statistics) {
-        add(id, { ...describe("statistics", schema, name, { comment: commentOf("pg_statistic_ext", id) }), definition });
-    }
-
-    for (const { from, to, toItself } of rows.needs) {
-        const object = byId.get(from);
-        const needed = byId.get(to) ?? byId.get(toItself);
-        if (object && needed && object !== needed) {
-            object.needs.push(objectKey(needed));
+    private addSequences(): void {
+        for (const sequence of this.rows.sequences) {
+            const { id, schema, name, type, dependency, relation, column } = sequence;
+            // Those of identity columns belong to them.
+            if (dependency !== "i") {
+                const owner = this.objects.get(relation);
+                const ownedBy = owner && [owner.schema, owner.name, ...this.columnNames(relation, column)].map(quote).join(".");
+                const options = optionsOf({ ...sequenceOptions(sequence), "owned by": ownedBy });
+                const described = { comment: this.commentOf("pg_class", id), options };
+                this.objects.add(id, { ...describe("sequence", schema, name, described), type });
+            }
         }
     }
-    for (const object of objects) {
-        object.needs = [...new Set(object.needs)].toSorted();
+
+    private addRoutines(): void {
+        for (const row of this.rows.routines) {
+            const [names, modes, parameterTypes] = [fromJson(row.parameters), fromJson(row.modes), fromJson(row.parameterTypes)];
+            const inputs = parameterTypes.filter((_, at) => "ibv".includes(modes[at] ?? "i")).length;
+            const parameters = parameterTypes.map((type, at): Parameter => ({
+                name: names[at] ?? "",
+                type,
+                mode: parameterModes[modes[at] ?? "i"]!,
+                optional: at >= inputs - Number(row.optional) && at < inputs,
+            }));
+            const settings = fromJson<string | null>(row.aggregate).filter((setting) => setting !== null);
+            const aggregate = `create aggregate ${quote(row.schema)}.${quote(row.name)}(${row.signature}) (${settings.join(", ")})`;
+            const kind = ({ p: "procedure", a: "aggregate" } as const)[row.kind] ?? "function";
+            this.objects.add(row.id, {
+                ...describe(kind, row.schema, row.name, { comment: this.commentOf("pg_proc", row.id), signature: row.signature }),
+                parameters,
+                returns: row.returns,
+                definition: row.definition.trim() || aggregate,
+            });
+        }
     }
+
+    private addTypes(): void {
+        const domainChecks = grouped(
+            this.rows.constraints.filter(({ kind, domain }) => kind === "c" && domain !== "0"),
+            ({ domain }) => domain,
+        );
+        for (const row of this.rows.userTypes) {
+            const [subtype, difference] = fromJson<string | null>(row.range);
+            const settings = [`subtype = ${subtype}`, ...(difference ? [`subtype_diff = ${difference}`] : [])].join(", ");
+            const bodies: Record<string, () => UserType["body"]> = {
+                e: () => ({ form: "enum", values: fromJson(row.values) }),
+                c: () => ({ form: "composite", columns: this.columnsOf(row.relation) }),
+                d: () => ({
+                    form: "domain",
+                    base: row.base,
+                    nullable: !isTrue(row.isRequired),
+                    expression: row.expression,
+                    checks: (domainChecks.get(row.id) ?? []).map((check) => checkOf(check, this.constraintOptions(check))),
+                }),
+                r: () => ({ form: "other", definition: `create type ${quote(row.schema)}.${quote(row.name)} as range (${settings})` }),
+            };
+            const isCollated = row.kind === "d" && row.collation !== row.baseCollation;
+            const options = optionsOf({ collate: isCollated && this.collations.get(row.collation) });
+            const object = this.objects.add(row.id, {
+                ...describe("type", row.schema, row.name, { comment: this.commentOf("pg_type", row.id), options }),
+                body: bodies[row.kind]!(),
+            });
+            if (row.relation !== "0") {
+                this.objects.alsoAs(row.relation, object);
+            }
+        }
+    }
+
+    private addTriggers(): void {
+        const states: Record<string, string> = { D: "disable", R: "enable replica", A: "enable always" };
+        for (const { id, schema, name, table, definition, enabled } of this.rows.triggers) {
+            const described = {
+                comment: this.commentOf("pg_trigger", id),
+                options: optionsOf({ enabled: states[enabled] }),
+                signature: table,
+            };
+            this.objects.add(id, { ...describe("trigger", schema, name, described), table, definition });
+        }
+        for (const { id, schema, name, table, definition } of this.rows.rules) {
+            const described = { comment: this.commentOf("pg_rewrite", id), signature: table };
+            this.objects.add(id, { ...describe("rule", schema, name, described), definition: definition.replace(/;$/, "") });
+        }
+    }
+
+    private addPolicies(): void {
+        for (const { id, schema, name, table, command, isPermissive, roles, condition, check } of this.rows.policies) {
+            const way = isTrue(isPermissive) ? "permissive" : "restrictive";
+            const conditions = `${condition && ` using (${condition})`}${check && ` with check (${check})`}`;
+            const definition = `create policy ${quote(name)} on ${quote(schema)}.${quote(table)} as ${way} for ${commands[command]} to ${roles || "public"}${conditions}`;
+            const described = { comment: this.commentOf("pg_policy", id), signature: table };
+            this.objects.add(id, { ...describe("policy", schema, name, described), definition });
+        }
+    }
+
+    private addStatistics(): void {
+        for (const { id, schema, name, definition } of this.rows.statistics) {
+            const described = { comment: this.commentOf("pg_statistic_ext", id) };
+            this.objects.add(id, { ...describe("statistics", schema, name, described), definition });
+        }
+    }
+}
+
+/** All that the server tells of a database. The session's search path is empty afterwards. */
+export async function readPgsqlSchema(ask: AskRows): Promise<DatabaseSchema> {
+    await askCatalog(ask, pgsqlQueries.session);
+    const rows = await askAll(ask);
     const [{ version = "", encoding = "", collation = "" } = {}] = rows.database;
-    return { engine: "pgsql", version, options: { encoding, collate: collation }, objects };
+    return { engine: "pgsql", version, options: { encoding, collate: collation }, objects: new PgsqlStructure(rows).read() };
 }

@@ -155,6 +155,9 @@ export function optionsOf(entries: Record<string, string | false | undefined>): 
     return kept.length > 0 ? Object.fromEntries(kept) : noOptions;
 }
 
+/** An option that is there on a condition: `optionsOf({ strict: when(isStrict) })`. */
+export const when = (condition: boolean, text = ""): string | false => condition && text;
+
 /** What every object begins with. */
 export const describe = <Kind extends ObjectKind>(
     kind: Kind,
