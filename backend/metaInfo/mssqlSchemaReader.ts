@@ -1,24 +1,22 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
+import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
-    noOptions,
-    objectKey,
     optionsOf,
+    when,
     type Column,
     type ColumnValue,
     type DatabaseSchema,
     type Index,
     type Parameter,
     type SchemaObject,
-    type Table,
-    type View,
+    type UserType,
 } from "./schemaModel.ts";
 import { mssqlRoutineKinds } from "./schemaNames.ts";
 
 const isTrue = (text: string): boolean => text === "1";
-const when = (condition: boolean, text = ""): string | false => condition && text;
 const quote = (name: string): string => quotedName("mssql", name);
 
 /** Types whose length is told in bytes, by how many a character has. */
@@ -47,228 +45,298 @@ const actionOf = (rule: string): string => (rule === "NO_ACTION" ? "" : rule.toL
 
 const routineKinds: Partial<Record<string, "function" | "procedure" | "aggregate">> = mssqlRoutineKinds;
 
+const byId = <Row extends { id: string }>(rows: readonly Row[]): ReadonlyMap<string, Row> => new Map(rows.map((row) => [row.id, row]));
+
+async function askAll(ask: AskRows) {
+    const { databases: _databases, needs, ...queries } = mssqlQueries;
+    const rows = await askCatalogAll(ask, { ...queries, ...mssqlBulkTableQueries });
+    // Only the owners of a database may ask who needs whom.
+    return { ...rows, ...(await askCatalogAll(ask, { needs }).catch(() => ({ needs: [] }))) };
+}
+
+type Rows = Awaited<ReturnType<typeof askAll>>;
+type NamedObject = Rows["names"][number];
+
+function columnValue(row: Rows["columns"][number]): ColumnValue {
+    if (row.seed) {
+        const options = optionsOf({ seed: when(row.seed !== "1", row.seed), increment: when(row.increment !== "1", row.increment) });
+        return { from: "identity", always: true, options };
+    }
+    if (row.computed) {
+        return { from: "expression", expression: row.computed, stored: isTrue(row.isPersisted) };
+    }
+    return row.default ? { from: "default", expression: row.default } : { from: "nothing" };
+}
+
+function roleOf(row: Rows["indexes"][number]): Index["role"] {
+    if (isTrue(row.isPrimaryKey)) {
+        return "primary key";
+    }
+    return isTrue(row.isUniqueKey) ? "unique key" : isTrue(row.isUnique) ? "unique index" : "index";
+}
+
+/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+class MssqlStructure {
+    private readonly rows: Rows;
+    private readonly objects = new FoundObjects();
+    /** By object and column; an object's own has the column 0. */
+    private readonly comments: ReadonlyMap<string, string>;
+    private readonly names: ReadonlyMap<string, NamedObject>;
+    /** The texts of views, routines and triggers. */
+    private readonly modules: ReadonlyMap<string, Rows["modules"][number]>;
+    /** By object and number. */
+    private readonly columns = new Map<string, Map<string, Column>>();
+
+    constructor(rows: Rows) {
+        this.rows = rows;
+        this.comments = new Map(rows.comments.map(({ object, column, text }) => [`${object} ${column}`, text]));
+        this.names = byId(rows.names);
+        this.modules = byId(rows.modules);
+    }
+
+    read(): SchemaObject[] {
+        this.readColumns();
+        this.addSchemas();
+        this.addNamedObjects();
+        this.addTypes();
+        this.addIndexes();
+        this.addForeignKeys();
+        this.addChecks();
+        for (const { from, to } of this.rows.needs) {
+            this.objects.addNeed(from, to);
+        }
+        return this.objects.all();
+    }
+
+    private columnsOf(id: string): Column[] {
+        return [...(this.columns.get(id)?.values() ?? [])];
+    }
+
+    private columnName(object: string, number: string): string {
+        return this.columns.get(object)?.get(number)?.name ?? "";
+    }
+
+    private readColumns(): void {
+        const collation = this.rows.database[0]?.collation;
+        for (const row of this.rows.columns) {
+            const known = this.columns.get(row.object) ?? new Map<string, Column>();
+            this.columns.set(row.object, known);
+            known.set(row.number, {
+                name: row.name,
+                type: isTrue(row.isUserType) && row.typeSchema !== "sys" ? `${quote(row.typeSchema)}.${quote(row.type)}` : typeText(row),
+                nullable: isTrue(row.isNullable),
+                value: columnValue(row),
+                comment: this.comments.get(`${row.object} ${row.number}`) ?? "",
+                options: optionsOf({
+                    collate: when(row.collation !== "" && row.collation !== collation, row.collation),
+                    rowguidcol: when(isTrue(row.isRowGuid)),
+                    filestream: when(isTrue(row.isFileStream)),
+                    sparse: when(isTrue(row.isSparse)),
+                    hidden: when(isTrue(row.isHidden)),
+                    "generated always as row": { 1: "start", 2: "end" }[row.generated],
+                    "default constraint": when(isTrue(row.isDefaultNamed), row.defaultName),
+                    "masked with": row.mask || undefined,
+                }),
+            });
+        }
+    }
+
+    private addSchemas(): void {
+        for (const { name } of this.rows.schemas) {
+            if (name !== "dbo") {
+                this.objects.add(`schema ${name}`, { ...describe("schema", "", name), definition: `CREATE SCHEMA ${quote(name)}` });
+            }
+        }
+    }
+
+    /** The catalog has one list for these kinds, whose order they keep. */
+    private addNamedObjects(): void {
+        const tables = byId(this.rows.tables);
+        const triggers = byId(this.rows.triggers);
+        const sequences = byId(this.rows.sequences);
+        const synonyms = byId(this.rows.synonyms);
+        const parameters = grouped(this.rows.parameters, ({ object }) => object);
+        for (const named of this.rows.names) {
+            const { id, kind, schema, name } = named;
+            const routineKind = routineKinds[kind];
+            const comment = this.comments.get(`${id} 0`) ?? "";
+            if (kind === "U" || kind === "ET") {
+                this.addTable(named, comment, tables.get(id));
+            } else if (kind === "V") {
+                const view = { columns: this.columnsOf(id), indexes: [], definition: this.textOf(id) };
+                this.objects.add(id, { ...describe("view", schema, name, { comment, options: optionsOf(this.settingsOf(id)) }), ...view });
+            } else if (routineKind) {
+                this.addRoutine(named, routineKind, comment, parameters.get(id) ?? []);
+            } else if (kind === "TR" || kind === "TA") {
+                const table = this.names.get(named.parent)?.name ?? "";
+                const isDisabled = isTrue(triggers.get(id)?.isDisabled ?? "");
+                const options = optionsOf({ ...this.settingsOf(id), enabled: when(isDisabled, "disable") });
+                const described = describe("trigger", schema, name, { comment, options, signature: table });
+                this.objects.add(id, { ...described, table, definition: this.textOf(id) });
+            } else if (kind === "SO") {
+                this.addSequence(named, comment, sequences.get(id));
+            } else if (kind === "SN") {
+                const definition = `CREATE SYNONYM ${quote(schema)}.${quote(name)} FOR ${synonyms.get(id)?.target}`;
+                this.objects.add(id, { ...describe("synonym", schema, name, { comment }), definition });
+            } else {
+                this.objects.add(id, { ...describe("other", schema, name, { comment }), definition: this.textOf(id) });
+            }
+        }
+    }
+
+    private textOf(id: string): string {
+        return this.modules.get(id)?.definition ?? "";
+    }
+
+    /** How the server read the text when the object was made. */
+    private settingsOf(id: string): Record<string, string | false> {
+        const module = this.modules.get(id);
+        return {
+            "ansi_nulls off": when(module !== undefined && !isTrue(module.usesAnsiNulls)),
+            "quoted_identifier off": when(module !== undefined && !isTrue(module.usesQuotedIdentifier)),
+        };
+    }
+
+    private addTable({ id, kind, schema, name }: NamedObject, comment: string, table: Rows["tables"][number] | undefined): void {
+        const options = optionsOf({
+            external: when(kind === "ET"),
+            "memory_optimized durability": when(isTrue(table?.isMemoryOptimized ?? ""), table?.durability),
+            "system_versioning history_table": table?.historyTable || undefined,
+            data_compression: when((table?.compression || "NONE") !== "NONE", table?.compression),
+        });
+        const parts = { columns: this.columnsOf(id), indexes: [], foreignKeys: [], checks: [] };
+        this.objects.add(id, { ...describe("table", schema, name, { comment, options }), ...parts });
+    }
+
+    private addRoutine(
+        { id, schema, name }: NamedObject,
+        kind: "function" | "procedure" | "aggregate",
+        comment: string,
+        own: Rows["parameters"],
+    ): void {
+        // The first one is what a function gives.
+        const result = own.find(({ number }) => number === "0");
+        const parameters = own
+            .filter((parameter) => parameter !== result)
+            .map((parameter): Parameter => ({
+                name: parameter.name,
+                type: typeText(parameter),
+                mode: isTrue(parameter.isOutput) ? "inout" : "in",
+                // Whether there is a default stands in the text only.
+                optional: false,
+            }));
+        this.objects.add(id, {
+            ...describe(kind, schema, name, { comment, options: optionsOf(this.settingsOf(id)) }),
+            parameters,
+            returns: result ? typeText(result) : kind === "function" ? "table" : "",
+            definition: this.textOf(id),
+        });
+    }
+
+    private addSequence({ id, schema, name }: NamedObject, comment: string, sequence: Rows["sequences"][number] | undefined): void {
+        const options = optionsOf({
+            "start with": sequence?.start,
+            "increment by": sequence?.increment,
+            minvalue: sequence?.smallest,
+            maxvalue: sequence?.largest,
+            cycle: when(isTrue(sequence?.isCycling ?? "")),
+            "no cache": when(!isTrue(sequence?.isCached ?? "1")),
+            cache: sequence?.cache || undefined,
+        });
+        this.objects.add(id, { ...describe("sequence", schema, name, { comment, options }), type: sequence?.type ?? "" });
+    }
+
+    private addTypes(): void {
+        for (const row of this.rows.userTypes) {
+            const body: UserType["body"] = row.table
+                ? { form: "composite", columns: this.columnsOf(row.table) }
+                : {
+                      form: "domain",
+                      base: typeText({ ...row, type: row.base }),
+                      nullable: isTrue(row.isNullable),
+                      expression: "",
+                      checks: [],
+                  };
+            this.objects.add(row.table || `type ${row.schema}.${row.name}`, { ...describe("type", row.schema, row.name), body });
+        }
+    }
+
+    private addIndexes(): void {
+        const columns = grouped(this.rows.indexColumns, ({ object, index }) => `${object} ${index}`);
+        for (const row of this.rows.indexes) {
+            const owner = this.objects.get(row.object);
+            if (!owner || !("indexes" in owner)) {
+                continue;
+            }
+            const role = roleOf(row);
+            owner.indexes.push({
+                name: row.name,
+                named: !isTrue(row.isMadeUp),
+                role,
+                parts: (columns.get(`${row.object} ${row.number}`) ?? []).map((part) => ({
+                    column: this.columnName(row.object, part.column),
+                    isExpression: false,
+                    descending: isTrue(part.isDescending),
+                    options: optionsOf({ include: when(isTrue(part.isIncluded)) }),
+                })),
+                options: optionsOf({
+                    // Unless told otherwise, only a primary key is the table itself.
+                    using: when(row.type !== (role === "primary key" ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
+                    where: row.condition || undefined,
+                    ignore_dup_key: when(isTrue(row.ignoresDuplicates), "on"),
+                    fillfactor: when(row.fillFactor !== "0" && row.fillFactor !== "", row.fillFactor),
+                    pad_index: when(isTrue(row.isPadded), "on"),
+                    disabled: when(isTrue(row.isDisabled)),
+                    on: row.dataSpace || undefined,
+                }),
+            });
+        }
+    }
+
+    /** Each row is a column of a key. */
+    private addForeignKeys(): void {
+        for (const row of this.rows.foreignKeys) {
+            const owner = this.objects.get(row.object);
+            if (owner?.kind !== "table") {
+                continue;
+            }
+            let key = owner.foreignKeys.at(-1);
+            if (key?.name !== row.name) {
+                const target = this.names.get(row.target);
+                key = {
+                    name: row.name,
+                    named: !isTrue(row.isMadeUp),
+                    columns: [],
+                    targetSchema: target?.schema ?? "",
+                    targetTable: target?.name ?? "",
+                    targetColumns: [],
+                    onDelete: actionOf(row.onDelete),
+                    onUpdate: actionOf(row.onUpdate),
+                    options: optionsOf({ nocheck: when(isTrue(row.isDisabled)), "not trusted": when(isTrue(row.isNotTrusted)) }),
+                };
+                owner.foreignKeys.push(key);
+            }
+            key.columns.push(this.columnName(row.object, row.column));
+            key.targetColumns.push(this.columnName(row.target, row.targetColumn));
+        }
+    }
+
+    private addChecks(): void {
+        for (const row of this.rows.checks) {
+            const owner = this.objects.get(row.object);
+            if (owner?.kind === "table") {
+                const options = optionsOf({ nocheck: when(isTrue(row.isDisabled)) });
+                owner.checks.push({ name: row.name, named: !isTrue(row.isMadeUp), expression: row.definition, options });
+            }
+        }
+    }
+}
+
 /** All that the server tells of the session's database. */
 export async function readMssqlSchema(ask: AskRows): Promise<DatabaseSchema> {
     // In milliseconds: somebody's open change of a table would keep us waiting as long as it stands.
     await ask({ text: "SET LOCK_TIMEOUT 5000" });
-    const { databases: _databases, needs, ...queries } = mssqlQueries;
-    const rows = await askCatalogAll(ask, { ...queries, ...mssqlBulkTableQueries });
-    // Only the owners of a database may ask who needs whom.
-    const needed = await askCatalogAll(ask, { needs }).catch(() => ({ needs: [] }));
-
-    const objects: SchemaObject[] = [];
-    const byId = new Map<string, SchemaObject>();
-    const names = new Map(rows.names.map((name) => [name.id, name]));
-    const add = (id: string, object: SchemaObject): void => {
-        objects.push(object);
-        byId.set(id, object);
-    };
-    const comments = new Map(rows.comments.map(({ object, column, text }) => [`${object} ${column}`, text]));
-    const modules = new Map(rows.modules.map((module) => [module.id, module]));
-    const tables = new Map(rows.tables.map((table) => [table.id, table]));
-    const disabledTriggers = new Set(rows.triggers.filter(({ isDisabled }) => isTrue(isDisabled)).map(({ id }) => id));
-    const sequences = new Map(rows.sequences.map((sequence) => [sequence.id, sequence]));
-    const synonyms = new Map(rows.synonyms.map(({ id, target }) => [id, target]));
-
-    const columns = new Map<string, Map<string, Column>>();
-    for (const row of rows.columns) {
-        let value: ColumnValue = row.default ? { from: "default", expression: row.default } : { from: "nothing" };
-        if (row.seed) {
-            const options = optionsOf({ seed: when(row.seed !== "1", row.seed), increment: when(row.increment !== "1", row.increment) });
-            value = { from: "identity", always: true, options };
-        } else if (row.computed) {
-            value = { from: "expression", expression: row.computed, stored: isTrue(row.isPersisted) };
-        }
-        const known = columns.get(row.object) ?? new Map<string, Column>();
-        columns.set(row.object, known);
-        known.set(row.number, {
-            name: row.name,
-            type: isTrue(row.isUserType) && row.typeSchema !== "sys" ? `${quote(row.typeSchema)}.${quote(row.type)}` : typeText(row),
-            nullable: isTrue(row.isNullable),
-            value,
-            comment: comments.get(`${row.object} ${row.number}`) ?? "",
-            options: optionsOf({
-                collate: when(row.collation !== "" && row.collation !== rows.database[0]?.collation, row.collation),
-                rowguidcol: when(isTrue(row.isRowGuid)),
-                filestream: when(isTrue(row.isFileStream)),
-                sparse: when(isTrue(row.isSparse)),
-                hidden: when(isTrue(row.isHidden)),
-                "generated always as row": { 1: "start", 2: "end" }[row.generated],
-                "default constraint": when(isTrue(row.isDefaultNamed), row.defaultName),
-                "masked with": row.mask || undefined,
-            }),
-        });
-    }
-    const columnsOf = (id: string): Column[] => [...(columns.get(id)?.values() ?? [])];
-    const columnName = (object: string, number: string): string => columns.get(object)?.get(number)?.name ?? "";
-
-    for (const { name } of rows.schemas) {
-        if (name !== "dbo") {
-            add(`schema ${name}`, { ...describe("schema", "", name), definition: `CREATE SCHEMA ${quote(name)}` });
-        }
-    }
-    for (const { id, schema, name, kind, parent } of rows.names) {
-        const comment = comments.get(`${id} 0`) ?? "";
-        const module = modules.get(id);
-        const definition = module?.definition ?? "";
-        const settings = {
-            "ansi_nulls off": when(module !== undefined && !isTrue(module.usesAnsiNulls)),
-            "quoted_identifier off": when(module !== undefined && !isTrue(module.usesQuotedIdentifier)),
-        };
-        const routineKind = routineKinds[kind];
-        if (kind === "U" || kind === "ET") {
-            const table = tables.get(id);
-            const options = optionsOf({
-                external: when(kind === "ET"),
-                "memory_optimized durability": when(isTrue(table?.isMemoryOptimized ?? ""), table?.durability),
-                "system_versioning history_table": table?.historyTable || undefined,
-                data_compression: when((table?.compression || "NONE") !== "NONE", table?.compression),
-            });
-            const object: Table = {
-                ...describe("table", schema, name, { comment, options }),
-                columns: columnsOf(id),
-                indexes: [],
-                foreignKeys: [],
-                checks: [],
-            };
-            add(id, object);
-        } else if (kind === "V") {
-            const view: View = {
-                ...describe("view", schema, name, { comment, options: optionsOf(settings) }),
-                columns: columnsOf(id),
-                indexes: [],
-                definition,
-            };
-            add(id, view);
-        } else if (routineKind) {
-            const own = rows.parameters.filter(({ object }) => object === id);
-            const result = own.find(({ number }) => number === "0");
-            const parameters = own
-                .filter(({ number }) => number !== "0")
-                .map((parameter): Parameter => ({
-                    name: parameter.name,
-                    type: typeText(parameter),
-                    mode: isTrue(parameter.isOutput) ? "inout" : "in",
-                    // Whether there is a default stands in the text only.
-                    optional: false,
-                }));
-            const returns = result ? typeText(result) : routineKind === "function" ? "table" : "";
-            add(id, { ...describe(routineKind, schema, name, { comment, options: optionsOf(settings) }), parameters, returns, definition });
-        } else if (kind === "TR" || kind === "TA") {
-            const table = names.get(parent)?.name ?? "";
-            const options = optionsOf({ ...settings, enabled: when(disabledTriggers.has(id), "disable") });
-            add(id, { ...describe("trigger", schema, name, { comment, options, signature: table }), table, definition });
-        } else if (kind === "SO") {
-            const sequence = sequences.get(id);
-            const options = optionsOf({
-                "start with": sequence?.start,
-                "increment by": sequence?.increment,
-                minvalue: sequence?.smallest,
-                maxvalue: sequence?.largest,
-                cycle: when(isTrue(sequence?.isCycling ?? "")),
-                "no cache": when(!isTrue(sequence?.isCached ?? "1")),
-                cache: sequence?.cache || undefined,
-            });
-            add(id, { ...describe("sequence", schema, name, { comment, options }), type: sequence?.type ?? "" });
-        } else if (kind === "SN") {
-            const text = `CREATE SYNONYM ${quote(schema)}.${quote(name)} FOR ${synonyms.get(id)}`;
-            add(id, { ...describe("synonym", schema, name, { comment }), definition: text });
-        } else {
-            add(id, { ...describe("other", schema, name, { comment }), definition });
-        }
-    }
-    for (const row of rows.userTypes) {
-        const described = describe("type", row.schema, row.name);
-        const base = typeText({ ...row, type: row.base });
-        const nullable = isTrue(row.isNullable);
-        const body = row.table
-            ? ({ form: "composite", columns: columnsOf(row.table) } as const)
-            : ({ form: "domain", base, nullable, expression: "", checks: [] } as const);
-        add(row.table || `type ${row.schema}.${row.name}`, { ...described, body: { ...body } as never });
-    }
-
-    const indexColumns = new Map<string, (typeof rows.indexColumns)[number][]>();
-    for (const column of rows.indexColumns) {
-        const place = `${column.object} ${column.index}`;
-        const known = indexColumns.get(place) ?? [];
-        indexColumns.set(place, known);
-        known.push(column);
-    }
-    for (const row of rows.indexes) {
-        const owner = byId.get(row.object);
-        if (!owner || !("indexes" in owner)) {
-            continue;
-        }
-        const isPrimary = isTrue(row.isPrimaryKey);
-        let role: Index["role"] = isTrue(row.isUnique) ? "unique index" : "index";
-        if (isPrimary) {
-            role = "primary key";
-        } else if (isTrue(row.isUniqueKey)) {
-            role = "unique key";
-        }
-        owner.indexes.push({
-            name: row.name,
-            named: !isTrue(row.isMadeUp),
-            role,
-            parts: (indexColumns.get(`${row.object} ${row.number}`) ?? []).map((part) => ({
-                column: columnName(row.object, part.column),
-                isExpression: false,
-                descending: isTrue(part.isDescending),
-                options: optionsOf({ include: when(isTrue(part.isIncluded)) }),
-            })),
-            options: optionsOf({
-                // Unless told otherwise, only a primary key is the table itself.
-                using: when(row.type !== (isPrimary ? "CLUSTERED" : "NONCLUSTERED"), row.type.toLowerCase()),
-                where: row.condition || undefined,
-                ignore_dup_key: when(isTrue(row.ignoresDuplicates), "on"),
-                fillfactor: when(row.fillFactor !== "0" && row.fillFactor !== "", row.fillFactor),
-                pad_index: when(isTrue(row.isPadded), "on"),
-                disabled: when(isTrue(row.isDisabled)),
-                on: row.dataSpace || undefined,
-            }),
-        });
-    }
-
-    for (const row of rows.foreignKeys) {
-        const owner = byId.get(row.object);
-        if (owner?.kind !== "table") {
-            continue;
-        }
-        let key = owner.foreignKeys.at(-1);
-        if (key?.name !== row.name) {
-            const target = names.get(row.target);
-            key = {
-                name: row.name,
-                named: !isTrue(row.isMadeUp),
-                columns: [],
-                targetSchema: target?.schema ?? "",
-                targetTable: target?.name ?? "",
-                targetColumns: [],
-                onDelete: actionOf(row.onDelete),
-                onUpdate: actionOf(row.onUpdate),
-                options: optionsOf({ nocheck: when(isTrue(row.isDisabled)), "not trusted": when(isTrue(row.isNotTrusted)) }),
-            };
-            owner.foreignKeys.push(key);
-        }
-        key.columns.push(columnName(row.object, row.column));
-        key.targetColumns.push(columnName(row.target, row.targetColumn));
-    }
-    for (const row of rows.checks) {
-        const owner = byId.get(row.object);
-        if (owner?.kind === "table") {
-            const options = row.isDisabled === "1" ? optionsOf({ nocheck: "" }) : noOptions;
-            owner.checks.push({ name: row.name, named: !isTrue(row.isMadeUp), expression: row.definition, options });
-        }
-    }
-    for (const { from, to } of needed.needs) {
-        const [object, other] = [byId.get(from), byId.get(to)];
-        if (object && other) {
-            object.needs.push(objectKey(other));
-        }
-    }
-    for (const object of objects) {
-        object.needs.sort();
-    }
+    const rows = await askAll(ask);
     const [{ version = "", collation = "" } = {}] = rows.database;
-    return { engine: "mssql", version, options: { collate: collation }, objects };
+    return { engine: "mssql", version, options: { collate: collation }, objects: new MssqlStructure(rows).read() };
 }
