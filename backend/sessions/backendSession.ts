@@ -4,10 +4,10 @@ import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { Cell, Message, QueryResult, ResultColumn, Statement, TransactionState } from "./engineSession.ts";
 import type { SessionReport } from "./protocol.ts";
+import { openSessionProcess } from "./sessionProcess.ts";
 
-/** How long a cancelled statement may take (ms) before its process is ended, and the leave from the server. */
+/** How long a cancelled statement may take (ms) before its process is ended. */
 const cancelPatience = 5000;
-const closePatience = 500;
 
 /** What is held in memory at most unless the asker says otherwise. */
 const usualRows = 100_000;
@@ -78,7 +78,6 @@ interface Running {
 
 /** `signal` breaks off the opening only. Each statement takes a signal of its own, so that the server can stop it in good order. */
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
-    signal?.throwIfAborted();
     let running: Running | undefined;
     let lost: Error | undefined;
     let transaction: TransactionState = "none";
@@ -86,35 +85,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         lost ??= new Error(why);
         running?.reject(lost);
     };
-    const child = processes.start("session", (report) => {
-        if (report.is === "lost") {
-            lose(report.why);
-        } else {
-            running?.take(report);
-        }
-    });
-    const watchEnd = async (): Promise<void> => lose(`The session's process ended unexpectedly: ${await child.ended}.`);
-    void watchEnd();
-
-    const giveUp = (): void => {
-        child.kill();
-        running?.reject(signal!.reason as Error);
-    };
-    signal?.addEventListener("abort", giveUp);
-    const server = await new Promise<string>((resolve, reject) => {
-        running = {
-            reject,
-            take(report) {
-                if (report.is === "opened") {
-                    resolve(report.server);
-                } else if (report.is === "refused") {
-                    reject(Object.assign(new Error(report.failure.message), report.failure));
-                }
-            },
-        };
-        child.order({ do: "open", target });
-    }).finally(() => signal?.removeEventListener("abort", giveUp));
-    running = undefined;
+    const own = await openSessionProcess(processes, target, { report: (report) => running?.take(report), lost: lose }, signal);
     const turns = createTurns();
 
     async function run(
@@ -133,7 +104,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         let taken = Promise.resolve();
         let takeFailure: unknown;
         const cancel = async (): Promise<void> => {
-            child.order({ do: "cancel" });
+            own.order({ do: "cancel" });
             const hasStopped = await Promise.race([
                 answered.then(
                     () => true,
@@ -141,9 +112,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
                 ),
                 wait(cancelPatience, false),
             ]);
-            if (!hasStopped && running === own) {
+            if (!hasStopped && running === asked) {
                 lose("The session had to be ended: its statement could not be stopped.");
-                child.kill();
+                own.kill();
             }
         };
         const takeNext = async (before: Promise<void>, rows: Cell[][], columns: ResultColumn[]): Promise<void> => {
@@ -156,11 +127,11 @@ export async function openBackendSession(processes: Processes, target: Target, s
                     void cancel();
                 }
             }
-            child.order({ do: "more" });
+            own.order({ do: "more" });
         };
-        let own: Running | undefined;
+        let asked: Running | undefined;
         const answered = new Promise<boolean>((resolve, reject) => {
-            own = {
+            asked = {
                 reject,
                 take(report) {
                     switch (report.is) {
@@ -187,9 +158,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
                 },
             };
         });
-        running = own;
+        running = asked;
         signal?.addEventListener("abort", cancel);
-        child.order({ do: "query", statement: typeof statement === "string" ? { text: statement } : statement });
+        own.order({ do: "query", statement: typeof statement === "string" ? { text: statement } : statement });
         try {
             const succeeded = await answered;
             await taken;
@@ -222,7 +193,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
     }
 
     const session: BackendSession = {
-        server,
+        server: own.opened.server,
         transaction: () => transaction,
         isLost: () => lost !== undefined,
         stream: (statement, take, signal, onMessage) => inTurn(signal, () => run(statement, take, signal, onMessage)),
@@ -252,12 +223,9 @@ export async function openBackendSession(processes: Processes, target: Target, s
             return { ...answer, results };
         },
         rows: async (statement, options) => (await session.query(statement, options)).results[0]?.rows ?? [],
-        async close() {
-            child.order({ do: "cancel" });
-            child.order({ do: "close" });
-            await Promise.race([child.ended, wait(closePatience)]);
-            child.kill();
-            await child.ended;
+        close() {
+            lose("The session was closed.");
+            return own.end();
         },
     };
     return session;

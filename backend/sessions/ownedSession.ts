@@ -1,20 +1,18 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
-import type { Processes, TaskProcess } from "../processes/processes.ts";
+import type { Processes } from "../processes/processes.ts";
 import { changesStructure } from "../query-engine-adapters/firstWord.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
 import type { Message } from "./engineSession.ts";
-import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
+import type { SessionReport, SessionStanding } from "./protocol.ts";
 import type { Entry, RunStatement, SessionState } from "./requests.ts";
+import { RunEntries } from "./runEntries.ts";
+import { openSessionProcess, type SessionProcess } from "./sessionProcess.ts";
 
 /** How long a cancel may take (ms) before the harder way is offered. */
 const cancelPatience = 2000;
-/** How long a session may take (ms) to take its leave of the server. */
-const closePatience = 500;
-/** Beyond so many entries of a run, only results and errors are added. */
-const mostEntries = 10_000;
 
 export interface SessionSurroundings {
     processes: Processes;
@@ -35,22 +33,21 @@ export interface Explained {
     messages: Message[];
 }
 
-/** The session of one tab, with what its last run left. */
-export interface OwnedSession {
-    readonly state: SessionState;
-    readonly entries: Entry[];
-    connect(connection: string, database?: string, onlyReads?: boolean): Promise<void>;
-    /** With `goesOn` the statements join the last run, and its results stay. */
-    run(statements: RunStatement[], goesOn?: boolean): Promise<void>;
-    cancel(): Promise<boolean>;
-    /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
-    explain(text: string, signal: AbortSignal): Promise<Explained>;
-    end(): Promise<void>;
-    /** Removes the results, too. */
-    forget(): Promise<void>;
+/** A script under way. */
+interface Run {
+    /** How many statements the entries had before these joined them. */
+    joinedAt: number;
+    /** Whether the session's process has it. Until then a cancel only has to keep it from going there. */
+    isSent: boolean;
+    over: Promise<void>;
+    end: () => void;
 }
 
-const connectingCancelled: Failure = { message: "Connecting was cancelled." };
+/** A question for a plan under way. */
+interface Explaining {
+    resolve: (explained: Explained) => void;
+    reject: (why: Error) => void;
+}
 
 /** The same server, but another database of it. */
 export const inDatabase = (target: Target, database: string | undefined): Target =>
@@ -58,301 +55,290 @@ export const inDatabase = (target: Target, database: string | undefined): Target
 
 let runs = 0;
 
-export function createOwnedSession(
-    { processes, results, folder, targetOf, refused, restructured, changed }: SessionSurroundings,
-    initialState: SessionState = { connection: null, phase: "none", transaction: "none" },
-): OwnedSession {
-    let state = initialState;
-    let entries: Entry[] = [];
-    /** Whether the user knows that messages are left out. */
-    let isFull = false;
-    let child: TaskProcess<SessionOrder> | undefined;
-    let opening = Promise.resolve();
-    let settleOpening: { resolve: () => void; reject: (why: Failure) => void } | undefined;
-    let whenFree: (() => void)[] = [];
-    /** How many statements the run had before the latest ones joined it. */
-    let joinedAt = 0;
-    /** Tells an attempt to connect that has been overtaken from the latest one. */
-    let attempts = 0;
-    let freed = Promise.resolve();
-    let isRestructuring = false;
-    let explaining: { resolve: (explained: Explained) => void; reject: (why: Error) => void } | undefined;
+function createRun(joinedAt: number): Run {
+    let end!: () => void;
+    const over = new Promise<void>((resolve) => {
+        end = resolve;
+    });
+    return { joinedAt, isSent: false, over, end };
+}
 
-    const change = (changes: Partial<SessionState>): void => {
-        state = { ...state, ...changes };
-    };
-    const stand = ({ transaction, pendingRows, database }: SessionStanding): void =>
-        change({ transaction, pendingRows: pendingRows || undefined, database });
+/** The session of one tab, with what its last run left. */
+export class OwnedSession {
+    public state: SessionState;
+    private readonly surroundings: SessionSurroundings;
+    private readonly left: RunEntries;
+    /** The attempt to connect that is under way. Aborting it breaks it off. */
+    private connecting: AbortController | undefined;
+    /** Settles as the latest attempt did. */
+    private opening: Promise<void> = Promise.resolve();
+    private process: SessionProcess | undefined;
+    private running: Run | undefined;
+    private explaining: Explaining | undefined;
+    /** Whether a script has changed the structure, and others haven't heard of it. */
+    private isRestructured = false;
 
-    function stopExplaining(why: string): void {
-        explaining?.reject(new Error(why));
-        explaining = undefined;
+    public constructor(
+        surroundings: SessionSurroundings,
+        initialState: SessionState = { connection: null, phase: "none", transaction: "none" },
+    ) {
+        this.surroundings = surroundings;
+        this.state = initialState;
+        this.left = new RunEntries(surroundings.results, surroundings.changed);
     }
 
-    /** Ends the process in good order, or else at once. What it still tells is no longer heard. */
-    async function endProcess(): Promise<void> {
-        const ended = child;
-        attempts++;
-        settleOpening?.reject(connectingCancelled);
-        stopExplaining("The session was ended before the plan was there.");
-        child = undefined;
-        if (ended) {
-            ended.order({ do: "cancel" });
-            ended.order({ do: "close" });
-            await Promise.race([ended.ended, wait(closePatience)]);
-            ended.kill();
-            await ended.ended;
+    public get entries(): Entry[] {
+        return this.left.all;
+    }
+
+    public async connect(connection: string, database?: string, onlyReads = false): Promise<void> {
+        if (this.running) {
+            throw new Error("This tab's session is running a script. Cancel that first.");
         }
-    }
-
-    const isBusy = (): boolean => state.run !== undefined && state.run.ms === undefined;
-
-    /** A run ends with its session. The rows that had arrived are kept. */
-    function stopRun(why: string): void {
-        if (isBusy()) {
-            for (const entry of entries) {
-                if (entry.kind === "result" && entry.state === "arriving") {
-                    entry.state = "cut off";
-                    results.grow(entry.id, entry.rows, entry.state);
-                }
+        void this.leave();
+        // What an open transaction had changed is rolled back with it.
+        this.isRestructured = false;
+        this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
+        this.tell();
+        const attempt = new AbortController();
+        this.connecting = attempt;
+        this.opening = this.open(connection, database, onlyReads, attempt.signal);
+        try {
+            await this.opening;
+        } catch (error) {
+            if (this.connecting === attempt) {
+                this.refuse(error as Failure);
             }
-            entries.push({ statement: state.run!.statement, kind: "message", severity: "error", text: why });
-            change({ run: { ...state.run!, ms: Date.now() - state.run!.started, failed: true } });
+            throw error;
         }
-        whenFree.forEach((go) => go());
-        whenFree = [];
-        stopExplaining(why);
     }
 
-    function lose(reason: string, wasIdle = false): void {
-        child = undefined;
-        const why = `${reason} ${whatIsLost(state, wasIdle)}`;
-        stopRun(why);
-        change({ phase: "lost", why, lostAt: Date.now(), transaction: "none", pendingRows: undefined });
-        changed(0, true);
-    }
-
-    /** The connection could not be opened. What was to run has not been sent. */
-    function refuse(failure: Failure): void {
-        child = undefined;
-        change({ phase: "lost", why: failure.message, lostAt: Date.now(), run: undefined });
-        changed(entries.length, true);
-    }
-
-    function addEntry(entry: Entry): void {
-        const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
-        if (matters || entries.length < mostEntries) {
-            entries.push(entry);
-        } else if (isFull) {
-            return;
-        } else {
-            isFull = true;
-            const text = `This run has left ${mostEntries} messages. From here on only results and errors are shown.`;
-            entries.push({ statement: entry.statement, kind: "message", severity: "warning", text });
+    /** With `goesOn` the statements join the last run, and its results stay. */
+    public async run(statements: RunStatement[], goesOn = false): Promise<void> {
+        if (this.running) {
+            throw new Error("This tab's session is running a script already.");
         }
-        if (entry.kind === "result") {
-            results.add(entry.id, entry.engine, entry.columns);
+        if (this.explaining) {
+            throw new Error("This tab's session still waits for a plan. Cancel that, or run when it is there.");
         }
-        changed(entries.length - 1, false);
+        if (this.state.phase !== "opening" && this.state.phase !== "idle") {
+            throw new Error("This tab has no session. Connect it first.");
+        }
+        const number = ++runs;
+        const joined = goesOn ? this.state.run : undefined;
+        // Only when the former results are gone a full disk has room again.
+        const needsRoom = !joined && this.left.isCutOff;
+        if (!joined) {
+            void this.left.forget();
+        }
+        const run = createRun(joined?.statements ?? 0);
+        this.running = run;
+        this.change({
+            run: {
+                number: joined?.number ?? number,
+                statement: run.joinedAt,
+                statements: run.joinedAt + statements.length,
+                started: Date.now(),
+            },
+        });
+        this.surroundings.changed(0, true);
+        await this.opening;
+        await (needsRoom && this.left.freed);
+        // It may have been cancelled meanwhile, or its session ended, and another one opened.
+        if (this.running === run) {
+            run.isSent = true;
+            this.isRestructured ||= statements.some(({ text }) => changesStructure(text));
+            this.change({ phase: "running" });
+            this.surroundings.changed(0, true);
+            this.process!.order({ do: "run", run: number, statements, folder: this.surroundings.folder() });
+        }
     }
 
-    function take(report: SessionReport): void {
-        switch (report.is) {
-            case "opened":
-                change({ phase: "idle", server: report.server, number: report.number });
-                stand(report.standing);
-                settleOpening?.resolve();
-                changed(entries.length, true);
-                break;
-            case "refused":
-                refused(state.connection!, report.failure);
-                settleOpening?.reject(report.failure);
-                break;
-            case "lost":
-                if (state.phase === "opening") {
-                    settleOpening?.reject({ message: report.why });
-                } else {
-                    lose(report.why, report.wasIdle);
-                }
-                break;
-            case "statement":
-                stand(report.standing);
-                change({ run: { ...state.run!, statement: joinedAt + report.index } });
-                changed(entries.length, false);
-                break;
-            case "entry":
-                addEntry({ ...report.entry, statement: joinedAt + report.entry.statement });
-                break;
-            case "rows": {
-                const at = entries.findLastIndex((entry) => entry.kind === "result" && entry.id === report.id);
-                const entry = entries[at] as Entry & { kind: "result" };
-                const isFirst = entry.rows === 0;
-                results.grow(report.id, report.rows, report.state, report.first);
-                Object.assign(entry, { rows: report.rows, state: report.state, ms: report.ms });
-                changed(at, isFirst || report.state !== "arriving");
-                break;
+    /** Answers whether the session is free again. */
+    public async cancel(): Promise<boolean> {
+        const run = this.running;
+        if (this.connecting) {
+            const attempt = this.connecting;
+            this.refuse({ message: "Connecting was cancelled." });
+            attempt.abort(new Error("Connecting was cancelled."));
+        } else if (run && !run.isSent) {
+            this.breakOff("Cancelled.");
+            this.tell();
+        } else if (run) {
+            this.change({ phase: "cancelling" });
+            this.tell();
+            this.process!.order({ do: "cancel" });
+            return Promise.race([run.over.then(() => true), wait(cancelPatience, false)]);
+        }
+        return true;
+    }
+
+    /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
+    public async explain(text: string, signal: AbortSignal): Promise<Explained> {
+        const refuseWhenBusy = (): void => {
+            if (this.running || this.explaining) {
+                throw new Error("This tab's session is at work. Its next plan can come when that has ended.");
             }
-            case "explained":
-                stand(report.standing);
-                explaining?.resolve(report);
-                explaining = undefined;
-                changed(entries.length, true);
-                break;
-            case "ran":
-                stand(report.standing);
-                if (isRestructuring && state.transaction === "none") {
-                    isRestructuring = false;
-                    restructured(state.connection!, state.database);
-                }
-                change({ phase: "idle", run: { ...state.run!, ms: Date.now() - state.run!.started, failed: report.failed } });
-                whenFree.forEach((go) => go());
-                whenFree = [];
-                changed(entries.length, true);
+        };
+        refuseWhenBusy();
+        await this.opening;
+        signal.throwIfAborted();
+        refuseWhenBusy();
+        const own = this.process;
+        if (!own) {
+            throw new Error("This tab has no session. Connect it first.");
         }
-    }
-
-    async function watchEnd(started: TaskProcess<SessionOrder>, reject: (failure: Failure) => void): Promise<void> {
-        const reason = `The session's process ended unexpectedly: ${await started.ended}.`;
-        reject({ message: reason });
-        if (child === started && state.phase !== "opening") {
-            lose(reason);
-        }
-    }
-
-    async function open(connection: string, database: string | undefined, onlyReads: boolean): Promise<void> {
-        const attempt = attempts;
-        const saved = await targetOf(connection);
-        const target = onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved;
-        if (attempt !== attempts) {
-            throw connectingCancelled;
-        }
-        await new Promise<void>((resolve, reject) => {
-            settleOpening = { resolve, reject };
-            const started = processes.start("session", (report) => {
-                if (child === started) {
-                    take(report);
-                }
+        return new Promise<Explained>((resolve, reject) => {
+            this.explaining = { resolve, reject };
+            signal.addEventListener("abort", async () => {
+                own.order({ do: "cancel" });
+                await wait(cancelPatience);
+                reject(new Error("The server hasn't stopped its work on the plan yet. To end the session, close the tab."));
             });
-            child = started;
-            void watchEnd(started, reject);
-            started.order({ do: "open", target: inDatabase(target, database) });
+            own.order({ do: "explain", text });
         });
     }
 
-    async function forget(): Promise<void> {
-        const ids = entries.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
-        entries = [];
-        isFull = false;
-        freed = results.remove(ids);
-        await freed;
+    public async end(): Promise<void> {
+        const why = `The session was ended. ${whatIsLost(this.state)}`;
+        const ending = this.leave();
+        this.breakOff(why);
+        this.change({ phase: "none", why: undefined, transaction: "none", pendingRows: undefined });
+        this.tellStructure();
+        this.surroundings.changed(0, true);
+        await ending;
     }
 
-    return {
-        get state() {
-            return state;
-        },
-        get entries() {
-            return entries;
-        },
-        async connect(connection, database, onlyReads = false) {
-            if (isBusy()) {
-                throw new Error("This tab's session is running a script. Cancel that first.");
+    /** Removes the results, too. */
+    public forget = (): Promise<void> => this.left.forget();
+
+    private change(changes: Partial<SessionState>): void {
+        this.state = { ...this.state, ...changes };
+    }
+
+    /** Tells the window of a state whose entries are as they were. */
+    private tell(): void {
+        this.surroundings.changed(this.entries.length, true);
+    }
+
+    private stand({ transaction, pendingRows, database }: SessionStanding): void {
+        this.change({ transaction, pendingRows: pendingRows || undefined, database });
+    }
+
+    private async open(connection: string, database: string | undefined, onlyReads: boolean, signal: AbortSignal): Promise<void> {
+        const { processes, targetOf, refused } = this.surroundings;
+        const saved = await targetOf(connection);
+        const target = inDatabase(onlyReads ? { ...saved, connection: { ...saved.connection, readOnly: true } } : saved, database);
+        const listeners = {
+            report: (report: SessionReport): void => this.take(report),
+            lost: (why: string, wasIdle: boolean): void => this.lose(why, wasIdle),
+        };
+        let process: SessionProcess;
+        try {
+            process = await openSessionProcess(processes, target, listeners, signal);
+        } catch (error) {
+            if (!signal.aborted) {
+                refused(connection, error as Failure);
             }
-            void endProcess();
-            state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
-            changed(entries.length, true);
-            opening = open(connection, database, onlyReads);
-            const own = opening;
-            try {
-                await own;
-            } catch (error) {
-                if (opening === own && state.phase === "opening") {
-                    refuse(error as Failure);
-                }
-                throw error;
-            }
-        },
-        async run(statements, goesOn = false) {
-            if (isBusy()) {
-                throw new Error("This tab's session is running a script already.");
-            }
-            if (explaining) {
-                throw new Error("This tab's session still waits for a plan. Cancel that, or run when it is there.");
-            }
-            if (state.phase !== "opening" && state.phase !== "idle") {
-                throw new Error("This tab has no session. Connect it first.");
-            }
-            // Only when the former results are gone a full disk has room again.
-            const hadNoRoom = entries.some((entry) => entry.kind === "result" && entry.state === "cut off");
-            const order = ++runs;
-            const joined = goesOn ? state.run : undefined;
-            joinedAt = joined?.statements ?? 0;
-            if (!joined) {
-                void forget();
-            }
-            change({
-                run: {
-                    number: joined?.number ?? order,
-                    statement: joinedAt,
-                    statements: joinedAt + statements.length,
-                    started: Date.now(),
-                },
-            });
-            changed(0, true);
-            await opening;
-            await (hadNoRoom && !joined && freed);
-            if (child) {
-                change({ phase: "running" });
-                changed(0, true);
-                isRestructuring ||= statements.some(({ text }) => changesStructure(text));
-                child.order({ do: "run", run: order, statements, folder: folder() });
-            }
-        },
-        async cancel() {
-            if (state.phase === "opening") {
-                const ending = endProcess();
-                refuse(connectingCancelled);
-                await ending;
-                return true;
-            }
-            if (!isBusy()) {
-                return true;
-            }
-            change({ phase: "cancelling" });
-            changed(entries.length, true);
-            const isFree = new Promise<boolean>((resolve) => {
-                whenFree.push(() => resolve(true));
-            });
-            child?.order({ do: "cancel" });
-            return Promise.race([isFree, wait(cancelPatience, false)]);
-        },
-        async explain(text, signal) {
-            if (isBusy() || explaining) {
-                throw new Error("This tab's session is at work. Its next plan can come when that has ended.");
-            }
-            await opening;
-            signal.throwIfAborted();
-            if (!child || state.phase !== "idle") {
-                throw new Error("This tab has no session. Connect it first.");
-            }
-            const asked = child;
-            return new Promise<Explained>((resolve, reject) => {
-                explaining = { resolve, reject };
-                signal.addEventListener("abort", async () => {
-                    asked.order({ do: "cancel" });
-                    await wait(cancelPatience);
-                    reject(new Error("The server hasn't stopped its work on the plan yet. To end the session, close the tab."));
-                });
-                asked.order({ do: "explain", text });
-            });
-        },
-        async end() {
-            const ending = endProcess();
-            stopRun(`The session was ended. ${whatIsLost(state)}`);
-            change({ phase: "none", why: undefined, transaction: "none", pendingRows: undefined });
-            changed(0, true);
-            await ending;
-        },
-        forget,
-    };
+            throw error;
+        }
+        if (signal.aborted) {
+            await process.end();
+            throw signal.reason;
+        }
+        this.process = process;
+        const { server, number, standing } = process.opened;
+        this.connecting = undefined;
+        this.change({ phase: "idle", server, number });
+        this.stand(standing);
+        this.tell();
+    }
+
+    /** Lets go of the session, or of the attempt to open one. What its process still tells is no longer heard. */
+    private async leave(): Promise<void> {
+        const { connecting, process } = this;
+        this.connecting = undefined;
+        this.process = undefined;
+        connecting?.abort(new Error("Connecting was cancelled."));
+        this.stopExplaining("The session was ended before the plan was there.");
+        await process?.end();
+    }
+
+    private stopExplaining(why: string): void {
+        this.explaining?.reject(new Error(why));
+        this.explaining = undefined;
+    }
+
+    /** A run ends before its time. */
+    private breakOff(why: string): void {
+        const run = this.running;
+        if (run) {
+            this.left.breakOff(this.state.run!.statement, why);
+            this.endRun(run, true);
+        }
+    }
+
+    private endRun(run: Run, failed: boolean): void {
+        this.running = undefined;
+        this.change({ run: { ...this.state.run!, ms: Date.now() - this.state.run!.started, failed } });
+        run.end();
+    }
+
+    /** The connection could not be opened. What was to run has not been sent. */
+    private refuse({ message }: Failure): void {
+        const run = this.running;
+        this.connecting = undefined;
+        this.running = undefined;
+        this.change({ phase: "lost", why: message, lostAt: Date.now(), run: undefined });
+        this.tell();
+        run?.end();
+    }
+
+    private lose(reason: string, wasIdle: boolean): void {
+        const why = `${reason} ${whatIsLost(this.state, wasIdle)}`;
+        this.process = undefined;
+        this.stopExplaining(why);
+        this.breakOff(why);
+        this.change({ phase: "lost", why, lostAt: Date.now(), transaction: "none", pendingRows: undefined });
+        this.tellStructure();
+        this.surroundings.changed(0, true);
+    }
+
+    /** Others can't see what an open transaction has changed. */
+    private tellStructure(): void {
+        if (this.isRestructured && this.state.transaction === "none") {
+            this.isRestructured = false;
+            this.surroundings.restructured(this.state.connection!, this.state.database);
+        }
+    }
+
+    private take(report: SessionReport): void {
+        switch (report.is) {
+            case "statement":
+                this.stand(report.standing);
+                this.change({ run: { ...this.state.run!, statement: this.running!.joinedAt + report.index } });
+                this.surroundings.changed(this.entries.length, false);
+                break;
+            case "entry":
+                this.left.add({ ...report.entry, statement: this.running!.joinedAt + report.entry.statement });
+                break;
+            case "rows":
+                this.left.grow(report);
+                break;
+            case "explained":
+                this.stand(report.standing);
+                this.explaining?.resolve(report);
+                this.explaining = undefined;
+                this.tell();
+                break;
+            case "ran":
+                this.stand(report.standing);
+                this.change({ phase: "idle" });
+                this.tellStructure();
+                this.endRun(this.running!, report.failed);
+                this.tell();
+                break;
+            default:
+        }
+    }
 }

@@ -64,6 +64,8 @@ export interface SessionChange {
     state: SessionState;
     from: number;
     entries: Entry[];
+    /** Whether this is the last that is told of it: its tab was closed. */
+    isForgotten?: true;
 }
 
 /** Long values are cut; `cut` tells which, by their places in the result, and how long they are. Binary values come as hexadecimal digits. */

@@ -146,6 +146,27 @@ test("a commit joins the run, and the rows that were looked at before stay", asy
     expect(rows(after.entries[2])).toEqual([["2"]]);
 });
 
+test("a tab that is closed and comes back at once has a session of its own", async () => {
+    const { handlers, run, rows } = watched;
+    await handlers.connect("tab", "shop");
+    await run("tab", "create temp table basket(product)");
+    const closing = handlers.end("tab", true);
+    await handlers.connect("tab", "shop");
+    await closing;
+    expect(rows((await run("tab", "select count(*) from sqlite_temp_schema")).entries[0])).toEqual([["0"]]);
+});
+
+test("a script that is cancelled before it could be sent never runs", async () => {
+    const { handlers, run, rows } = watched;
+    const connecting = handlers.connect("tab", "shop");
+    const running = handlers.run("tab", [{ text: "delete from product" }]);
+    expect(await handlers.cancel("tab")).toBe(true);
+    await expect(connecting).rejects.toThrow("Connecting was cancelled.");
+    await expect(running).rejects.toThrow("Connecting was cancelled.");
+    await handlers.connect("tab", "shop");
+    expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
+});
+
 test("what can't be cancelled can be ended, and its transaction is rolled back", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");

@@ -5,7 +5,7 @@ import { createResultStore, type ResultStore } from "../result-cache/resultStore
 import { whatIsLost } from "./lostSession.ts";
 import { openBackendSession, type BackendSession } from "./backendSession.ts";
 import { packValues } from "./packedValues.ts";
-import { createOwnedSession, inDatabase, type Explained, type OwnedSession, type SessionSurroundings } from "./ownedSession.ts";
+import { inDatabase, OwnedSession, type Explained, type SessionSurroundings } from "./ownedSession.ts";
 import type { Cell } from "./engineSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
 
@@ -48,6 +48,8 @@ export function createSessions({
     restructured?: SessionSurroundings["restructured"];
 }): Sessions {
     const sessions = new Map<string, OwnedSession>();
+    /** The sessions of closed tabs that still take their leave. */
+    const endings = new Set<Promise<void>>();
     const watchers = new Set<(change: SessionChange) => void>();
     /** The first entry of each session that the window doesn't know as it is. */
     const untold = new Map<string, number>();
@@ -115,7 +117,7 @@ export function createSessions({
                     telling ??= setTimeout(tell, gathering);
                 }
             };
-            session = createOwnedSession(
+            session = new OwnedSession(
                 { processes, results, folder: () => prepare().path, targetOf, refused, restructured, changed },
                 initialState,
             );
@@ -172,10 +174,15 @@ export function createSessions({
             cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
             async end(owner, forget) {
                 const session = sessions.get(owner);
-                await session?.end();
-                if (forget) {
+                if (!forget) {
+                    await session?.end();
+                } else if (session) {
+                    // At once, since a tab that comes back meanwhile gets a new session.
                     sessions.delete(owner);
-                    await session?.forget();
+                    const ending = session.end().then(session.forget);
+                    endings.add(ending);
+                    watchers.forEach((watcher) => watcher({ owner, state: session.state, from: 0, entries: [], isForgotten: true }));
+                    await ending.finally(() => endings.delete(ending));
                 }
             },
             rows(result, first, count, firstColumn, lastColumn) {
@@ -208,7 +215,7 @@ export function createSessions({
         },
         async end() {
             clearTimeout(telling);
-            await Promise.all([...sessions.values()].map((session) => session.end()));
+            await Promise.all([...[...sessions.values()].map((session) => session.end()), ...endings]);
             sessions.clear();
             results.close();
             await folder?.remove();

@@ -32,17 +32,22 @@ export const useSession = <Part>(owner: string, part: (session: Session) => Part
 
 export const isRunning = ({ run }: SessionState): boolean => run !== undefined && run.ms === undefined;
 
+const dropSession = (owner: string): void =>
+    useSessionStore.setState(({ sessions }) => ({ sessions: new Map([...sessions].filter(([other]) => other !== owner)) }));
+
 /** Follows all sessions until the window ends. */
 export function followSessions(): void {
     sessionRequests
         .watch()
-        .onPart(({ owner, state, from, entries }) =>
-            useSessionStore.setState(({ sessions }) => ({
-                sessions: new Map(sessions).set(owner, {
-                    state,
-                    entries: [...(sessions.get(owner)?.entries.slice(0, from) ?? []), ...entries],
-                }),
-            })),
+        .onPart(({ owner, state, from, entries, isForgotten }) =>
+            isForgotten
+                ? dropSession(owner)
+                : useSessionStore.setState(({ sessions }) => ({
+                      sessions: new Map(sessions).set(owner, {
+                          state,
+                          entries: [...(sessions.get(owner)?.entries.slice(0, from) ?? []), ...entries],
+                      }),
+                  })),
         )
         // It ends with the back end, which the window tells in its own way.
         .catch(() => {});
@@ -100,7 +105,7 @@ export function runEnded(owner: string): Promise<Session> {
 
 /** Ends the session and lets go of its results. */
 export async function forgetSession(owner: string): Promise<void> {
-    useSessionStore.setState(({ sessions }) => ({ sessions: new Map([...sessions].filter(([other]) => other !== owner)) }));
+    dropSession(owner);
     await sessionRequests.end(owner, true).catch(failed);
 }
 

@@ -1,0 +1,74 @@
+import type { ResultStore } from "../result-cache/resultStore.ts";
+import type { SessionReport } from "./protocol.ts";
+import type { Entry } from "./requests.ts";
+
+/** Beyond so many entries of a run, only results and errors are added. */
+const mostEntries = 10_000;
+
+/** What a tab's last run has left, in its order. `changed` hears from which entry on, and whether the window should know at once. */
+export class RunEntries {
+    public all: Entry[] = [];
+    /** Settles when the results that were let go have left the disk. */
+    public freed: Promise<void> = Promise.resolve();
+    /** Whether the user knows that messages are left out. */
+    private isFull = false;
+    private readonly results: ResultStore;
+    private readonly changed: (from: number, now: boolean) => void;
+
+    public constructor(results: ResultStore, changed: RunEntries["changed"]) {
+        this.results = results;
+        this.changed = changed;
+    }
+
+    /** Whether rows are missing, as they are after the disk was full. */
+    public get isCutOff(): boolean {
+        return this.all.some((entry) => entry.kind === "result" && entry.state === "cut off");
+    }
+
+    public add(entry: Entry): void {
+        const matters = entry.kind === "result" || (entry.kind === "message" && entry.severity === "error");
+        if (matters || this.all.length < mostEntries) {
+            this.all.push(entry);
+        } else if (this.isFull) {
+            return;
+        } else {
+            this.isFull = true;
+            const text = `This run has left ${mostEntries} messages. From here on only results and errors are shown.`;
+            this.all.push({ statement: entry.statement, kind: "message", severity: "warning", text });
+        }
+        if (entry.kind === "result") {
+            this.results.add(entry.id, entry.engine, entry.columns);
+        }
+        this.changed(this.all.length - 1, false);
+    }
+
+    /** Rows have come to a result, or its last one has. */
+    public grow({ id, rows, state, ms, first }: SessionReport & { is: "rows" }): void {
+        const at = this.all.findLastIndex((entry) => entry.kind === "result" && entry.id === id);
+        const entry = this.all[at] as Entry & { kind: "result" };
+        const isFirst = entry.rows === 0;
+        this.results.grow(id, rows, state, first);
+        Object.assign(entry, { rows, state, ms });
+        this.changed(at, isFirst || state !== "arriving");
+    }
+
+    /** The run has ended before its time. The rows that had arrived are kept. */
+    public breakOff(statement: number, why: string): void {
+        for (const entry of this.all) {
+            if (entry.kind === "result" && entry.state === "arriving") {
+                entry.state = "cut off";
+                this.results.grow(entry.id, entry.rows, entry.state);
+            }
+        }
+        this.all.push({ statement, kind: "message", severity: "error", text: why });
+    }
+
+    /** Lets go of all, and of the results' files. */
+    public forget(): Promise<void> {
+        const ids = this.all.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
+        this.all = [];
+        this.isFull = false;
+        this.freed = this.results.remove(ids);
+        return this.freed;
+    }
+}
