@@ -1,15 +1,17 @@
 import { quotedName } from "../../language/sqlNames.ts";
 import { askCatalogAll, type AskRows } from "../catalogQuery.ts";
 import { oracleQueries } from "../oracleQueries.ts";
+import { FoundObjects, grouped } from "./foundObjects.ts";
 import {
     describe,
-    objectKey,
+    noOptions,
     optionsOf,
+    when,
     type Column,
     type ColumnValue,
     type DatabaseSchema,
-    type ForeignKey,
     type Index,
+    type Options,
     type Parameter,
     type SchemaObject,
     type Table,
@@ -17,10 +19,14 @@ import {
 } from "./schemaModel.ts";
 import { oracleKinds } from "./schemaNames.ts";
 
-const when = (condition: boolean, text = ""): string | false => condition && text;
 const quote = (name: string): string => quotedName("oracle", name);
 
-type Rows = Awaited<ReturnType<typeof askCatalogAll<typeof oracleQueries>>>;
+const askAll = (ask: AskRows) => {
+    const { schemas: _schemas, ...queries } = oracleQueries;
+    return askCatalogAll(ask, queries);
+};
+
+type Rows = Awaited<ReturnType<typeof askAll>>;
 
 /** Types that come with what their length means. */
 const sizedTypes = new Set(["VARCHAR2", "CHAR", "NVARCHAR2", "NCHAR", "RAW", "UROWID"]);
@@ -42,127 +48,137 @@ function typeText({ type, typeOwner, length, characters, isInCharacters, precisi
     return type === "FLOAT" && precision ? `FLOAT(${precision})` : type;
 }
 
-/** The lists of one owner's parts, by its name. */
-function grouped<Row>(rows: Row[], ownerOf: (row: Row) => string): Map<string, Row[]> {
-    const groups = new Map<string, Row[]>();
-    for (const row of rows) {
-        const group = groups.get(ownerOf(row)) ?? [];
-        groups.set(ownerOf(row), group);
-        group.push(row);
-    }
-    return groups;
-}
-
 /** The names of kinds, as dependencies tell them. */
 const kinds: Partial<Record<string, SchemaObject["kind"]>> = { ...oracleKinds, TRIGGER: "trigger" };
 
-/** All that the server tells of the session's current schema. */
-export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
-    const { schemas: _schemas, ...queries } = oracleQueries;
-    const rows = await askCatalogAll(ask, queries);
-    const [{ schema = "", service = "", version = "" } = {}] = rows.database;
+/** Makes the objects of the catalog's rows, kind by kind: later ones refer to earlier ones. */
+class OracleStructure {
+    private readonly rows: Rows;
+    private readonly schema: string;
+    /** By kind and name. */
+    private readonly objects = new FoundObjects();
+    /** By the table that has their rows, which for a materialized view is its container. */
+    private readonly relations = new Map<string, Table | View>();
+    /** By table and column; a table's own has no column. */
+    private readonly comments: ReadonlyMap<string, string>;
+    /** By type and name. */
+    private readonly programs: ReadonlyMap<string, Rows["source"]>;
 
-    const objects: SchemaObject[] = [];
-    const add = <Kind extends SchemaObject>(object: Kind): Kind => {
-        objects.push(object);
-        return object;
-    };
-    const comments = new Map(rows.comments.map(({ table, column, text }) => [`${table} ${column}`, text]));
-    const texts = new Map<string, string>();
-    for (const { type, name, text } of rows.source) {
-        texts.set(`${type} ${name}`, (texts.get(`${type} ${name}`) ?? "") + text);
+    constructor(rows: Rows) {
+        this.rows = rows;
+        this.schema = rows.database[0]?.schema ?? "";
+        this.comments = new Map(rows.comments.map(({ table, column, text }) => [`${table} ${column}`, text]));
+        this.programs = grouped(rows.source, ({ type, name }) => `${type} ${name}`);
     }
-    const programText = (type: string, name: string): string => {
-        const text = texts.get(`${type} ${name}`);
-        return text ? `CREATE OR REPLACE ${text.trimEnd()}` : "";
-    };
 
-    const defaults = new Map(rows.defaults.map(({ table, column, expression }) => [`${table} ${column}`, expression.trim()]));
-    const identities = new Map(rows.identities.map((identity) => [`${identity.table} ${identity.column}`, identity]));
-    const columns = grouped(rows.columns, ({ table }) => table);
-    const columnsOf = (table: string): Column[] =>
-        (columns.get(table) ?? []).map((column) => {
-            const place = `${table} ${column.name}`;
-            const expression = defaults.get(place);
-            let value: ColumnValue = expression ? { from: "default", expression } : { from: "nothing" };
-            if (column.isIdentity === "YES") {
-                const generation = identities.get(place)?.generation ?? "";
-                value = {
-                    from: "identity",
-                    always: generation === "ALWAYS",
-                    options: optionsOf({ "on null": when(generation.endsWith("ON NULL")) }),
-                };
-            } else if (column.isVirtual === "YES") {
-                value = { from: "expression", expression: expression ?? "", stored: false };
+    read(): SchemaObject[] {
+        this.addRelations();
+        this.addConstraints();
+        this.addIndexes();
+        this.addSequences();
+        this.addPrograms();
+        for (const { type, name, targetType, target } of this.rows.needs) {
+            this.objects.addNeed(`${kinds[type.replace(" BODY", "")]} ${name}`, `${kinds[targetType]} ${target}`);
+        }
+        return this.objects.all();
+    }
+
+    private add<Kind extends SchemaObject>(object: Kind): Kind {
+        return this.objects.add(`${object.kind} ${object.name}`, object);
+    }
+
+    private columns(): (table: string) => Column[] {
+        const columns = grouped(this.rows.columns, ({ table }) => table);
+        const defaults = new Map(this.rows.defaults.map(({ table, column, expression }) => [`${table} ${column}`, expression.trim()]));
+        const identities = new Map(this.rows.identities.map((identity) => [`${identity.table} ${identity.column}`, identity]));
+
+        function valueOf({ table, name, isIdentity, isVirtual }: Rows["columns"][number]): ColumnValue {
+            const expression = defaults.get(`${table} ${name}`);
+            if (isIdentity === "YES") {
+                const generation = identities.get(`${table} ${name}`)?.generation ?? "";
+                const options = optionsOf({ "on null": when(generation.endsWith("ON NULL")) });
+                return { from: "identity", always: generation === "ALWAYS", options };
             }
-            return {
+            if (isVirtual === "YES") {
+                return { from: "expression", expression: expression ?? "", stored: false };
+            }
+            return expression ? { from: "default", expression } : { from: "nothing" };
+        }
+
+        return (table) =>
+            (columns.get(table) ?? []).map((column) => ({
                 name: column.name,
                 type: typeText(column),
                 nullable: column.isNullable === "Y",
-                value,
-                comment: comments.get(place) ?? "",
+                value: valueOf(column),
+                comment: this.comments.get(`${table} ${column.name}`) ?? "",
                 options: optionsOf({ invisible: when(column.isHidden === "YES") }),
-            };
-        });
+            }));
+    }
 
-    const relations = new Map<string, Table | View>();
-    const containers = new Set(rows.materializedViews.map(({ container }) => container));
-    for (const table of rows.tables) {
-        if (!containers.has(table.name)) {
-            const options = optionsOf({
-                "global temporary": when(table.isTemporary === "Y", table.duration === "SYS$SESSION" ? "preserve rows" : "delete rows"),
-                "organization index": when(table.organization === "IOT"),
-                "read only": when(table.isReadOnly === "YES"),
-                partitioned: when(table.isPartitioned === "YES"),
-            });
-            const described = describe("table", schema, table.name, { comment: comments.get(`${table.name} `), options });
-            relations.set(table.name, add({ ...described, columns: columnsOf(table.name), indexes: [], foreignKeys: [], checks: [] }));
+    /** Tables and views. */
+    private addRelations(): void {
+        const columnsOf = this.columns();
+        const containers = new Set(this.rows.materializedViews.map(({ container }) => container));
+        for (const table of this.rows.tables) {
+            if (!containers.has(table.name)) {
+                const options = optionsOf({
+                    "global temporary": when(table.isTemporary === "Y", table.duration === "SYS$SESSION" ? "preserve rows" : "delete rows"),
+                    "organization index": when(table.organization === "IOT"),
+                    "read only": when(table.isReadOnly === "YES"),
+                    partitioned: when(table.isPartitioned === "YES"),
+                });
+                const described = describe("table", this.schema, table.name, { comment: this.comments.get(`${table.name} `), options });
+                const parts = { columns: columnsOf(table.name), indexes: [], foreignKeys: [], checks: [] };
+                this.relations.set(table.name, this.add({ ...described, ...parts }));
+            }
+        }
+        const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
+            const definition = `CREATE ${kind.toUpperCase()} ${quote(this.schema)}.${quote(name)} AS\n${text.trim()}`;
+            const described = describe(kind, this.schema, name, { comment: this.comments.get(`${name} `) });
+            const view = this.add({ ...described, columns: columnsOf(rowsIn), indexes: [], definition: text ? definition : "" });
+            this.relations.set(rowsIn, view);
+        };
+        for (const { name, text } of this.rows.views) {
+            addView("view", name, name, text);
+        }
+        for (const { name, container, query } of this.rows.materializedViews) {
+            addView("materialized view", name, container, query);
         }
     }
-    const addView = (kind: View["kind"], name: string, rowsIn: string, text: string): void => {
-        const definition = `CREATE ${kind.toUpperCase()} ${quote(schema)}.${quote(name)} AS\n${text.trim()}`;
-        const described = describe(kind, schema, name, { comment: comments.get(`${name} `) });
-        relations.set(rowsIn, add({ ...described, columns: columnsOf(rowsIn), indexes: [], definition: text ? definition : "" }));
-    };
-    for (const { name, text } of rows.views) {
-        addView("view", name, name, text);
-    }
-    for (const { name, container, query } of rows.materializedViews) {
-        addView("materialized view", name, container, query);
-    }
 
-    const constraintColumns = grouped(rows.constraintColumns, ({ constraint }) => constraint);
-    const targets = grouped(rows.foreignTargets, ({ owner, constraint }) => `${owner} ${constraint}`);
-    const checks = new Map(rows.checks.map(({ constraint, expression }) => [constraint, expression]));
-    /** The indexes that serve a key, by their names. */
-    const keys = new Map<string, (typeof rows.constraints)[number]>();
-    for (const constraint of rows.constraints) {
-        const owner = relations.get(constraint.table);
-        const named = constraint.generated !== "GENERATED NAME";
-        const own = (constraintColumns.get(constraint.name) ?? []).map(({ column }) => column);
-        const options = optionsOf({
-            disable: when(constraint.status === "DISABLED"),
-            deferrable: when(constraint.deferrable === "DEFERRABLE", constraint.deferred === "DEFERRED" ? "initially deferred" : ""),
-        });
-        if (constraint.type === "P" || constraint.type === "U") {
-            keys.set(constraint.index || constraint.name, constraint);
-        } else if (owner?.kind === "table" && constraint.type === "R") {
-            const target = targets.get(`${constraint.targetOwner} ${constraint.targetConstraint}`) ?? [];
-            const key: ForeignKey = {
-                name: constraint.name,
-                named,
-                columns: own,
-                // Without a right to the other table nothing tells its name.
-                targetSchema: constraint.targetOwner === schema ? schema : constraint.targetOwner,
-                targetTable: target[0]?.table ?? "",
-                targetColumns: target.map(({ column }) => column),
-                onDelete: constraint.onDelete === "NO ACTION" ? "" : constraint.onDelete.toLowerCase(),
-                onUpdate: "",
-                options,
-            };
-            owner.foreignKeys.push(key);
-        } else if (owner?.kind === "table") {
-            const expression = (checks.get(constraint.name) ?? "").trim();
+    /** Foreign keys and checks. Primary and unique keys are with the indexes that serve them. */
+    private addConstraints(): void {
+        const columns = grouped(this.rows.constraintColumns, ({ constraint }) => constraint);
+        const targets = grouped(this.rows.foreignTargets, ({ owner, constraint }) => `${owner} ${constraint}`);
+        const checks = new Map(this.rows.checks.map(({ constraint, expression }) => [constraint, expression.trim()]));
+        for (const constraint of this.rows.constraints) {
+            const owner = this.relations.get(constraint.table);
+            if (owner?.kind !== "table" || constraint.type === "P" || constraint.type === "U") {
+                continue;
+            }
+            const named = constraint.generated !== "GENERATED NAME";
+            const options = optionsOf({
+                disable: when(constraint.status === "DISABLED"),
+                deferrable: when(constraint.deferrable === "DEFERRABLE", constraint.deferred === "DEFERRED" ? "initially deferred" : ""),
+            });
+            if (constraint.type === "R") {
+                const target = targets.get(`${constraint.targetOwner} ${constraint.targetConstraint}`) ?? [];
+                owner.foreignKeys.push({
+                    name: constraint.name,
+                    named,
+                    columns: (columns.get(constraint.name) ?? []).map(({ column }) => column),
+                    targetSchema: constraint.targetOwner,
+                    // Without a right to the other table nothing tells its name.
+                    targetTable: target[0]?.table ?? "",
+                    targetColumns: target.map(({ column }) => column),
+                    onDelete: constraint.onDelete === "NO ACTION" ? "" : constraint.onDelete.toLowerCase(),
+                    onUpdate: "",
+                    options,
+                });
+                continue;
+            }
+            const expression = checks.get(constraint.name) ?? "";
             // The column tells these.
             if (named || !/^"[^"]+" IS NOT NULL$/.test(expression)) {
                 owner.checks.push({ name: constraint.name, named, expression, options });
@@ -170,112 +186,134 @@ export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
         }
     }
 
-    const indexColumns = grouped(rows.indexColumns, ({ index }) => index);
-    const expressions = new Map(rows.indexExpressions.map(({ index, position, expression }) => [`${index} ${position}`, expression]));
-    for (const row of rows.indexes) {
-        const key = keys.get(row.name);
-        let role: Index["role"] = row.uniqueness === "UNIQUE" ? "unique index" : "index";
-        if (key) {
-            role = key.type === "P" ? "primary key" : "unique key";
+    private addIndexes(): void {
+        const columns = grouped(this.rows.indexColumns, ({ index }) => index);
+        const expressions = new Map(
+            this.rows.indexExpressions.map(({ index, position, expression }) => [`${index} ${position}`, expression]),
+        );
+        /** By the index that serves them. */
+        const keys = new Map(
+            this.rows.constraints.filter(({ type }) => type === "P" || type === "U").map((key) => [key.index || key.name, key]),
+        );
+        for (const row of this.rows.indexes) {
+            const key = keys.get(row.name);
+            let role: Index["role"] = row.uniqueness === "UNIQUE" ? "unique index" : "index";
+            if (key) {
+                role = key.type === "P" ? "primary key" : "unique key";
+            }
+            this.relations.get(row.table)?.indexes.push({
+                name: key?.name ?? row.name,
+                named: key?.generated !== "GENERATED NAME",
+                role,
+                parts: (columns.get(row.name) ?? []).map(({ position, column, direction }) => {
+                    const expression = expressions.get(`${row.name} ${position}`);
+                    // A descending column counts as an expression of its quoted name.
+                    const [, plain] = /^"([^"]+)"$/.exec(expression ?? "") ?? [];
+                    return {
+                        column: plain ?? expression ?? column,
+                        isExpression: expression !== undefined && plain === undefined,
+                        descending: direction === "DESC",
+                        options: noOptions,
+                    };
+                }),
+                options: optionsOf({
+                    using: when(!/^(?:FUNCTION-BASED )?NORMAL$/.test(row.type), row.type.toLowerCase()),
+                    invisible: when(row.visibility === "INVISIBLE"),
+                    partitioned: when(row.isPartitioned === "YES"),
+                }),
+            });
         }
-        relations.get(row.table)?.indexes.push({
-            name: key?.name ?? row.name,
-            named: key?.generated !== "GENERATED NAME",
-            role,
-            parts: (indexColumns.get(row.name) ?? []).map(({ position, column, direction }) => {
-                const expression = expressions.get(`${row.name} ${position}`);
-                // A descending column counts as an expression of its quoted name.
-                const [, plain] = /^"([^"]+)"$/.exec(expression ?? "") ?? [];
-                return {
-                    column: plain ?? expression ?? column,
-                    isExpression: expression !== undefined && plain === undefined,
-                    descending: direction === "DESC",
-                    options: optionsOf({}),
-                };
-            }),
-            options: optionsOf({
-                using: when(!/^(?:FUNCTION-BASED )?NORMAL$/.test(row.type), row.type.toLowerCase()),
-                invisible: when(row.visibility === "INVISIBLE"),
-                partitioned: when(row.isPartitioned === "YES"),
-            }),
+    }
+
+    private addSequences(): void {
+        // Those of identity columns belong to them.
+        const identitySequences = new Set(this.rows.identities.map(({ sequence }) => sequence));
+        for (const { name, smallest, largest, increment, isCycling, isOrdered, cache } of this.rows.sequences) {
+            if (!identitySequences.has(name)) {
+                const options = optionsOf({
+                    minvalue: smallest,
+                    maxvalue: largest,
+                    "increment by": when(increment !== "1", increment),
+                    cycle: when(isCycling === "Y"),
+                    order: when(isOrdered === "Y"),
+                    cache,
+                });
+                this.add({ ...describe("sequence", this.schema, name, { options }), type: "NUMBER" });
+            }
+        }
+    }
+
+    private programText(type: string, name: string): string {
+        const text = (this.programs.get(`${type} ${name}`) ?? []).map((line) => line.text).join("");
+        return text && `CREATE OR REPLACE ${text.trimEnd()}`;
+    }
+
+    /** Packages and types may have a body. */
+    private textWithBody(type: "PACKAGE" | "TYPE", name: string): string {
+        return [this.programText(type, name), this.programText(`${type} BODY`, name)].filter(Boolean).join("\n/\n");
+    }
+
+    /** What has a text in the catalog, and synonyms. */
+    private addPrograms(): void {
+        const parameters = grouped(this.rows.parameters, ({ routine }) => routine);
+        const synonyms = new Map(this.rows.synonyms.map((synonym) => [synonym.name, synonym]));
+        const triggers = new Map(this.rows.triggers.map((trigger) => [trigger.name, trigger]));
+        for (const { kind, name, status } of this.rows.names) {
+            const options = optionsOf({ invalid: when(status === "INVALID") });
+            switch (kind) {
+                case "PROCEDURE":
+                case "FUNCTION":
+                    this.addRoutine(kind, name, options, parameters.get(name) ?? []);
+                    break;
+                case "PACKAGE":
+                    this.add({ ...describe("package", this.schema, name, { options }), definition: this.textWithBody(kind, name) });
+                    break;
+                case "TYPE": {
+                    const body = { form: "other", definition: this.textWithBody(kind, name) } as const;
+                    this.add({ ...describe("type", this.schema, name, { options }), body });
+                    break;
+                }
+                case "TRIGGER": {
+                    const { table = "", status: state = "" } = triggers.get(name) ?? {};
+                    const described = {
+                        options: optionsOf({ ...options, enabled: when(state === "DISABLED", "disable") }),
+                        signature: table,
+                    };
+                    this.add({ ...describe("trigger", this.schema, name, described), table, definition: this.programText(kind, name) });
+                    break;
+                }
+                case "SYNONYM": {
+                    const { targetOwner = "", target = "", link = "" } = synonyms.get(name) ?? {};
+                    const path = [targetOwner, target].filter(Boolean).map(quote).join(".");
+                    const definition = `CREATE SYNONYM ${quote(this.schema)}.${quote(name)} FOR ${path}${link && `@${link}`}`;
+                    this.add({ ...describe("synonym", this.schema, name), definition });
+                    break;
+                }
+                default:
+            }
+        }
+    }
+
+    private addRoutine(kind: "FUNCTION" | "PROCEDURE", name: string, options: Options, own: Rows["parameters"]): void {
+        this.add({
+            ...describe(kind === "FUNCTION" ? "function" : "procedure", this.schema, name, { options }),
+            parameters: own
+                .filter(({ position }) => position !== "0")
+                .map((parameter): Parameter => ({
+                    name: parameter.name,
+                    type: parameter.type,
+                    mode: ({ OUT: "out", "IN/OUT": "inout" } as const)[parameter.mode] ?? "in",
+                    optional: parameter.isOptional === "Y",
+                })),
+            returns: own.find(({ position }) => position === "0")?.type ?? "",
+            definition: this.programText(kind, name),
         });
     }
+}
 
-    const identitySequences = new Set(rows.identities.map(({ sequence }) => sequence));
-    for (const { name, smallest, largest, increment, isCycling, isOrdered, cache } of rows.sequences) {
-        if (!identitySequences.has(name)) {
-            const options = optionsOf({
-                minvalue: smallest,
-                maxvalue: largest,
-                "increment by": when(increment !== "1", increment),
-                cycle: when(isCycling === "Y"),
-                order: when(isOrdered === "Y"),
-                cache,
-            });
-            add({ ...describe("sequence", schema, name, { options }), type: "NUMBER" });
-        }
-    }
-    const parameters = grouped(rows.parameters, ({ routine }) => routine);
-    const synonyms = new Map(rows.synonyms.map((synonym) => [synonym.name, synonym]));
-    const triggers = new Map(rows.triggers.map((trigger) => [trigger.name, trigger]));
-    for (const { kind, name, status } of rows.names) {
-        const options = optionsOf({ invalid: when(status === "INVALID") });
-        switch (kind) {
-            case "PROCEDURE":
-            case "FUNCTION": {
-                const own = parameters.get(name) ?? [];
-                add({
-                    ...describe(kind === "FUNCTION" ? "function" : "procedure", schema, name, { options }),
-                    parameters: own
-                        .filter(({ position }) => position !== "0")
-                        .map((parameter): Parameter => ({
-                            name: parameter.name,
-                            type: parameter.type,
-                            mode: ({ OUT: "out", "IN/OUT": "inout" } as const)[parameter.mode] ?? "in",
-                            optional: parameter.isOptional === "Y",
-                        })),
-                    returns: own.find(({ position }) => position === "0")?.type ?? "",
-                    definition: programText(kind, name),
-                });
-                break;
-            }
-            case "PACKAGE": {
-                const definition = [programText("PACKAGE", name), programText("PACKAGE BODY", name)].filter(Boolean).join("\n/\n");
-                add({ ...describe("package", schema, name, { options }), definition });
-                break;
-            }
-            case "TYPE": {
-                const definition = [programText("TYPE", name), programText("TYPE BODY", name)].filter(Boolean).join("\n/\n");
-                add({ ...describe("type", schema, name, { options }), body: { form: "other", definition } });
-                break;
-            }
-            case "TRIGGER": {
-                const { table = "", status: state = "" } = triggers.get(name) ?? {};
-                const described = { options: optionsOf({ ...options, enabled: when(state === "DISABLED", "disable") }), signature: table };
-                add({ ...describe("trigger", schema, name, described), table, definition: programText("TRIGGER", name) });
-                break;
-            }
-            case "SYNONYM": {
-                const { targetOwner = "", target = "", link = "" } = synonyms.get(name) ?? {};
-                const path = [targetOwner, target].filter(Boolean).map(quote).join(".");
-                const definition = `CREATE SYNONYM ${quote(schema)}.${quote(name)} FOR ${path}${link && `@${link}`}`;
-                add({ ...describe("synonym", schema, name), definition });
-                break;
-            }
-            default:
-        }
-    }
-
-    const byName = new Map(objects.map((object) => [`${object.kind} ${object.name}`, object]));
-    for (const { type, name, targetType, target } of rows.needs) {
-        const object = byName.get(`${kinds[type.replace(" BODY", "")]} ${name}`);
-        const other = byName.get(`${kinds[targetType]} ${target}`);
-        if (object && other && object !== other) {
-            object.needs.push(objectKey(other));
-        }
-    }
-    for (const object of objects) {
-        object.needs = [...new Set(object.needs)].toSorted();
-    }
-    return { engine: "oracle", version, options: { service }, objects };
+/** All that the server tells of the session's current schema. */
+export async function readOracleSchema(ask: AskRows): Promise<DatabaseSchema> {
+    const rows = await askAll(ask);
+    const [{ service = "", version = "" } = {}] = rows.database;
+    return { engine: "oracle", version, options: { service }, objects: new OracleStructure(rows).read() };
 }
