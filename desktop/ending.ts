@@ -1,21 +1,25 @@
-import { setTimeout as wait } from "node:timers/promises";
+import { spawn } from "node:child_process";
 
 /** In ms. */
-const longestEnd = 5000;
+const longestEnd = 4500;
 
 const endingSignals = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
-/** How long (ms) what is still read may take when everything else has ended. */
-const longestRead = 500;
+/** How long (ms) an exit may take. It waits for reads and look-ups under way, and one of a dead network share never ends. */
+const longestExit = 500;
 
-const isReading = (): boolean => process.getActiveResourcesInfo().some((name) => /^(FSReq|GetAddrInfoReq|GetNameInfoReq)/.test(name));
+/** Runs in a process of its own, since an exit stops all threads of this one. Its input ends with this process. */
+const killer = `
+    process.stdin.on("end", () => process.exit()).resume();
+    setTimeout(() => process.kill(${process.pid}, "SIGKILL"), ${longestExit});
+`;
 
-/** An orderly exit waits for reads and look-ups under way, and one of a dead network share never ends. */
 function exitNow(): never {
     for (const signal of endingSignals) {
         process.removeAllListeners(signal);
     }
-    if (isReading()) {
+    const { pid } = spawn(process.execPath, ["-e", killer], { stdio: ["pipe", "ignore", "ignore"], detached: true, windowsHide: true });
+    if (pid === undefined) {
         process.kill(process.pid, "SIGKILL");
     }
     process.exit();
@@ -47,8 +51,5 @@ export async function endWhenTold(finished: Promise<void>, end: () => Promise<vo
         exitNow();
     }, longestEnd);
     await end().catch(console.error);
-    for (const start = Date.now(); isReading() && Date.now() - start < longestRead; await wait(20)) {
-        // Mostly nothing, or a file that is just being closed.
-    }
     return exitNow();
 }

@@ -3,9 +3,16 @@ import { afterEach, expect, test } from "vitest";
 import { createParseClient, type ParseClient } from "./parseClient.ts";
 import type { ScriptWorker } from "./workerClient.ts";
 
+/** What a browser's worker has in its global object. */
+const globals = `
+    const port = require("node:worker_threads").parentPort;
+    const methods = ["on", "postMessage", "addEventListener"].map((name) => [name, port[name].bind(port)]);
+    Object.assign(globalThis, { self: globalThis, name: "mssql" }, Object.fromEntries(methods));
+`;
+
 /** A thread that looks like a browser's worker, from both sides. */
 function workerOf(code: string): ScriptWorker {
-    const thread = new Worker(`globalThis.self = require("node:worker_threads").parentPort; self.name = "mssql"; ${code}`, { eval: true });
+    const thread = new Worker(`${globals} ${code}`, { eval: true });
     return {
         // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         postMessage: (message: unknown) => thread.postMessage(message),

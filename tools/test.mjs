@@ -12,6 +12,7 @@ async function needPrograms() {
     await needProgram("ssh", "openssh-client");
     await needProgram("/usr/sbin/sshd", "openssh-server");
     await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
+    await needProgram("my_print_defaults", "mariadb-client-core");
     await needProgram("javac", "default-jdk-headless");
     if (process.platform === "linux") {
         await needProgram("dbus-daemon");

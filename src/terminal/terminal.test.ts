@@ -32,7 +32,9 @@ test("a shell keeps up with much output, reaches our tools, and ends with its ta
     // The letters of other tabs' commands are the shell's here.
     await page.keyboard.type("echo wrong");
     await page.keyboard.press("Control+U");
-    const ask = `curl -s -o /dev/null -w "%{http_code}" -X POST -H "Authorization: Bearer $PELQUIN_MCP_TOKEN" $PELQUIN_MCP_URL`;
+    const question = `const { PELQUIN_MCP_URL: url, PELQUIN_MCP_TOKEN: token } = process.env;
+        fetch(url, { method: "POST", headers: { Authorization: "Bearer " + token } }).then(({ status }) => console.log(status));`;
+    const ask = `"${process.execPath}" -e '${question.replaceAll(/\s+/g, " ")}'`;
     await page.keyboard.type(`clear; echo "ä 😀 $((6 * 7))"; echo said $(${ask})\n`);
     await until("ä 😀 42");
     // Let in, though an empty question makes no sense to the server.
