@@ -30,8 +30,6 @@ export interface TextChange {
     from: number;
     to: number;
     text: string;
-    /** Of the whole text before the change. */
-    length: number;
 }
 
 export interface WorkspaceRequests {
@@ -41,8 +39,11 @@ export interface WorkspaceRequests {
     /** "" when there is none. */
     readText: (tabId: string) => string;
     writeText: (tabId: string, text: string) => void;
-    /** For large texts, of which only a few letters change at a time. Refused when the text isn't the one that was changed. */
-    changeText: (tabId: string, change: TextChange) => void;
+    /**
+     * For large texts, of which only a few letters change at a time. Each change is made in what the one before it has left, and
+     * `length` is that of the whole text before them all: one of another length is refused.
+     */
+    changeText: (tabId: string, changes: TextChange[], length: number) => void;
     /** Removes the text and its history. */
     removeText: (tabId: string) => void;
     /** What undo needs of the tab's past, in a form of the editor's own; no bytes when there is none. */

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import { createTextFiles } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
-import type { SavedTab, SavedWorkspace, WorkspaceRequests } from "./requests.ts";
+import type { SavedTab, SavedWorkspace, TextChange, WorkspaceRequests } from "./requests.ts";
 import { createHistories } from "./tabHistories.ts";
 
 const textEnding = ".txt";
@@ -30,6 +30,21 @@ function parseWorkspace(json: string): SavedWorkspace | undefined {
     } catch {
         return undefined;
     }
+}
+
+/** Costs no more than one copy of the text when the last place comes first, as editors tell it. */
+function changed(before: string, changes: TextChange[]): string {
+    let start = before;
+    let behind: string[] = [];
+    for (const { from, to, text } of changes) {
+        if (to > start.length) {
+            start += behind.toReversed().join("");
+            behind = [];
+        }
+        behind.push(start.slice(to), text);
+        start = start.slice(0, from);
+    }
+    return start + behind.toReversed().join("");
 }
 
 /** Keeps the work tabs in one file of the folder and the text of each, and the text's history, in files of their own. */
@@ -84,14 +99,14 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             const writing = await turns.take(tabId, async () => ({ done: files.write(file, text) }));
             await writing.done;
         },
-        async changeText(tabId, { from, to, text, length }) {
+        async changeText(tabId, changes, length) {
             const file = fileOf(tabId, textEnding);
             const writing = await turns.take(tabId, async () => {
                 const before = await readText(tabId);
                 if (before.length !== length) {
                     throw new Error(`The saved text has ${before.length} characters, and the changed one had ${length}. Write it whole.`);
                 }
-                return { done: files.write(file, before.slice(0, from) + text + before.slice(to)) };
+                return { done: files.write(file, changed(before, changes)) };
             });
             await writing.done;
         },

@@ -11,8 +11,8 @@ const mostSteps = 500;
 const mostText = 4 << 20;
 /** In bytes, besides the text; a longer log is written anew when its text opens. */
 const longLog = 1 << 20;
-/** In bytes. */
-const longestPiece = 1 << 17;
+/** In bytes. The browser's way out of the window holds twice as much, so the next key needn't wait for the page. */
+const longestPiece = 1 << 15;
 /** In milliseconds. */
 const pauseBeforeWriting = 300;
 const pauseBeforeRetry = 3000;
@@ -92,6 +92,9 @@ function record(tabId: string, model: Model, length: number, entries: Entry[]): 
     const recording: Recording = { model, length, waiting: [] };
     recordings.set(tabId, recording);
     const note = (...entries: Entry[]): void => {
+        if (recordings.get(tabId) !== recording) {
+            return;
+        }
         recording.waiting.push(...entries);
         recording.timer ??= setTimeout(() => void flush(tabId), pauseBeforeWriting);
     };

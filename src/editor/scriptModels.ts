@@ -1,4 +1,5 @@
 import { isNewTab, onTabClosed, readTabText, tabTextSaved, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import type { TextStep } from "../stores/tabTexts.ts";
 import type { LanguageId } from "./languages.ts";
 import { monaco, type Model } from "./monaco.ts";
 import { historySaved, openWithHistory, openWithoutHistory } from "./scriptHistories.ts";
@@ -9,10 +10,21 @@ const models = new Map<string, Model | Promise<Model>>();
 const mostOpen = 8;
 const modelListeners = new Set<(tabId: string, model: Model) => void>();
 
+/** Nothing when all of the text is another one. */
+function stepOf(model: Model, { changes, isFlush, isEolChange }: monaco.editor.IModelContentChangedEvent): TextStep | undefined {
+    return isFlush || isEolChange
+        ? undefined
+        : {
+              changes: changes.map(({ rangeOffset: from, rangeLength, text }) => ({ from, to: from + rangeLength, text })),
+              length: changes.reduce((sum, { rangeLength, text }) => sum + rangeLength - text.length, model.getValueLength()),
+          };
+}
+
 function follow(tabId: string, languageId: LanguageId, model: Model): Model {
     monaco.editor.setModelLanguage(model, languageId);
     model.updateOptions({ bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } });
-    model.onDidChangeContent(() => writeTabText(tabId, () => model.getValue()));
+    const read = (): string => model.getValue();
+    model.onDidChangeContent((event) => writeTabText(tabId, read, stepOf(model, event)));
     models.set(tabId, model);
     modelListeners.forEach((listener) => listener(tabId, model));
     return model;
@@ -69,11 +81,14 @@ export function setScriptLanguage(model: Model, languageId: LanguageId): void {
 const isNeeded = (tabId: string): boolean =>
     useWorkspaceStore.getState().getTab(tabId) !== undefined && [...models.keys()].slice(-mostOpen).includes(tabId);
 
-/** Takes a text down as soon as all of it is saved, unless it is needed again until then. */
+/** Takes a text down as soon as all of it is saved, unless it is needed again until then. An open tab also keeps its undo steps. */
 async function close(tabId: string): Promise<void> {
     const model = await models.get(tabId);
+    const isUndoSaved = await historySaved(tabId);
+    // Last, since nothing can be typed between this and the end.
     await tabTextSaved(tabId);
-    if (model && (await historySaved(tabId)) && !isNeeded(tabId) && models.get(tabId) === model) {
+    const mayGo = isUndoSaved || useWorkspaceStore.getState().getTab(tabId) === undefined;
+    if (model && mayGo && !isNeeded(tabId) && models.get(tabId) === model) {
         models.delete(tabId);
         model.dispose();
     }

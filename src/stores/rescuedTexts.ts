@@ -1,5 +1,9 @@
-// The window's own storage takes over what the back end could no longer save. It holds texts of any size.
+// The window's own storage takes over what the back end could no longer save. Large texts go into a database, which needs some time; the others
+// are safe at once, even when the page is closing.
 
+const smallTexts = "pelquin-rescued-texts";
+/** In UTF-16 units, of all texts; that storage takes some 5 million. */
+const mostInSmall = 1_000_000;
 const databaseName = "pelquin";
 const storeName = "rescued-texts";
 
@@ -26,24 +30,38 @@ async function change(work: (store: IDBObjectStore) => void): Promise<void> {
     }
 }
 
-/** Settles when the texts are safe. */
-export const keepRescuedTexts = (texts: [id: string, text: string][]): Promise<void> =>
-    change((store) => texts.forEach(([id, text]) => store.put(text, id)));
+/** Settles when the texts are safe. Those that were kept before are given up. */
+export async function keepRescuedTexts(texts: [id: string, text: string][]): Promise<void> {
+    if (texts.reduce((sum, [, text]) => sum + text.length, 0) <= mostInSmall) {
+        localStorage.setItem(smallTexts, JSON.stringify(texts));
+        return;
+    }
+    await change((store) => {
+        store.clear();
+        texts.forEach(([id, text]) => store.put(text, id));
+    });
+    localStorage.removeItem(smallTexts);
+}
 
 /** Gives the texts that are kept. They stay until they are dropped. */
 export async function rescuedTexts(): Promise<[id: string, text: string][]> {
-    const found: [string, string][] = [];
+    const found = new Map<string, string>();
     await change((store) => {
         const walk = store.openCursor();
         walk.addEventListener("success", () => {
             const cursor = walk.result;
             if (cursor) {
-                found.push([String(cursor.key), cursor.value as string]);
+                found.set(String(cursor.key), cursor.value as string);
                 cursor.continue();
             }
         });
     });
-    return found;
+    // What stands there is newer.
+    (JSON.parse(localStorage.getItem(smallTexts) ?? "[]") as [string, string][]).forEach(([id, text]) => found.set(id, text));
+    return [...found];
 }
 
-export const dropRescuedTexts = (): Promise<void> => change((store) => store.clear());
+export async function dropRescuedTexts(): Promise<void> {
+    localStorage.removeItem(smallTexts);
+    await change((store) => store.clear());
+}

@@ -1,6 +1,6 @@
 const retryAfterMs = 3000;
-/** Keeps a large text from being read whole at every key press. */
-const charactersPerMs = 100_000;
+/** So long the back end may owe an answer before the user hears of it. */
+const patienceMs = 2000;
 
 const pause = (ms: number): Promise<void> =>
     new Promise((resolve) => {
@@ -9,95 +9,82 @@ const pause = (ms: number): Promise<void> =>
 
 /** Sends each value out of the window as soon as it changes, and again until it is saved. */
 export interface Saver<Value> {
-    /** `read` gives the value when it is sent. */
-    changed(key: string, read: () => Value): void;
+    changed(key: string, value: Value): void;
     /** Settles when nothing of this key is left to save. */
     saved(key: string): Promise<void>;
     /** The newest value that is not known to be saved. */
     newest(key: string): Value | undefined;
     /** What is gone needs no saving. */
     forget(key: string): void;
-    /** Sends at once what still waits for its turn. */
-    flush(): void;
     /** The newest values that are not known to be saved. */
     unsaved(): [key: string, value: Value][];
 }
 
-/** `onProblem` gets the message of a write that failed, and nothing once that key's newest value has been saved. */
-export function createSaver<Value>(
-    write: (key: string, value: Value) => Promise<void>,
-    onProblem: (key: string, message?: string) => void,
-): Saver<Value> {
-    /** Changes that are not sent yet. */
-    const changes = new Map<string, () => Value>();
-    /** The newest value sent, until it is saved. */
-    const sent = new Map<string, { value: Value }>();
-    const resting = new Set<string>();
-    const lastSent = new Map<string, Promise<void>>();
+interface SaverPort<Value> {
+    write(key: string, value: Value): Promise<void>;
+    /** Gets the message of a write that failed, and nothing once that key's newest value has been saved. */
+    onProblem(key: string, message?: string): void;
+    /** Is called again and again while values wait and no write gets an answer. */
+    onSilence(): void;
+}
 
-    async function save(key: string, sending: { value: Value }): Promise<void> {
-        while (sent.get(key) === sending) {
+export function createSaver<Value>({ write, onProblem, onSilence }: SaverPort<Value>): Saver<Value> {
+    /** The newest value of each key, until it is saved. */
+    const sent = new Map<string, { value: Value; done: Promise<void> }>();
+    let heardAt = 0;
+    let listening: ReturnType<typeof setInterval> | undefined;
+
+    function listenForSilence(): void {
+        listening ??= setInterval(() => {
+            if (sent.size === 0) {
+                clearInterval(listening);
+                listening = undefined;
+            } else if (performance.now() - heardAt > patienceMs) {
+                onSilence();
+            }
+        }, patienceMs / 2);
+    }
+
+    async function save(key: string, value: Value): Promise<void> {
+        const isNewest = (): boolean => sent.get(key)?.value === value;
+        do {
             try {
-                await write(key, sending.value);
-                if (sent.get(key) === sending) {
+                await write(key, value);
+                heardAt = performance.now();
+                if (isNewest()) {
                     sent.delete(key);
                     onProblem(key);
                 }
             } catch (error) {
-                if (sent.get(key) === sending) {
+                heardAt = performance.now();
+                if (isNewest()) {
                     onProblem(key, (error as Error).message);
                     await pause(retryAfterMs);
                 }
             }
-        }
-    }
-
-    function send(key: string): void {
-        const read = changes.get(key);
-        if (read && !resting.has(key)) {
-            changes.delete(key);
-            const sending = { value: read() };
-            sent.set(key, sending);
-            lastSent.set(key, save(key, sending));
-            const rest = typeof sending.value === "string" ? Math.floor(sending.value.length / charactersPerMs) : 0;
-            if (rest > 0) {
-                resting.add(key);
-                setTimeout(() => {
-                    resting.delete(key);
-                    send(key);
-                }, rest);
-            }
-        }
-    }
-
-    function flush(): void {
-        resting.clear();
-        [...changes.keys()].forEach(send);
+        } while (isNewest());
     }
 
     return {
-        flush,
-        changed(key, read) {
-            changes.set(key, read);
-            send(key);
+        changed(key, value) {
+            if (sent.size === 0) {
+                heardAt = performance.now();
+            }
+            const sending = { value, done: Promise.resolve() };
+            sent.set(key, sending);
+            sending.done = save(key, value);
+            listenForSilence();
         },
         async saved(key) {
-            while (changes.has(key) || sent.has(key)) {
-                flush();
-                await lastSent.get(key);
+            while (sent.has(key)) {
+                await sent.get(key)!.done;
             }
         },
-        newest: (key) => (changes.has(key) ? changes.get(key)!() : sent.get(key)?.value),
+        newest: (key) => sent.get(key)?.value,
         forget(key) {
-            changes.delete(key);
             sent.delete(key);
             onProblem(key);
         },
-        unsaved: () => [
-            ...new Map([
-                ...[...sent].map(([key, { value }]): [string, Value] => [key, value]),
-                ...[...changes].map(([key, read]): [string, Value] => [key, read()]),
-            ]),
-        ],
+        unsaved: () => [...sent].map(([key, { value }]) => [key, value]),
     };
 }

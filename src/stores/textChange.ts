@@ -19,5 +19,5 @@ export function changeBetween(before: string, after: string): TextChange {
     if (same > 0 && (isInsidePair(before, before.length - same) || isInsidePair(after, after.length - same))) {
         same--;
     }
-    return { from, to: before.length - same, text: after.slice(from, after.length - same), length: before.length };
+    return { from, to: before.length - same, text: after.slice(from, after.length - same) };
 }

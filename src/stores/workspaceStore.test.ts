@@ -69,6 +69,26 @@ test("a large text is saved by its changes, whatever characters they touch", asy
         text = changed;
         writeTabText(id, () => changed);
     }
+    // What the editor tells: several places at once, the last one first, or one after the other.
+    const far = text.indexOf("SELECT", 200_000);
+    for (const changes of [
+        [
+            { from: far, to: far + 6, text: "" },
+            { from: 7, to: 7, text: "🦔\n" },
+            { from: 0, to: 2, text: "x" },
+        ],
+        [
+            { from: 5, to: 6, text: "first" },
+            { from: 3, to: 9, text: "then" },
+        ],
+        [{ from: 0, to: 0, text: "\ud83d" }],
+        [{ from: 1, to: 1, text: "\udc18" }],
+    ]) {
+        const { length } = text;
+        const changed = changes.reduce((before, { from, to, text }) => before.slice(0, from) + text + before.slice(to), text);
+        text = changed;
+        writeTabText(id, () => changed, { changes, length });
+    }
     await tabTextSaved(id);
     expect(savedText(id)).toBe(text);
 });

@@ -9,7 +9,7 @@ import {
 import { backend } from "../backend/index.ts";
 import { dropRescuedTexts, keepRescuedTexts, rescuedTexts } from "./rescuedTexts.ts";
 import { createSaver } from "./saver.ts";
-import { changeBetween } from "./textChange.ts";
+import { createTabTexts, type TextStep } from "./tabTexts.ts";
 
 export type Tab = SavedTab;
 
@@ -49,38 +49,44 @@ function setProblem(key: string, message?: string): void {
     }
 }
 
-/** From this length on only what changed of a text is sent, so that the last key before the window closes is on its way at once. */
-const largeText = 100_000;
-/** Large texts as the back end has them when all that was sent has arrived. */
-const sentTexts = new Map<string, string>();
+const silence = "Pelquin's back end doesn't answer";
+/** What the window's own storage has while the back end hangs, which may end before it answers. */
+let rescued: ReadonlyMap<string, string> = new Map();
+let rescuing = Promise.resolve();
 
-function noteSent(id: string, text: string): void {
-    if (text.length < largeText) {
-        sentTexts.delete(id);
-    } else {
-        sentTexts.set(id, text);
+const unsavedTexts = (): [id: string, text: string][] => tabTexts.unsaved().map(([id, { read }]) => [id, read()]);
+
+function rescueWhileSilent(): void {
+    const unsaved = unsavedTexts();
+    unsaved.forEach(([id]) => setProblem(id, silence));
+    if (unsaved.some(([id, text]) => rescued.get(id) !== text)) {
+        rescued = new Map(unsaved);
+        rescuing = rescuing
+            .then(() => keepRescuedTexts(unsaved))
+            .catch(() => {
+                rescued = new Map();
+            });
     }
 }
 
-async function sendText(id: string, text: string): Promise<void> {
-    const before = sentTexts.get(id);
-    noteSent(id, text);
-    try {
-        await (before === undefined ? requests.writeText(id, text) : requests.changeText(id, changeBetween(before, text)));
-    } catch (error) {
-        sentTexts.delete(id);
-        throw error;
+function textSaved(id: string, problem?: string): void {
+    setProblem(id, problem);
+    if (rescued.size > 0 && tabTexts.unsaved().length === 0) {
+        rescued = new Map();
+        rescuing = rescuing.then(dropRescuedTexts).catch(() => {});
     }
 }
 
-const tabTexts = createSaver(sendText, setProblem);
-const workspaceSaver = createSaver((_key, workspace: SavedWorkspace) => requests.save(workspace), setProblem);
+const tabTexts = createTabTexts(requests, textSaved, rescueWhileSilent);
+const workspaceSaver = createSaver<SavedWorkspace>({
+    write: (_key, workspace) => requests.save(workspace),
+    onProblem: setProblem,
+    onSilence: () => setProblem(workspaceKey, silence),
+});
 
 function workspaceChanged(): void {
-    workspaceSaver.changed(workspaceKey, () => {
-        const { tabs, closed, activeId } = getState();
-        return { tabs, closed, activeId };
-    });
+    const { tabs, closed, activeId } = getState();
+    workspaceSaver.changed(workspaceKey, { tabs, closed, activeId });
 }
 
 const newTabs = new Set<string>();
@@ -90,19 +96,19 @@ export const isNewTab = (id: string): boolean => newTabs.has(id);
 
 /** The text that belongs to a tab; at once for a new one, so that it takes the very next key, and while the newest is still being saved. */
 export function readTabText(id: string): string | Promise<string> {
-    return newTabs.has(id) ? "" : (tabTexts.newest(id) ?? readSavedText(id));
+    return newTabs.has(id) ? "" : (tabTexts.newest(id)?.read() ?? readSavedText(id));
 }
 
 async function readSavedText(id: string): Promise<string> {
     const text = await requests.readText(id);
-    noteSent(id, text);
+    tabTexts.noteRead(id, text);
     return text;
 }
 
-/** Saves the text that belongs to a tab; `read` gives it when its turn comes. */
-export function writeTabText(id: string, read: () => string): void {
+/** Saves the text that belongs to a tab. `read` gives it, now or later; who knows what has changed since the last time says so. */
+export function writeTabText(id: string, read: () => string, step?: TextStep): void {
     newTabs.delete(id);
-    tabTexts.changed(id, read);
+    tabTexts.changed(id, { read, step });
 }
 
 export const tabTextSaved = tabTexts.saved;
@@ -201,7 +207,7 @@ export async function closeTab(id: string): Promise<void> {
     });
     const isEmpty = await isWorthless(id);
     newTabs.delete(id);
-    sentTexts.delete(id);
+    void tabTexts.close(id);
     closeListeners.forEach((listener) => listener(tab));
     const { closed } = getState();
     const isStillClosed = closed.some((other) => other.id === id);
@@ -250,11 +256,9 @@ export async function loadWorkspace(recover: { kind: string; state: unknown }): 
     }
 }
 
-/** Sends what still waits for its turn, and gives what doesn't reach the back end any more to the window's own storage. Tells how many texts that were. */
+/** Gives what may not reach the back end any more to the window's own storage. Tells how many texts that were. */
 export async function rescueUnsaved(): Promise<number> {
-    tabTexts.flush();
-    workspaceSaver.flush();
-    const unsaved = tabTexts.unsaved();
+    const unsaved = unsavedTexts();
     if (unsaved.length > 0) {
         await keepRescuedTexts(unsaved);
     }
