@@ -52,19 +52,20 @@ const workingPragma = /^(?:WAL_CHECKPOINT|OPTIMIZE|INCREMENTAL_VACUUM)$/;
 /** What SQLite's mere queries begin with. */
 const beginsQuery = /^(?:SELECT|WITH|VALUES|PRAGMA|EXPLAIN)$/;
 
-function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): boolean {
+function isQuietWord({ kind, key, content }: Word, at: number, words: readonly Word[]): boolean {
     const next = words[at + 1]?.key;
     return (
         kind === "string"
         || !(
-            reachingOut.test(key)
+            reachingOut.test(content)
             // "show create procedure"
             || (kind === "word" && changing.has(key) && !(key === "PROCEDURE" && words[0]!.key === "SHOW"))
-            || (next === "(" && key.startsWith("PG_") && !quietOfPostgres.test(key))
+            || (next === "(" && content.startsWith("PG_") && !quietOfPostgres.test(content))
             || (key === "NEXT" && next === "VALUE")
             // Whoever wants to change these rows waits for as long as the query takes.
             || (key === "SHARE" && /^(?:FOR|IN|KEY)$/.test(words[at - 1]?.key ?? ""))
-            || (words[0]!.key === "PRAGMA" && (workingPragma.test(key) || ((next === "=" || next === "(") && !asksPragma.test(key))))
+            || (words[0]!.key === "PRAGMA"
+                && (workingPragma.test(content) || ((next === "=" || next === "(") && !asksPragma.test(content))))
         )
     );
 }
@@ -72,7 +73,7 @@ function isQuietWord({ kind, key }: Word, at: number, words: readonly Word[]): b
 /** Whether names may lead to another server, where another login counts. */
 function leavesServer(words: readonly Word[], engine: EngineId): boolean {
     if (engine === "oracle") {
-        return words.some(({ kind, key }) => kind !== "string" && key.includes("@"));
+        return words.some(({ kind, content }) => kind !== "string" && content.includes("@"));
     }
     const shape = words.map(({ kind, key }) => (key === "." ? "." : kind === "word" || kind === "name" ? "n" : " ")).join("");
     return engine === "mssql" && /(?:n?\.){3}/.test(shape);
@@ -127,7 +128,9 @@ async function safeCountQuery(text: string, words: readonly Word[], engine: Engi
 }
 
 const callsIn = (words: readonly Word[]): string[] => [
-    ...new Set(words.flatMap(({ kind, key }, at) => (kind !== "string" && kind !== "sign" && words[at + 1]?.key === "(" ? [key] : []))),
+    ...new Set(
+        words.flatMap(({ kind, content }, at) => (kind !== "string" && kind !== "sign" && words[at + 1]?.key === "(" ? [content] : [])),
+    ),
 ];
 
 const destroying = /^(?:DROP|DELETE|TRUNCATE)$/;

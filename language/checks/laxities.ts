@@ -20,7 +20,7 @@ function* unnamedQueries(words: readonly Word[]): Generator<Mistake, void> {
         if (around >= 0 && words[around]!.key === "SELECT") {
             const end = words.findIndex(({ key, depth }, behind) => behind > index && key === ")" && depth === word.depth);
             const next = words[end + 1];
-            if (end > 0 && (!next || (next.kind !== "name" && noName.test(next.key)))) {
+            if (end > 0 && (!next || noName.test(next.key))) {
                 yield at(words[end]!, "This query needs a name behind its ')'.");
             }
         }

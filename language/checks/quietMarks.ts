@@ -47,7 +47,7 @@ const mostBehind = 300;
 /** No form has a longer word. */
 const longestWord = 40;
 
-const written = ({ kind, key }: Word): string => (kind === "string" ? "''" : key.slice(0, longestWord).replaceAll(/\s/g, "_") || '""');
+const written = ({ kind, key }: Word): string => (kind === "string" ? "''" : key.slice(0, longestWord) || '""');
 
 /** How many of sorted places come before another. */
 function countBefore(places: readonly number[], place: number): number {

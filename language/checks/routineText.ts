@@ -3,7 +3,7 @@ import { wordsIn, type Span, type Word } from "../reader/index.ts";
 /** The language that a statement of PostgreSQL names for a text in it, in capitals; PL/pgSQL where a DO names none. */
 function languageOf(words: readonly Word[]): string | undefined {
     const at = words.findIndex(({ key, kind }) => kind === "word" && key === "LANGUAGE");
-    return at < 0 ? (words[0]?.key === "DO" ? "PLPGSQL" : undefined) : words[at + 1]?.key;
+    return at < 0 ? (words[0]?.key === "DO" ? "PLPGSQL" : undefined) : words[at + 1]?.content;
 }
 
 /** The text of a routine in a statement of PostgreSQL: where its string stands, and whether anything here reads its language. */

@@ -285,8 +285,8 @@ export class Completer {
         if (!word) {
             return undefined;
         }
-        const { start, end, key } = word;
-        const isNamed = ({ name }: Column): boolean => name.toUpperCase() === key;
+        const { start, end, content } = word;
+        const isNamed = ({ name }: Column): boolean => name.toUpperCase() === content;
         const variable = [...place.parameters, ...variablesIn(text, engine, words)].findLast(isNamed);
         if (variable) {
             return { start, end, kind: "variable", name: variable.name, type: variable.type! };
@@ -295,15 +295,15 @@ export class Completer {
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
         const sources = names.sourcesAt(start);
         const isQualified = words[at - 1]?.key === ".";
-        const owner = isQualified ? sourceNamed(sources, words[at - 2]?.key ?? "") : undefined;
+        const owner = isQualified ? sourceNamed(sources, words[at - 2]?.content ?? "") : undefined;
         for (const source of owner ? [owner] : isQualified ? [] : sources.flat()) {
             const column = columnsOfSource(source, known)?.find(isNamed);
             if (column?.type) {
                 return { start, end, kind: "column", name: `${source.name}.${column.name}`, type: column.type };
             }
         }
-        const source = isQualified ? undefined : sourceNamed(sources, key);
-        return source?.table && source.name.toUpperCase() === key
+        const source = isQualified ? undefined : sourceNamed(sources, content);
+        return source?.table && source.name.toUpperCase() === content
             ? { start, end, kind: "table", name: source.name, type: source.table.join(".") }
             : undefined;
     }
@@ -377,7 +377,7 @@ const surePlaces: readonly (readonly [behind: RegExp, kind: NameKind])[] = [
 const longestSurePlace = 12;
 
 function sureKinds(before: readonly Word[]): ReadonlySet<NameKind> | undefined {
-    const last = before.slice(-longestSurePlace).map(({ key }) => key);
+    const last = before.slice(-longestSurePlace).map(({ key }) => key || '""');
     const [, kind] = surePlaces.find(([behind]) => behind.test(last.join(" "))) ?? [];
     return kind && new Set([kind]);
 }

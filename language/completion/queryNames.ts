@@ -68,8 +68,7 @@ export class QueryNames {
     }
 
     private key(index: number): string {
-        const word = this.words[index];
-        return word && word.kind !== "string" && word.kind !== "name" ? word.key : "";
+        return this.words[index]?.key ?? "";
     }
 
     private isName(index: number): boolean {

@@ -27,7 +27,7 @@ class VariableScan {
         const word = this.words[at]!;
         const typeName = this.names.typeAt(type);
         if (typeName !== "") {
-            this.found.set(word.key, { name: this.text.slice(word.start, word.end), type: typeName });
+            this.found.set(word.content, { name: this.text.slice(word.start, word.end), type: typeName });
         }
     }
 
@@ -51,8 +51,8 @@ class VariableScan {
 
     /** `DECLARE c INSENSITIVE CURSOR` */
     private addCursor(at: number): void {
-        const { start, end, key } = this.words[/^(?:INSENSITIVE|SCROLL)$/.test(this.words[at - 1]!.key) ? at - 2 : at - 1]!;
-        this.found.set(key, { name: this.text.slice(start, end), type: "CURSOR" });
+        const { start, end, content } = this.words[/^(?:INSENSITIVE|SCROLL)$/.test(this.words[at - 1]!.key) ? at - 2 : at - 1]!;
+        this.found.set(content, { name: this.text.slice(start, end), type: "CURSOR" });
     }
 
     /** `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. */

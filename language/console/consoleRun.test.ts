@@ -9,6 +9,7 @@ const files: Record<string, string> = {
     "circle.sql": "\\i circle.sql\n",
     "sub/b.sql": "select 'b';\n@@c.sql\n",
     "sub/c.sql": "select '&x';\n",
+    "my scripts/d.sql": "select 'd &1';\n",
 };
 const answers: Record<string, string> = { x: "12", name: "it's" };
 
@@ -61,6 +62,11 @@ test.each<[EngineId, string, string[]]>([
             "select 1 from dual …",
         ],
     ],
+    [
+        "oracle",
+        'whenever sqlerror exit failure\nwhenever oserror continue\n@"my scripts/d" 5 6\nselect 1 from dual;',
+        ["select 'd 5'", "select 1 from dual"],
+    ],
     ["oracle", "@sub/b.sql\nexit\nselect 3 from dual;", ["select 'b'", "select '12'"]],
     [
         "pgsql",
@@ -74,6 +80,18 @@ test.each<[EngineId, string, string[]]>([
     ],
     ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],
+    [
+        "pgsql",
+        "\\d film\n\\dt+\nselect 1;\n\\i 'my scripts/d.sql'",
+        [
+            'warning: "\\d" shows nothing here and was left out.',
+            'warning: "\\dt+" shows nothing here and was left out.',
+            "select 1",
+            "select 'd &1'",
+        ],
+    ],
+    ["mssql", ':r "my scripts/d.sql"', ["select 'd &1'; …"]],
+    ["mysql", "source my scripts/d.sql", ["select 'd &1'"]],
     ["mysql", "delimiter //\nselect 1//\nsource a.sql\n\\u shop\nselect 2\\G", ["select 1", "SELECT 'a'", "use shop", "select 2"]],
     ["sqlite", ".mode box\n.bail off\n.read a.sql\nselect 1;", ["SELECT 'a' …", "select 1 …"]],
 ])("%s: %j", async (engine, text, expected) => {
@@ -84,8 +102,8 @@ test("variables are asked for once, and one that is defined further up or in a r
     const text = "define t = dual\nselect &x, '&x', '&name', 'R&D' from &t;\nselect &&x from &t;";
     const given = surroundings();
     const reader = new ScriptReader(text, "oracle");
-    const [definition, ...statements] = reader.pieces;
-    const steps = await planRun({ text, engine: "oracle", pieces: statements, before: [definition!] }, given);
+    const [, ...statements] = reader.pieces;
+    const steps = await planRun({ text, engine: "oracle", pieces: statements, before: reader.commandsBefore(statements[0]!.start) }, given);
     expect(given.asked).toEqual([
         { name: "x", isInString: false },
         { name: "name", isInString: true },

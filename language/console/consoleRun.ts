@@ -1,6 +1,6 @@
 import type { EngineId } from "../engines.ts";
 import { piecesOf, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
-import { goesOnByDefault, meanings } from "./meanings.ts";
+import { goesOnByDefault, meaningOf } from "./meanings.ts";
 
 /** What of a script's run only the user or the disk knows. */
 export interface ScriptSurroundings {
@@ -48,7 +48,10 @@ interface Place {
     calledAt?: Span;
 }
 
-const unquoted = (text: string): string => /^(['"])(.*)\1$/s.exec(text.trim())?.[2] ?? text.trim();
+const unquoted = (text: string): string => {
+    const [, quote = "", own] = /^(['"])(.*)\1$/s.exec(text.trim()) ?? [];
+    return own?.replaceAll(quote + quote, quote) ?? text.trim();
+};
 
 class Walk {
     public readonly steps: RunStep[] = [];
@@ -109,12 +112,14 @@ class Walk {
         this.#add(place, piece, { message: { severity, text }, goesOn: severity !== "error" });
     }
 
-    /** Takes from pieces in front of those that run what they define. */
-    public define(place: Place, pieces: readonly Piece[]): void {
-        for (const piece of pieces) {
-            const meaning = piece.kind === "command" ? meanings[this.#engine].get(piece.name) : undefined;
-            if (piece.kind === "command" && (meaning === "define" || meaning === "undefine")) {
-                this.#setVariable(piece, serverText(place.text, this.#engine, piece, this.#valueOf).text);
+    /** Takes from commands in front of the pieces that run what they define. */
+    public define(place: Place, commands: readonly Command[]): void {
+        for (const command of commands) {
+            const meaning = meaningOf(this.#engine, command);
+            if (meaning === "define" || meaning === "undefine") {
+                this.#setVariable(command, serverText(place.text, this.#engine, command, this.#valueOf).text);
+            } else if (meaning === "onError") {
+                this.#chooseOnError(command);
             }
         }
     }
@@ -125,13 +130,12 @@ class Walk {
                 await this.#obey(place, piece);
                 continue;
             }
-            const ending = piece.endedBy && meanings[this.#engine].get(piece.endedBy.name);
-            if (piece.endedBy && ending === undefined) {
+            if (piece.endedBy && meaningOf(this.#engine, piece.endedBy) === undefined) {
                 this.#refuse(place, piece.endedBy);
             }
             const included = new Map<Command, string>();
             for (const command of piece.commands ?? []) {
-                if (meanings[this.#engine].get(command.name) === "include") {
+                if (meaningOf(this.#engine, command) === "include") {
                     included.set(command, (await this.#read(place, command)).text);
                 } else {
                     await this.#obey(place, command);
@@ -157,8 +161,18 @@ class Walk {
         throw new Stopped();
     }
 
+    /** The path that a command names. In SQL*Plus values for &1, &2 and so on may stand behind it, and ".sql" may be missing. */
+    #pathIn(given: string): string {
+        if (this.#engine !== "oracle") {
+            return unquoted(given);
+        }
+        const [path = "", ...values] = (given.match(/"[^"]*"|'[^']*'|\S+/g) ?? []).map(unquoted);
+        values.forEach((value, at) => this.#variables.set(String(at + 1), value));
+        return /\.[^/\\]*$/.test(path) ? path : `${path}.sql`;
+    }
+
     async #read(place: Place, command: Command): Promise<Place> {
-        const [path = ""] = unquoted(serverText(place.text, this.#engine, command, this.#valueOf).text).split(/\s(?=[^\s]*$)/, 1);
+        const path = this.#pathIn(serverText(place.text, this.#engine, command, this.#valueOf).text);
         if (this.missing.size > 0) {
             return { text: "", depth: 0 };
         }
@@ -179,7 +193,7 @@ class Walk {
 
     #setVariable(command: Command, given: string): void {
         const [, name = "", value] = /^([\w#$]+)\s*=?\s*(.*)$/s.exec(given) ?? [];
-        if (meanings[this.#engine].get(command.name) === "undefine") {
+        if (meaningOf(this.#engine, command) === "undefine") {
             given.split(/\s+/).forEach((gone) => this.#variables.delete(this.#key(gone)));
         } else if (name === "ON_ERROR_STOP") {
             this.#goesOn = /^(?:off|0|false|no)$/i.test(value ?? "");
@@ -188,9 +202,16 @@ class Walk {
         }
     }
 
+    /** WHENEVER OSERROR is about files, which no statement here needs. */
+    #chooseOnError({ arguments: given }: Command): void {
+        if (!/^oserror\b/i.test(given)) {
+            this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(given);
+        }
+    }
+
     async #obey(place: Place, command: Command): Promise<void> {
         const given = (): string => serverText(place.text, this.#engine, command, this.#valueOf).text;
-        switch (meanings[this.#engine].get(command.name)) {
+        switch (meaningOf(this.#engine, command)) {
             case "include": {
                 const called = await this.#read(place, command);
                 await this.run(called, piecesOf(called.text, this.#engine));
@@ -202,7 +223,7 @@ class Walk {
                 break;
             case "ask": {
                 // ACCEPT x [type] [DEFAULT value] PROMPT 'text'; \prompt 'text' x
-                const quoted = /(['"])(.*?)\1/.exec(command.arguments)?.[2];
+                const quoted = (this.#engine === "pgsql" ? /(['"])(.*?)\1/ : /\bprompt\s+(['"])(.*?)\1/i).exec(command.arguments)?.[2];
                 const name = (this.#engine === "pgsql" ? /([\w]+)\s*$/ : /^([\w#$]+)/).exec(command.arguments)?.[1];
                 const value = name && this.#need({ name, isInString: false, ...(quoted && { prompt: quoted }) });
                 if (name && value !== undefined) {
@@ -225,7 +246,7 @@ class Walk {
                 this.#tell(place, command, "info", this.#engine === "oracle" ? given() : unquoted(given()));
                 break;
             case "onError":
-                this.#goesOn = /\b(?:continue|ignore|off)\b/i.test(command.arguments);
+                this.#chooseOnError(command);
                 break;
             case "stop":
                 throw new Stopped();
@@ -251,7 +272,7 @@ export async function planRun(
         path,
         pieces = piecesOf(text, engine),
         before = [],
-    }: { text: string; engine: EngineId; path?: string; pieces?: readonly Piece[]; before?: readonly Piece[] },
+    }: { text: string; engine: EngineId; path?: string; pieces?: readonly Piece[]; before?: readonly Command[] },
     surroundings: ScriptSurroundings,
 ): Promise<RunStep[] | undefined> {
     const asked = new Map<string, string | undefined>();

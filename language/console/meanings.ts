@@ -1,4 +1,5 @@
 import type { EngineId } from "../engines.ts";
+import type { Command } from "../reader/index.ts";
 
 /**
  * What a console's command comes to when a script runs here:
@@ -17,7 +18,7 @@ export type Meaning = "include" | "define" | "undefine" | "ask" | "execute" | "s
 const listed = (lists: Partial<Record<Meaning, string>>): ReadonlyMap<string, Meaning> =>
     new Map(Object.entries(lists).flatMap(([meaning, names]) => names.split(/\s+/).map((name) => [name, meaning as Meaning])));
 
-export const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
+const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
     mssql: listed({
         include: ":r",
         define: ":setvar",
@@ -47,7 +48,7 @@ export const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         say: "\\echo \\qecho \\warn",
         stop: "\\q",
         nothing: "\\g \\gx \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
-        skipped: "\\o \\out \\? \\h \\help \\l \\list \\z \\s \\conninfo \\copyright",
+        skipped: "\\o \\out \\? \\h \\help \\l \\list \\sf \\sv \\z \\s \\conninfo \\copyright",
     }),
     mysql: listed({
         include: "source",
@@ -66,6 +67,13 @@ export const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         skipped: ".tables .schema .fullschema .databases .indexes .indices .show .help .version .dbinfo .lint",
     }),
 };
+
+/** Nothing for a command that can't be done here. */
+export function meaningOf(engine: EngineId, { name }: Command): Meaning | undefined {
+    // All that begin so describe something: \dt, \df+, \dS.
+    const describes = engine === "pgsql" && name.startsWith("\\d");
+    return describes ? "skipped" : meanings[engine].get(engine === "pgsql" ? name.replace(/\+$/, "") : name);
+}
 
 /** Only the server's own tool for SQL Server goes on with the next batch when one has failed. */
 export const goesOnByDefault: Record<EngineId, boolean> = { mssql: true, oracle: false, pgsql: false, mysql: false, sqlite: false };

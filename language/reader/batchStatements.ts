@@ -1,100 +1,162 @@
 import type { Span } from "./pieces.ts";
 import { wordsIn, type Word } from "./words.ts";
 
+/** Reserved words that begin statements. No column is called so without quotes. */
 const verbs = new Set(
-    `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DISABLE DROP ENABLE EXEC
-    EXECUTE FETCH GOTO GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR RECEIVE RECONFIGURE RESTORE RETURN REVERT REVOKE ROLLBACK SAVE SELECT SEND SET
-    SHUTDOWN THROW TRUNCATE UPDATE USE WAITFOR WHILE`.split(/\s+/),
+    `ALTER BACKUP BEGIN BREAK BULK CHECKPOINT CLOSE COMMIT CONTINUE CREATE DBCC DEALLOCATE DECLARE DELETE DENY DROP EXEC EXECUTE FETCH GOTO
+    GRANT IF INSERT KILL MERGE OPEN PRINT RAISERROR READTEXT RECONFIGURE RESTORE RETURN REVERT REVOKE ROLLBACK SAVE SELECT SET SETUSER SHUTDOWN
+    TRUNCATE UPDATE UPDATETEXT USE WAITFOR WHILE WRITETEXT`.split(/\s+/),
 );
 
+/** Words that begin a statement only in front of these. Columns may be called so, too. */
+const phrases: Record<string, RegExp> = {
+    ADD: /^(?:SIGNATURE|COUNTER|SENSITIVITY)$/,
+    DISABLE: /^TRIGGER$/,
+    ENABLE: /^TRIGGER$/,
+    END: /^CONVERSATION$/,
+    GET: /^CONVERSATION$/,
+    MOVE: /^CONVERSATION$/,
+    RECEIVE: /^(?!(?:AND|AS|ASC|DESC|FROM|IN|IS|LIKE|OR|ORDER|WHERE)$)[*\w]/,
+    SEND: /^ON$/,
+    THROW: /^(?:;|END|ELSE|\d+|@.*)?$/,
+};
+
 /** Behind these a verb goes on with its statement. */
-const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|MATCHED|WITH|NO|INNER|LEFT|RIGHT|FULL|,|\.|=)$/;
-/** What may hold one query or data change as its main part. */
-const heads = /^(?:INSERT|WITH)$/;
-const mainParts = /^(?:SELECT|VALUES|EXEC|EXECUTE|INSERT|UPDATE|DELETE|MERGE)$/;
+const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|NO|BULK|AFTER|BEFORE|[,.=])$/;
+/** Behind these stands a column. */
+const beforeColumn = /^(?:SELECT|DISTINCT|WHERE|AND|OR|NOT|BY|[-+*/%<>])$/;
+
+/** What ALTER and DROP are about as statements. Within another ALTER they may change parts of its object. */
+const objects =
+    /^(?:AGGREGATE|APPLICATION|ASSEMBLY|ASYMMETRIC|AUTHORIZATION|AVAILABILITY|BROKER|CERTIFICATE|COLUMN (?:ENCRYPTION|MASTER)|CONTRACT|COUNTER|CREDENTIAL|CRYPTOGRAPHIC|DATABASE|DEFAULT|ENDPOINT|EVENT (?:NOTIFICATION|SESSION)|EXTERNAL|FULLTEXT|FUNCTION|INDEX (?:IF|\S* (?:ON|\.))|LOGIN|MASTER|MESSAGE|PARTITION|PROC|PROCEDURE|QUEUE|REMOTE|RESOURCE|ROLE|ROUTE|RULE|SCHEMA|SEARCH|SECURITY|SENSITIVITY|SEQUENCE|SERVER|SERVICE|SIGNATURE|STATISTICS|SYMMETRIC|SYNONYM|TABLE|TRIGGER|TYPE|USER|VIEW|WORKLOAD|XML) /;
+
 /** They take the rest of the batch. */
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|TRIGGER|VIEW)$/;
 
-/** What ALTER changes within its object by another ALTER or DROP. */
-const partOfObject =
-    /^(?:ACTIVATION|BLOCK|COLUMN|CONSTRAINT|ENCRYPTION|FILE|FILTER|HIDDEN|INDEX|MASKED|MEMBER|NOT|PERIOD|PERSISTED|ROWGUIDCOL|SPARSE|TARGET)$/;
-/** What SET never changes within an object. */
-const sessionSetting =
-    /^(?:@.*|NOCOUNT|XACT_ABORT|IDENTITY_INSERT|STATISTICS|TRANSACTION|ROWCOUNT|SHOWPLAN\w*|LOCK_TIMEOUT|DATEFORMAT|DATEFIRST)$/;
+const keyAt = (words: readonly Word[], at: number): string => words[at]?.key ?? "";
 
-/** Whether a verb begins another statement behind the words of one. */
-function beginsAnother(words: readonly Word[], first: number, at: number, hasMain: boolean): boolean {
-    const { key } = words[at]!;
-    const head = words[first]!.key;
-    const before = words[at - 1]!.key;
-    const next = words[at + 1]?.key ?? "";
-    // `ON DELETE CASCADE`, and not `ON` at the end of a statement.
-    const isReferenceAction = before === "ON" && /^(?:CASCADE|NO|SET)$/.test(next);
-    const isCombined = before === "ALL" && words[at - 2]?.key === "UNION";
-    const isCondition = key !== "IF" || next !== "EXISTS" || words[at + 2]?.key === "(";
-    if (!verbs.has(key) || carriesOn.test(before) || isCombined || isReferenceAction || !isCondition || next === "=") {
+/** `again:`, and not `TYPE::t`. */
+const isLabel = (words: readonly Word[], at: number): boolean =>
+    words[at]!.kind !== "sign" && keyAt(words, at + 1) === ":" && keyAt(words, at + 2) !== ":" && keyAt(words, at - 1) !== ":";
+
+/** Whether a statement may begin at a word, as far as that and its neighbours tell. */
+function mayBegin(words: readonly Word[], at: number): boolean {
+    const [key, next, afterNext, before] = [keyAt(words, at), keyAt(words, at + 1), keyAt(words, at + 2), keyAt(words, at - 1)];
+    if (carriesOn.test(before) || (before === "ALL" && keyAt(words, at - 2) === "UNION") || next === "=") {
         return false;
     }
-    if (key === "SET" && /^(?:UPDATE|MERGE|WITH)$/.test(head)) {
-        const last = words.findLastIndex((word, index) => index < at && /^(?:SET|UPDATE)$/.test(word.key));
-        return last < first || words[last]!.key === "SET" || words[last + 1]!.key === "STATISTICS";
-    }
-    switch (head) {
-        case "GRANT":
-        case "REVOKE":
-        case "DENY":
-            return words.slice(first, at).some((word) => /^(?:TO|FROM)$/.test(word.key));
-        case "ALTER":
-            return /^(?:ALTER|DROP)$/.test(key)
-                ? !partOfObject.test(next)
-                : key === "SET"
-                  ? sessionSetting.test(next)
-                  : !/^(?:ENABLE|DISABLE|MERGE)$/.test(key) && before !== "GOVERNOR";
-        default:
-            return !(heads.test(head) && !hasMain && mainParts.test(key)) && !(key === "FETCH" && /^ROWS?$/.test(before));
+    switch (key) {
+        case "DELETE":
+        case "UPDATE":
+            // `ON DELETE CASCADE`, and not `ON` at the end of a statement.
+            return before !== "ON" || !/^(?:CASCADE|NO|SET)$/.test(next);
+        case "FETCH":
+            // `OFFSET 10 ROWS FETCH NEXT 5 ROWS ONLY`
+            return !/^ROWS?$/.test(before) || afterNext === "FROM" || !/^(?:FIRST|NEXT)$/.test(next);
+        case "IF":
+            // `DROP TABLE IF EXISTS t`
+            return next !== "EXISTS" || afterNext === "(";
+        case "MERGE":
+            return !/^(?:JOIN|RANGE)$/.test(next);
+        case "SET":
+            return next !== "(";
+        default: {
+            const isPhrase = phrases[key]?.test(next) || (key === "THROW" && verbs.has(next));
+            return verbs.has(key) || (isPhrase && !beforeColumn.test(before)) || isLabel(words, at);
+        }
     }
 }
 
-/** Whether something ends there, and not `GENERATED ALWAYS AS ROW END`. */
-const isEnd = (words: readonly Word[], at: number): boolean => words[at]!.key === "END" && words[at - 1]?.key !== "ROW";
+/** Whether another statement than the one with a certain head begins at a word. */
+function beginsAnother(words: readonly Word[], head: number, at: number): boolean {
+    const key = keyAt(words, at);
+    const has = (part: RegExp): boolean => words.slice(head + 1, at).some((word) => part.test(word.key));
+    if (!mayBegin(words, at)) {
+        return false;
+    }
+    switch (keyAt(words, head)) {
+        case "INSERT":
+            return !/^(?:SELECT|EXEC|EXECUTE)$/.test(key) || has(/^(?:VALUES|SELECT|EXEC|EXECUTE)$/);
+        case "UPDATE":
+            return key !== "SET" || has(/^(?:SET|STATISTICS)$/);
+        case "MERGE":
+            return key !== "SET" || keyAt(words, at - 1) !== "UPDATE";
+        case "GRANT":
+        case "REVOKE":
+        case "DENY":
+            return has(/^(?:TO|FROM)$/);
+        case "ALTER":
+            return beginsBehindAlter(words, head, at, has);
+        default:
+            return true;
+    }
+}
+
+function beginsBehindAlter(words: readonly Word[], head: number, at: number, has: (part: RegExp) => boolean): boolean {
+    const [object, before, next] = [keyAt(words, head + 1), keyAt(words, at - 1), keyAt(words, at + 1)];
+    switch (keyAt(words, at)) {
+        case "ALTER":
+        case "DROP":
+            return objects.test(`${next} ${keyAt(words, at + 2)} ${keyAt(words, at + 3)} `);
+        case "SET":
+            // `ON DELETE SET NULL`, and what has settings without brackets.
+            return (
+                !/^(?:DELETE|UPDATE)$/.test(before)
+                && (!/^(?:DATABASE|FULLTEXT|SERVER)$/.test(object) || has(/^(?:ADD|COLLATE|MODIFY|REMOVE|SET)$/))
+            );
+        case "DISABLE":
+        case "ENABLE":
+            return object !== "TABLE";
+        default:
+            return before !== "GOVERNOR";
+    }
+}
+
+/** Whether a block or a CASE ends there, and not `GENERATED ALWAYS AS ROW END`. */
+const isEnd = (words: readonly Word[], at: number): boolean =>
+    keyAt(words, at) === "END" && keyAt(words, at - 1) !== "ROW" && keyAt(words, at + 1) !== "CONVERSATION";
 
 /** The index behind a statement that holds no others. */
 function pastSimple(words: readonly Word[], first: number): number {
-    let hasMain = false;
+    let head = first;
     let cases = 0;
     for (let at = first + 1; at < words.length; at++) {
-        const { key } = words[at]!;
-        if (key === ";") {
+        const key = keyAt(words, at);
+        // `EXEC p;2` calls the second procedure of this name.
+        if (key === ";" && !/^\d/.test(keyAt(words, at + 1))) {
             return at + 1;
         }
         const ends = isEnd(words, at);
-        if (cases === 0 && (key === "ELSE" || ends || beginsAnother(words, first, at, hasMain))) {
+        if (
+            keyAt(words, head) === "WITH"
+                ? /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE)$/.test(key)
+                : key === "WITH" && keyAt(words, at - 1) === "FOR"
+        ) {
+            // What stands behind a WITH says what the statement is.
+            head = at;
+        } else if (cases === 0 && (key === "ELSE" || ends || beginsAnother(words, head, at))) {
             return at;
         }
         cases += key === "CASE" ? 1 : ends ? -1 : 0;
-        hasMain ||= mainParts.test(key);
     }
     return words.length;
 }
 
 /** Whether a BEGIN opens a block, and not a transaction or the like. */
 const isBlock = (words: readonly Word[], at: number): boolean =>
-    words[at]?.key === "BEGIN" && !/^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/.test(words[at + 1]?.key ?? "");
+    keyAt(words, at) === "BEGIN" && !/^(?:TRAN|TRANSACTION|DISTRIBUTED|DIALOG|CONVERSATION)$/.test(keyAt(words, at + 1));
 
 /** The index behind the block that begins at another. A TRY takes its CATCH along. */
 function pastBlock(words: readonly Word[], first: number): number {
     let depth = 0;
     for (let at = first; at < words.length; at++) {
-        const { key } = words[at]!;
-        const next = words[at + 1]?.key;
-        if (key === "CASE" || isBlock(words, at)) {
+        if (keyAt(words, at) === "CASE" || isBlock(words, at)) {
             depth++;
-        } else if (key === "END" && next !== "CONVERSATION") {
-            depth--;
-        }
-        if (key === "END" && depth === 0 && !(next === "TRY" && words[at + 2]?.key === "BEGIN")) {
-            const end = at + (next === "TRY" || next === "CATCH" ? 2 : 1);
-            return words[end]?.key === ";" ? end + 1 : end;
+        } else if (isEnd(words, at) && --depth === 0) {
+            const part = keyAt(words, at + 1);
+            const end = at + (/^(?:TRY|CATCH)$/.test(part) ? 2 : 1);
+            const next = keyAt(words, end) === ";" ? end + 1 : end;
+            return part === "TRY" && keyAt(words, next) === "BEGIN" && keyAt(words, next + 1) === "CATCH" ? pastBlock(words, next) : next;
         }
     }
     return words.length;
@@ -104,8 +166,9 @@ function pastBlock(words: readonly Word[], first: number): number {
 function pastCondition(words: readonly Word[], first: number): number {
     let cases = 0;
     for (let at = first + 1; at < words.length; at++) {
-        const { key } = words[at]!;
-        if (cases === 0 && verbs.has(key) && words[at + 1]?.key !== "(") {
+        const key = keyAt(words, at);
+        // `IF UPDATE(price)` asks what a trigger has to do with.
+        if (cases === 0 && mayBegin(words, at) && (key !== "UPDATE" || keyAt(words, at + 1) !== "(")) {
             return at;
         }
         cases += key === "CASE" ? 1 : key === "END" ? -1 : 0;
@@ -114,7 +177,7 @@ function pastCondition(words: readonly Word[], first: number): number {
 }
 
 const beginsRoutine = (words: readonly Word[], at: number): boolean =>
-    /^(?:CREATE|ALTER)$/.test(words[at]!.key) && routine.test(words[words[at + 1]?.key === "OR" ? at + 3 : at + 1]?.key ?? "");
+    /^(?:CREATE|ALTER)$/.test(keyAt(words, at)) && routine.test(keyAt(words, keyAt(words, at + 1) === "OR" ? at + 3 : at + 1));
 
 /** The index behind a statement with all that it holds. */
 function pastStatement(words: readonly Word[], first: number): number {
@@ -122,11 +185,11 @@ function pastStatement(words: readonly Word[], first: number): number {
         return words.length;
     }
     for (let at = first; ; at++) {
-        while (/^(?:IF|WHILE)$/.test(words[at]?.key ?? "")) {
+        while (/^(?:IF|WHILE)$/.test(keyAt(words, at))) {
             at = pastCondition(words, at);
         }
         at = isBlock(words, at) ? pastBlock(words, at) : pastSimple(words, at);
-        if (words[at]?.key !== "ELSE") {
+        if (keyAt(words, at) !== "ELSE") {
             return Math.min(at, words.length);
         }
     }
@@ -137,9 +200,9 @@ export function statementStarts(text: string, { start, end }: Span): number[] {
     const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
     const starts: number[] = [];
     for (let at = 0; at < words.length;) {
-        const { key } = words[at]!;
-        if (/^(?:;|ELSE|END)$/.test(key) || isBlock(words, at)) {
-            at += /^(?:TRY|CATCH)$/.test(words[at + 1]?.key ?? "") ? 2 : 1;
+        const key = keyAt(words, at);
+        if (/^(?:;|ELSE)$/.test(key) || isEnd(words, at) || isBlock(words, at)) {
+            at += /^(?:TRY|CATCH)$/.test(keyAt(words, at + 1)) ? 2 : 1;
             continue;
         }
         starts.push(words[at]!.start);
@@ -159,8 +222,8 @@ export function batchStatements(text: string, { start, end }: Span): Span[] {
     const statements: Span[] = [];
     for (let at = 0; at < words.length;) {
         const first = at;
-        at = words[at]!.key === ";" ? at + 1 : pastStatement(words, at);
-        if (words[first]!.key !== ";") {
+        at = keyAt(words, at) === ";" ? at + 1 : pastStatement(words, at);
+        if (keyAt(words, first) !== ";") {
             statements.push({ start: words[first]!.start, end: words[at - 1]!.end });
         }
     }

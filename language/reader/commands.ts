@@ -1,7 +1,7 @@
 import type { EngineId } from "../engines.ts";
 import { lineEnd, pastBlanksOnLine, withoutBlanksBehind } from "./blanks.ts";
 import type { CommandHead } from "./consoles.ts";
-import type { Command } from "./pieces.ts";
+import type { Command, Piece } from "./pieces.ts";
 
 const joinsLines = /-[^\S\n]*(?=\n)/g;
 
@@ -44,3 +44,14 @@ export function commandOf(text: string, engine: EngineId, start: number, head: C
 
 /** Where reading goes on behind a command. */
 export const behindCommand = (text: string, { end }: CommandHead, command: Command): number => end ?? lineEnd(text, command.end);
+
+/** A piece's text with blanks for the commands amid it, and a string where one puts a file's text. */
+export function withoutCommands(script: string, piece: Piece): string {
+    let code = "";
+    let at = piece.start;
+    for (const { start, end, name } of (piece.kind === "statement" && piece.commands) || []) {
+        code += script.slice(at, start) + (name === ":r" ? "''" : "").padEnd(end - start);
+        at = end;
+    }
+    return code + script.slice(at, piece.end);
+}

@@ -1,4 +1,5 @@
 export type { Command, Piece, Span, Statement } from "./pieces.ts";
+export { chosenPieces, type Extent } from "./chosenPieces.ts";
 export { piecesOf, ScriptReader, unclosedIn, type Change } from "./scriptReader.ts";
 export { consoleParts, serverText, type ServerText } from "./serverText.ts";
 export { variablesIn, type Variable } from "./variables.ts";

@@ -3,8 +3,9 @@ import type { EngineId } from "../engines.ts";
 import { stretchAt } from "./atCursor.ts";
 import { readBatch } from "./batches.ts";
 import { batchStatements } from "./batchStatements.ts";
+import { withoutCommands } from "./commands.ts";
 import { lexisOf } from "./lexes.ts";
-import type { Piece, Span } from "./pieces.ts";
+import type { Command, Piece, Span } from "./pieces.ts";
 import { isQuietAt, unclosedMark } from "./quietStretches.ts";
 import type { ConsoleState, ReadNext, ReadPiece } from "./readPiece.ts";
 import { readStatement } from "./statements.ts";
@@ -20,11 +21,13 @@ const engines: Record<EngineId, { readNext: ReadNext; variableMark: string }> = 
 const areEqual = (one: ConsoleState, other: ConsoleState): boolean =>
     one.delimiter === other.delimiter && one.variableMark === other.variableMark && one.hasNoRows === other.hasNoRows;
 
+const movedSpan = ({ start, end }: Span, by: number): Span => ({ start: start + by, end: end + by });
+
 /** The same data with all its places put further on. */
 function movedPiece(piece: Piece, by: number): Piece {
-    const moved = { ...piece, start: piece.start + by, end: piece.end + by };
+    const moved = { ...piece, ...movedSpan(piece, by) };
     if (moved.rows) {
-        moved.rows = { start: moved.rows.start + by, end: moved.rows.end + by };
+        moved.rows = movedSpan(moved.rows, by);
     }
     if (moved.kind === "command") {
         moved.argumentsStart += by;
@@ -57,12 +60,15 @@ export interface Change {
 /** A script and how it is cut, kept up to date as the script changes. */
 export class ScriptReader {
     public readonly engine: EngineId;
+    readonly #first: ConsoleState;
     #text: string;
     #known: Known[] = [];
 
-    public constructor(text: string, engine: EngineId) {
+    /** `variableMark` and `delimiter` are what commands further up have chosen. */
+    public constructor(text: string, engine: EngineId, chosen?: Pick<ConsoleState, "variableMark" | "delimiter">) {
         this.engine = engine;
         this.#text = text;
+        this.#first = { delimiter: ";", variableMark: engines[engine].variableMark, ...chosen, hasNoRows: false };
         this.#readBehind([], [], 0, 0);
     }
 
@@ -77,7 +83,7 @@ export class ScriptReader {
     /** The reader of a later text. It takes over what the changes between the two can't have touched; this one stays as it is. */
     public changedTo(text: string): ScriptReader {
         const { first, last } = commonEnds(this.#text, text);
-        const reader = new ScriptReader("", this.engine);
+        const reader = new ScriptReader("", this.engine, this.#first);
         reader.#text = this.#text;
         reader.#known = this.#known;
         reader.change({ start: first, end: this.#text.length - last, text: text.slice(first, text.length - last) });
@@ -94,10 +100,10 @@ export class ScriptReader {
 
     /** Reads on behind the pieces that are left until it comes to where one ended before, behind the change. */
     #readBehind(left: Known[], before: Known[], changeEnd: number, shift: number): void {
-        const { readNext, variableMark } = engines[this.engine];
+        const { readNext } = engines[this.engine];
         const last = left.at(-1);
         let at = last ? last.read.next + last.by : 0;
-        let state = last?.read.state ?? { delimiter: ";", variableMark, hasNoRows: false };
+        let state = last?.read.state ?? this.#first;
         const nextBefore = (index: number): number => before[index]!.read.next + before[index]!.by;
         this.#known = left;
         for (let index = left.length; ;) {
@@ -132,9 +138,23 @@ export class ScriptReader {
         if (this.engine !== "mssql" || piece?.kind !== "statement") {
             return piece;
         }
-        const { start, end } = stretchAt(this.#text, batchStatements(this.#text, piece), offset) ?? piece;
-        const commands = piece.commands?.filter((command) => start <= command.start && command.end <= end);
+        const code = withoutCommands(this.#text, piece);
+        const statements = batchStatements(code, { start: 0, end: code.length }).map((span) => movedSpan(span, piece.start));
+        const { start, end } = stretchAt(this.#text, statements, offset) ?? piece;
+        const commands = piece.commands?.filter((command) => start <= command.start && command.start < end);
         return { kind: "statement", start, end, times: 1, variableMark: piece.variableMark, ...(commands?.length && { commands }) };
+    }
+
+    /** The pieces of a part of the script, read as if nothing else stood there. */
+    public piecesIn({ start, end }: Span): Piece[] {
+        const before = this.#known.findLast(({ read, by }) => read.next + by <= start)?.read.state ?? this.#first;
+        return new ScriptReader(this.#text.slice(start, end), this.engine, before).pieces.map((piece) => movedPiece(piece, start));
+    }
+
+    /** The console's commands in front of a place, also those amid a statement. */
+    public commandsBefore(offset: number): Command[] {
+        const commands = this.pieces.flatMap((piece) => (piece.kind === "command" ? [piece] : (piece.commands ?? [])));
+        return commands.filter(({ end }) => end <= offset);
     }
 
     /** Whether a place lies in a comment, a string or a quoted name, or in the rows of a COPY. */

@@ -1,11 +1,12 @@
 import type { EngineId } from "../engines.ts";
-import { isFirstOnLine, lineEnd, pastBlanksAndComments, pastBlanksOnLine, withoutBlanksBehind } from "./blanks.ts";
+import { isFirstOnLine, lineEnd, pastBlanks, pastBlanksAndComments, pastBlanksOnLine, withoutBlanksBehind } from "./blanks.ts";
+import { blocksAt } from "./blocks.ts";
 import { behindCommand, commandOf } from "./commands.ts";
 import { commandFinders } from "./consoles.ts";
 import { rowsBehind, takesRows } from "./copyRows.ts";
 import { lexisOf } from "./lexes.ts";
 import type { Command, Piece } from "./pieces.ts";
-import { isWordPart, quietEnd } from "./quietStretches.ts";
+import { quietEnd } from "./quietStretches.ts";
 import { stateBehind, type ConsoleState, type ReadNext, type ReadPiece } from "./readPiece.ts";
 
 /** An engine whose statements end with semicolons. */
@@ -32,45 +33,6 @@ const matchEnd = (pattern: RegExp, text: string, at: number): number | undefined
     return pattern.test(text) ? pattern.lastIndex : undefined;
 };
 
-/** What surely begins another statement: nothing in a block of PL/SQL begins a line like this. */
-const behindBlock =
-    /(?:create|alter|drop|grant|comment[^\S\n]+on|prompt|set[^\S\n]+(?:define|serveroutput|echo|feedback)|spool|show[^\S\n]+err\w*|whenever)\b/iy;
-const endOfBlock = /\bend\b[^;]*;$/i;
-const createsType = /^create\s+(?:or\s+replace\s+)?(?:(?:no)?force\s+)?(?:(?:non)?editionable\s+)?type\b/i;
-/** Behind the bracket, the last attribute or the kind of a type. */
-const endOfType = /(?:\)|\b(?:final|instantiable|number|date))\s*;$/i;
-
-/** Where a block of PL/SQL without its slash has surely ended with a semicolon: how far one must look to know that. */
-function surelyEnded(text: string, start: number, behindSemicolon: number): number | undefined {
-    const next = pastBlanksAndComments(text, behindSemicolon, lexisOf.oracle);
-    const seen = isFirstOnLine(text, next) ? matchEnd(behindBlock, text, next) : undefined;
-    const end = createsType.test(text.slice(start, start + 100)) ? endOfType : endOfBlock;
-    return seen !== undefined && end.test(text.slice(Math.max(start, behindSemicolon - 80), behindSemicolon)) ? seen : undefined;
-}
-
-const pastWord = (text: string, from: number): number => {
-    let at = from;
-    while (isWordPart(text.charCodeAt(at))) {
-        at++;
-    }
-    return at;
-};
-
-const endOfOther = /end\s+(?:if|loop|while|repeat)\b/iy;
-const endOfCase = /end\s+case\b/iy;
-
-/** What a word does to the number of open blocks, and where it ends. */
-function blockWord(text: string, at: number, depth: number): { end: number; change: -1 | 0 | 1 } {
-    const end = pastWord(text, at);
-    const word = end - at <= 5 && text.charAt(at - 1) !== "." ? text.slice(at, end).toLowerCase() : "";
-    if (word === "begin" || (word === "case" && depth > 0)) {
-        return { end, change: 1 };
-    }
-    return word === "end" && depth > 0 && matchEnd(endOfOther, text, at) === undefined
-        ? { end: matchEnd(endOfCase, text, at) ?? end, change: -1 }
-        : { end, change: 0 };
-}
-
 /** The commands that send what stands in front of them, and those that throw it away. */
 const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_named|parse|sendpipeline)$/;
 const discardings: Partial<Record<Engine, RegExp>> = { pgsql: /^\\(?:r|reset)$/, mysql: /^\\c$/ };
@@ -81,15 +43,15 @@ const useLine = /use[^\S\n]+[^\s;]+[^\S\n]*(?=\n|$)/iy;
 const knownSigns = new Map<string, Uint8Array>();
 
 /** The signs that may end a statement, and those that open what hides such signs. All others are passed at once. */
-function signsOf(engine: Engine, delimiter: string, countsBlocks: boolean): Uint8Array {
-    const key = `${engine} ${delimiter.charAt(0)} ${countsBlocks}`;
+function signsOf(engine: Engine, delimiter: string): Uint8Array {
+    const key = `${engine} ${delimiter.charAt(0)}`;
     const known = knownSigns.get(key);
     if (known) {
         return known;
     }
     const { quotes, isPostgres, isMySql } = lexisOf[engine];
-    const signs = new Uint8Array(128).fill(countsBlocks ? 1 : 0, 65, 123);
-    const others = `${isPostgres ? "\\$" : ""}${isMySql ? "\\#" : ""}${endingLines[engine] ? "\n" : ""}${countsBlocks ? "()" : ""}`;
+    const signs = new Uint8Array(128);
+    const others = `${isPostgres ? "\\$" : ""}${isMySql ? "\\#" : ""}${endingLines[engine] ? "\n" : ""}`;
     for (const sign of `${quotes}-/${others}${delimiter.charAt(0)}`) {
         signs[sign.charCodeAt(0)] = 1;
     }
@@ -104,6 +66,23 @@ interface Ending {
     endedBy?: Command;
 }
 
+/** The slash below a unit of PL/SQL belongs to it. */
+function endOfUnit(text: string, end: number, next: number, variableMark: string): Ending {
+    const line = pastBlanksAndComments(text, next, lexisOf.oracle);
+    // A slash may have a point on the line above.
+    const seen = lineEnd(text, pastBlanks(text, lineEnd(text, line)));
+    const slashEnd = isFirstOnLine(text, line) ? matchEnd(endingLines.oracle!.pattern, text, line) : undefined;
+    if (slashEnd === undefined) {
+        return { end, next, seen };
+    }
+    return {
+        end,
+        next: slashEnd,
+        seen,
+        endedBy: commandOf(text, "oracle", line, { name: "/", nameEnd: slashEnd, end: slashEnd }, variableMark),
+    };
+}
+
 /** Finds what ends the statement that begins at a place. Commands amid it are added to the list. */
 function endingOf(text: string, engine: Engine, start: number, { delimiter, variableMark }: ConsoleState, commands: Command[]): Ending {
     const endOfUse = engine === "mysql" ? matchEnd(useLine, text, start) : undefined;
@@ -111,28 +90,21 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
         return { end: endOfUse, next: endOfUse };
     }
     const holds = matchEnd(holders[engine], text, start) !== undefined;
-    const countsBlocks = holds && engine !== "oracle" && delimiter === ";";
-    const signs = signsOf(engine, delimiter, countsBlocks);
+    const blocks = holds && delimiter === ";" ? blocksAt(text, start, engine) : undefined;
+    const signs = signsOf(engine, delimiter);
     const endingLine = endingLines[engine];
-    /** How many blocks and brackets are open. */
-    let depth = 0;
     for (let at = start; at < text.length;) {
         const code = text.charCodeAt(at);
         if (code > 127 || signs[code] === 0) {
-            at++;
+            at = blocks ? blocks.pass(text, at) : at + 1;
             continue;
         }
         const sign = text.charAt(at);
-        if (text.startsWith(delimiter, at)) {
+        if (text.startsWith(delimiter, at) && !blocks?.isOpen) {
             const next = at + delimiter.length;
-            if (depth === 0 && !(holds && engine === "oracle")) {
-                return { end: at, next };
-            }
-            const seen = engine === "oracle" ? surelyEnded(text, start, next) : undefined;
-            if (seen !== undefined) {
-                return { end: next, next, seen };
-            }
-            at = next;
+            return holds && engine === "oracle"
+                ? endOfUnit(text, /^with/i.test(text.slice(start, start + 4)) ? at : next, next, variableMark)
+                : { end: at, next };
         } else if (sign === "\n") {
             const line = pastBlanksOnLine(text, at + 1);
             const end = endingLine?.starts.includes(text.charAt(line)) ? matchEnd(endingLine.pattern, text, line) : undefined;
@@ -154,13 +126,8 @@ function endingOf(text: string, engine: Engine, start: number, { delimiter, vari
                 commands.push(command);
             }
             at = command ? behindCommand(text, head, command) : at + 1;
-        } else if (countsBlocks && (sign === "(" || sign === ")")) {
-            depth = Math.max(0, depth + (sign === "(" ? 1 : -1));
-            at++;
-        } else if (countsBlocks && /[a-z]/i.test(sign)) {
-            const { end, change } = blockWord(text, at, depth);
-            depth += change;
-            at = end;
+        } else if (blocks) {
+            at = blocks.pass(text, at);
         } else {
             at = Math.max(at + 1, quietEnd(text, at, lexisOf[engine]));
         }

@@ -1,5 +1,6 @@
 import type { EngineId } from "../engines.ts";
 import type { Piece, Span } from "./pieces.ts";
+import { withoutCommands } from "./commands.ts";
 import { lexisOf } from "./lexes.ts";
 import { quietStretches } from "./quietStretches.ts";
 
@@ -30,13 +31,12 @@ const forms: Record<string, Variable["form"]> = { "'": "string", '"': "name", "{
  * but for hints, and so are those in the commands amid a statement, which are pieces of their own.
  */
 export function variablesIn(script: string, engine: EngineId, piece: Piece): Variable[] {
-    const { start, end, variableMark: mark } = piece;
-    const text = script.slice(start, end);
+    const { start, variableMark: mark } = piece;
+    const text = withoutCommands(script, piece);
     if (mark === "" || !text.includes(mark) || (piece.kind === "command" && piece.name === "remark")) {
         return [];
     }
     const pattern = patterns[mark] ?? new RegExp(`${escaped(mark)}()(${escaped(mark)}?[\\w#$]+)\\.?`, "g");
-    const commands = (piece.kind === "statement" && piece.commands) || [];
     const quiet = quietStretches(text, lexisOf[engine]);
     let next = 0;
     return Array.from(text.matchAll(pattern)).flatMap((found) => {
@@ -48,8 +48,7 @@ export function variablesIn(script: string, engine: EngineId, piece: Piece): Var
         const isComment = around !== undefined && /[-/]/.test(text.charAt(around.start));
         const isHint = isComment && text.startsWith("/*+", around.start);
         const isInString = around !== undefined && !isComment;
-        const isInCommand = commands.some((command) => command.start <= start + at && start + at < command.end);
-        if ((isComment && !isHint) || (isInString && engine === "pgsql") || isInCommand) {
+        if ((isComment && !isHint) || (isInString && engine === "pgsql")) {
             return [];
         }
         const [sign = "", name = ""] = found.slice(1).filter((group) => group !== undefined);

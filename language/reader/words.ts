@@ -6,8 +6,10 @@ import { quietEnd } from "./quietStretches.ts";
 export interface Word extends Span {
     /** A name is in quotes; `@x`, `#t` and numbers are words. */
     kind: "word" | "name" | "string" | "sign";
-    /** In capitals, and without quotes. */
+    /** A word or sign of code in capitals. A string and a name in quotes have "", whatever they say. */
     key: string;
+    /** What it says, in capitals and without quotes. */
+    content: string;
     /** How many brackets are open around it. */
     depth: number;
 }
@@ -42,11 +44,11 @@ export function wordsIn(text: string, engine: EngineId, start = 0, end = text.le
                 : own.length > 1 || /[\w\u0080-\uFFFF]/.test(mark)
                   ? "word"
                   : "sign";
-        const key = quiet > at ? text.slice(at + 1, wordEnd - 1) : own;
+        const content = (quiet > at ? text.slice(at + 1, wordEnd - 1) : own).toUpperCase();
         const before = words.at(-1);
         const isPrefixed = kind === "string" && before?.end === at && /^(?:N|E|Q|NQ)$/.test(before.key);
         const first = isPrefixed ? words.pop()!.start : at;
-        words.push({ kind, key: key.toUpperCase(), start: first, end: wordEnd, depth });
+        words.push({ kind, key: quiet > at ? "" : content, content, start: first, end: wordEnd, depth });
         depth += own === "(" ? 1 : 0;
     }
     return words;

@@ -1,9 +1,8 @@
 import { planRun, type AskedVariable, type RunStep } from "../../../language/console/consoleRun.ts";
-import { ScriptReader, type Piece, type Span } from "../../../language/reader/index.ts";
+import { chosenPieces, ScriptReader, type Extent } from "../../../language/reader/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import type { ScriptNow } from "../../editor/editing.ts";
-import type { ScriptSelection } from "../../editor/shownScripts.ts";
-import { followPart } from "../../editor/stretches.ts";
+import { followPart, type Stretch } from "../../editor/stretches.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
 import { isWholePath } from "../../files/paths.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
@@ -46,38 +45,6 @@ async function readCalled(path: string, from: string | undefined): Promise<{ tex
     return fileRequests.readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
 }
 
-interface Chosen {
-    /** What runs, and what stands above it. */
-    pieces: Piece[];
-    before: Piece[];
-}
-
-const inside = (piece: Piece, { start, end }: Span): boolean => piece.end > start && piece.start < end;
-
-/** What runs unless something is selected. A batch is what SQL Server reads at once; elsewhere it is the statement. */
-export type Extent = "script" | "batch" | "statement";
-
-/** What the user means: the selection, the statement at the cursor, or all. */
-function choose(reader: ScriptReader, selection: ScriptSelection | undefined, what: Extent): Chosen {
-    const { start = 0, end = 0, cursor = 0 } = selection ?? {};
-    const all = reader.pieces;
-    if (end > start) {
-        // A selection runs as it is, whatever it cuts off at its ends.
-        const selected = new ScriptReader(reader.text.slice(0, end), reader.engine);
-        return {
-            pieces: selected.pieces.filter((piece) => inside(piece, { start, end })).map((piece) => cutStart(piece, start)),
-            before: all.filter((piece) => piece.end <= start),
-        };
-    }
-    if (what === "script") {
-        return { pieces: all, before: [] };
-    }
-    const piece = what === "batch" ? reader.pieceAt(cursor) : reader.statementAt(cursor);
-    return { pieces: piece ? [piece] : [], before: piece ? all.filter(({ end }) => end <= piece.start) : [] };
-}
-
-const cutStart = (piece: Piece, start: number): Piece => (piece.kind === "statement" && piece.start < start ? { ...piece, start } : piece);
-
 /** A session is opened for a tab's first run, and in place of a lost one only when the user says so. */
 export async function haveSession(tabId: string, { connection, database }: ScriptState, aim = "run"): Promise<boolean> {
     const { state } = sessionOf(tabId);
@@ -102,11 +69,12 @@ export async function stepsOf(
     now: ScriptNow | undefined,
 ): Promise<RunStep[] | undefined> {
     const engine = connectionOf(connection)?.engine;
-    if (now === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
+    const selection = now?.selection ?? (what === "script" ? { start: 0, end: 0, cursor: 0 } : undefined);
+    if (now === undefined || selection === undefined || engine === undefined || isRunning(sessionOf(tabId).state)) {
         return undefined;
     }
-    const { text, selection } = now;
-    const { pieces, before } = choose(new ScriptReader(text, engine), selection, what);
+    const { text } = now;
+    const { pieces, before } = chosenPieces(new ScriptReader(text, engine), selection, what);
     const own = variables.get(tabId) ?? new Map<string, string>();
     variables.set(tabId, own);
     const steps = await planRun(
@@ -114,7 +82,14 @@ export async function stepsOf(
         { ask: askVariables, read: readCalled, variables: own },
     );
     if (steps?.length === 0) {
-        tell(what === "script" ? "There is nothing to run." : "There is no statement at the cursor.");
+        const isSelected = selection.end > selection.start;
+        tell(
+            isSelected
+                ? "There is nothing to run in the selection."
+                : what === "script"
+                  ? "There is nothing to run."
+                  : "There is no statement at the cursor.",
+        );
         return undefined;
     }
     return steps;
@@ -127,11 +102,13 @@ export async function runScript(
     what: "script" | "statement",
     now: ScriptNow | undefined,
 ): Promise<void> {
+    /** Followed from the start, since somebody may type while the session opens. */
+    let stretches: Stretch[] = [];
     try {
         const steps = await stepsOf(tabId, state, what, now);
+        stretches = steps?.map(({ span }) => followPart(tabId, span)) ?? [];
         const plans = steps && (await realPlansOf(steps, state));
         if (steps && plans && (await haveSession(tabId, state))) {
-            const stretches = steps.map(({ span }) => followPart(tabId, span));
             await runStatements(
                 tabId,
                 steps.map(({ text, times, rows, goesOn, message }) => ({ text, times, rows, goesOn, message, ...plans })),
@@ -141,8 +118,11 @@ export async function runScript(
                 stretches,
                 placeOf: (statement, place) => steps[statement]!.offsetOf(place) - steps[statement]!.span.start,
             });
+            stretches = [];
         }
     } catch (error) {
         tell((error as Error).message, { failed: true });
+    } finally {
+        stretches.forEach((stretch) => stretch.release());
     }
 }

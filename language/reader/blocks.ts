@@ -1,0 +1,218 @@
+import type { EngineId } from "../engines.ts";
+import { lexisOf } from "./lexes.ts";
+import { commentEnd, isWordPart, quietEnd } from "./quietStretches.ts";
+
+/** An engine whose routines have semicolons of their own. SQL Server's end with their batch. */
+export type EngineWithBlocks = Exclude<EngineId, "mssql">;
+
+const isAt = (pattern: RegExp, text: string, at: number): boolean => {
+    pattern.lastIndex = at;
+    return pattern.test(text);
+};
+
+/** No word that opens or closes something is longer. */
+const longestWord = 9;
+
+/** Walks through a statement that holds others, and knows whether a semicolon there is one of theirs. */
+export interface Blocks {
+    readonly isOpen: boolean;
+    /** Takes what begins at a place: a word, a sign, a string or a comment. Tells where that ends. */
+    pass(text: string, at: number): number;
+}
+
+abstract class WordBlocks implements Blocks {
+    readonly #engine: EngineWithBlocks;
+    #brackets = 0;
+    /** The word or sign in front, in lower case. A long word and a text in quotes are "'". */
+    protected before = "";
+
+    public constructor(engine: EngineWithBlocks) {
+        this.#engine = engine;
+    }
+
+    public get isOpen(): boolean {
+        return this.#brackets > 0;
+    }
+
+    public pass(text: string, at: number): number {
+        const code = text.charCodeAt(at);
+        if (code <= 32) {
+            return at + 1;
+        }
+        let end = at + 1;
+        if (isWordPart(code) && code !== 36) {
+            while (isWordPart(text.charCodeAt(end))) {
+                end++;
+            }
+            const word = end - at <= longestWord ? text.slice(at, end).toLowerCase() : "'";
+            // What has an owner is a name: `new.end`.
+            end = this.#brackets > 0 || /^[.$]$/.test(this.before) ? end : this.take(word, text, end);
+            this.before = word;
+            return end;
+        }
+        const lexis = lexisOf[this.#engine];
+        const quiet = quietEnd(text, at, lexis);
+        if (quiet > at) {
+            this.before = commentEnd(text, at, lexis) > at ? this.before : "'";
+            return quiet;
+        }
+        const sign = text.charAt(at);
+        if (sign === "(" || sign === ")") {
+            this.#brackets = Math.max(0, this.#brackets + (sign === "(" ? 1 : -1));
+        }
+        this.before = sign;
+        return end;
+    }
+
+    /** Takes a word outside of all brackets, and tells where what belongs to it ends. */
+    protected abstract take(word: string, text: string, end: number): number;
+}
+
+/** What holds statements. Only MySQL's routines have more than BEGIN. */
+const openings = { mysql: /^(?:begin|case|if|loop|repeat|while)$/, pgsql: /^begin$/, sqlite: /^begin$/ };
+
+/** Behind these stands a name or a value, even one called BEGIN or IF. */
+const beforeName =
+    /^(?:and|as|by|default|distinct|event|from|function|having|in|into|is|join|like|not|on|or|procedure|return|select|set|trigger|update|using|when|where|xor|[-!%&(*+,/<=>^|~])$/;
+const atomic = /\s+atomic\b/iy;
+/** In `create procedure if not exists p`, but not in `if not exists (`. */
+const existence = /\s+(?:not\s+)?exists\s*[^\s(]/iy;
+const endedPart = /\s+(?:case|for|if|loop|repeat|while)\b/iy;
+
+/** The blocks of a routine, a trigger, an event or a rule. */
+class RoutineBlocks extends WordBlocks {
+    readonly #engine: keyof typeof openings;
+    #blocks = 0;
+    /** The CASEs that are values and hold no statements. */
+    #cases = 0;
+
+    public constructor(engine: keyof typeof openings) {
+        super(engine);
+        this.#engine = engine;
+    }
+
+    public override get isOpen(): boolean {
+        return this.#blocks > 0 || super.isOpen;
+    }
+
+    protected override take(word: string, text: string, end: number): number {
+        if (word === "end") {
+            return this.#close(text, end);
+        }
+        if (!openings[this.#engine].test(word)) {
+            return end;
+        }
+        const isValue = this.#cases > 0 || beforeName.test(this.before);
+        if (isValue) {
+            this.#cases += word === "case" ? 1 : 0;
+        } else if (word === "begin" ? this.#engine !== "pgsql" || isAt(atomic, text, end) : word !== "if" || !isAt(existence, text, end)) {
+            this.#blocks++;
+        }
+        return end;
+    }
+
+    /** A block's last statement has a semicolon, too. Any other END ends a value, or is a name. */
+    #close(text: string, end: number): number {
+        const endsPart = this.#engine === "mysql" && isAt(endedPart, text, end);
+        if (endsPart || /^(?:;|begin|atomic)$/.test(this.before)) {
+            // Nobody counts the loops over rows of MariaDB.
+            const isCounted = !endsPart || !/for$/i.test(text.slice(end, endedPart.lastIndex));
+            this.#blocks = Math.max(0, this.#blocks - (isCounted ? 1 : 0));
+        } else {
+            this.#cases = Math.max(0, this.#cases - 1);
+        }
+        return endsPart ? endedPart.lastIndex : end;
+    }
+}
+
+/** What is open in PL/SQL: declarations up to their BEGIN, a block, a CASE, or a package with its members. */
+type PlSqlPart = "declarations" | "block" | "case" | "members";
+
+const endedStatement = /\s+(?:if|loop)\b/iy;
+const endedCase = /\s+case\b/iy;
+
+/** A block of PL/SQL, a routine, a package, a trigger, or a query that declares functions. */
+class PlSqlBlocks extends WordBlocks {
+    readonly #open: PlSqlPart[] = [];
+    /** What has begun and has no IS yet. A routine without one is only announced. */
+    #head: "declarations" | "members" | undefined;
+    readonly #isQuery: boolean;
+    #isBehindFunction = false;
+
+    public constructor(isQuery: boolean) {
+        super("oracle");
+        this.#isQuery = isQuery;
+    }
+
+    public override get isOpen(): boolean {
+        return this.#open.length > 0 || this.#isBehindFunction || super.isOpen;
+    }
+
+    protected override take(word: string, text: string, end: number): number {
+        const last = this.#open.at(-1);
+        if (this.before === ";") {
+            this.#head = undefined;
+            this.#isBehindFunction = false;
+        }
+        switch (word) {
+            case "function":
+            case "procedure":
+                this.#head = "declarations";
+                break;
+            case "package":
+            case "body":
+                this.#head ??= last ? undefined : "members";
+                break;
+            case "compound":
+                this.#open.push(...(last ? [] : (["members"] as const)));
+                break;
+            case "is":
+            case "as":
+                // `return self as result` of an object, and `before each row is` of a trigger.
+                if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
+                    this.#open.push(this.#head ?? "declarations");
+                    this.#head = undefined;
+                }
+                break;
+            case "declare":
+                this.#open.push("declarations");
+                break;
+            case "begin":
+                // A package's own block ends with the package.
+                if (last === "declarations") {
+                    this.#open.pop();
+                }
+                this.#open.push(...(last === "members" ? [] : (["block"] as const)));
+                break;
+            case "case":
+                this.#open.push("case");
+                break;
+            case "end":
+                return this.#close(text, end);
+        }
+        return end;
+    }
+
+    #close(text: string, end: number): number {
+        if (isAt(endedStatement, text, end)) {
+            return endedStatement.lastIndex;
+        }
+        const last = this.#open.pop();
+        this.#isBehindFunction = this.#isQuery && this.#open.length === 0 && last === "block";
+        return last === "case" && isAt(endedCase, text, end) ? endedCase.lastIndex : end;
+    }
+}
+
+/** Only a slash ends a source in another language. What counts as a string there is unknown. */
+const foreignSource: Blocks = { isOpen: true, pass: (_, at) => at + 1 };
+
+const isForeign = /create\b[^;]{0,60}?\b(?:java|mle)\b/iy;
+const isQuery = /with\b/iy;
+
+/** For a statement that begins at a place and holds others. */
+export function blocksAt(text: string, start: number, engine: EngineWithBlocks): Blocks {
+    if (engine !== "oracle") {
+        return new RoutineBlocks(engine);
+    }
+    return isAt(isForeign, text, start) ? foreignSource : new PlSqlBlocks(isAt(isQuery, text, start));
+}
