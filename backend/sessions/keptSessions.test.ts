@@ -33,19 +33,6 @@ test.runIf(server)(
         await expect(slow).rejects.toThrow(Cancelled);
         expect(await waiting).toEqual([["2"]]);
         await kept.close("tab");
-
-        // The signal that would have broken off the opening stops a statement in the same way as any other.
-        const given = new AbortController();
-        const own = await sessions.open("shop", undefined, given.signal);
-        const marked = own.query("select pg_sleep(60) as stopped", { signal: given.signal });
-        const watcher = await sessions.open("shop");
-        const atWork =
-            "select count(*) from pg_stat_activity where state = 'active' and query like '%as stopped%' and pid <> pg_backend_pid()";
-        await expect.poll(() => watcher.rows(atWork)).toEqual([["1"]]);
-        given.abort(new Cancelled());
-        await expect(marked).rejects.toThrow(Cancelled);
-        expect(await watcher.rows(atWork)).toEqual([["0"]]);
-        expect(own.isLost()).toBe(false);
         await sessions.end();
         rmSync(folder, { recursive: true });
     },

@@ -20,8 +20,8 @@ export type SessionOrder =
 /** What may change with every statement. */
 export interface SessionStanding {
     transaction: TransactionState;
-    /** Rows changed and not committed. */
-    pendingRows: number;
+    /** Rows changed and not committed; nothing when they can't be counted. */
+    pendingRows: number | undefined;
     database: string | undefined;
 }
 

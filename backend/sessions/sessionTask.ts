@@ -3,8 +3,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
 import type { ConnectError } from "../network/connectError.ts";
+import { firstWord } from "../query-engine-adapters/firstWord.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
+import { Brake } from "./brake.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
 import { openEngineSession } from "./openEngineSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
@@ -14,9 +16,11 @@ import { keepResult, type KeptResult } from "./resultRun.ts";
 const silence = 30_000;
 const patience = 5000;
 
-/** How many blocks may be on their way to the back end, and how many cells a block has. */
-const blocksAhead = 4;
+/** How many cells a block has that goes to the back end. */
 const cellsInBlock = 5000;
+
+/** What ends a transaction, or a part of one. */
+const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
 /** What a statement is called is told by its beginning, in UTF-16 units. */
 const longestHead = 10_000;
@@ -29,7 +33,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let isAtWork = false;
     let isLost = false;
     let lastAnswer = Date.now();
-    let pendingRows = 0;
+    /** Rows changed and not committed, as far as they can be counted. */
+    let pendingRows: number | undefined = 0;
     /** The results of the statement that runs. */
     let kept: KeptResult[] = [];
 
@@ -54,7 +59,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     async function open({ target }: SessionOrder & { do: "open" }): Promise<void> {
         try {
             ({ engine } = target.connection);
-            session = await openEngineSession(target, (why) => void lose(why));
+            session = await openEngineSession(target, (why) => void lose(why, !isAtWork));
         } catch (error) {
             const { message, name, code, step } = error as NodeJS.ErrnoException & Partial<ConnectError>;
             await report({ is: "refused", failure: { message, kind: name, code, category: step } });
@@ -66,8 +71,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
 
     async function checkServer(): Promise<void> {
         if (Date.now() - lastAnswer > silence) {
-            const answer = await Promise.race([session!.ping(), wait(patience, "none")]);
-            if (answer === "none") {
+            // A refusal is an answer, too.
+            const answered = session!.ping().then(
+                () => true,
+                () => true,
+            );
+            if (!(await Promise.race([answered, wait(patience, false)]))) {
                 await lose(`The server hasn't answered for ${patience / 1000} s, so the statement was not sent.`, true);
             }
         }
@@ -82,17 +91,33 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         const counting: Sink = {
             ...sink,
             changed(rows) {
-                pendingRows += statement.takenBack ? 0 : rows;
+                if (pendingRows !== undefined && !statement.takenBack) {
+                    pendingRows += rows;
+                }
                 sink.changed(rows);
             },
         };
         isAtWork = true;
-        const succeeded = await (statement.withPlan
-            ? runWithPlan(engine, session!, statement, counting)
-            : session!.run(statement, counting));
-        isAtWork = false;
-        lastAnswer = Date.now();
-        return succeeded;
+        try {
+            const succeeded = await (statement.withPlan
+                ? runWithPlan(engine, session!, statement, counting)
+                : session!.run(statement, counting));
+            if (endsTransaction.has(firstWord(statement.text)) && session!.transaction() !== "none") {
+                // It went back to a savepoint, or ended an inner transaction. Nobody tells how many rows that concerned.
+                pendingRows = undefined;
+            }
+            return succeeded;
+        } catch (error) {
+            // Only the session's lifeline knows when it is lost. Everything else is a failure of this statement.
+            if (isLost) {
+                throw error;
+            }
+            sink.message({ severity: "error", text: (error as Error).message });
+            return false;
+        } finally {
+            isAtWork = false;
+            lastAnswer = Date.now();
+        }
     }
 
     async function run({ run, statements, folder }: SessionOrder & { do: "run" }): Promise<void> {
@@ -155,11 +180,11 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         void report({ is: "ran", failed: hasFailed, standing: standing() });
     }
 
-    let blocksFree = blocksAhead;
-    let whenFree: (() => void) | undefined;
+    let brake = new Brake();
 
     async function query({ statement }: SessionOrder & { do: "query" }): Promise<void> {
-        blocksFree = blocksAhead;
+        const own = new Brake();
+        brake = own;
         isCancelled = false;
         const succeeded = await runStatement(statement, {
             result(columns) {
@@ -167,9 +192,8 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 const rowsInBlock = Math.max(1, Math.floor(cellsInBlock / Math.max(1, columns.length)));
                 let block: Cell[][] = [];
                 let length = 0;
-                let rest: Promise<void> | undefined;
                 const send = (): void => {
-                    blocksFree--;
+                    own.take();
                     void report({ is: "block", rows: block });
                     block = [];
                     length = 0;
@@ -181,15 +205,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                         if (block.length >= rowsInBlock || length > 1_000_000) {
                             send();
                         }
-                        if (blocksFree <= 0) {
-                            rest ??= new Promise((resolve) => {
-                                whenFree = () => {
-                                    rest = undefined;
-                                    resolve();
-                                };
-                            });
-                        }
-                        return rest;
+                        return own.rest;
                     },
                     end() {
                         if (block.length > 0) {
@@ -264,10 +280,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 session!.cancel();
             }
         } else if (order.do === "more") {
-            blocksFree++;
-            if (blocksFree > 0) {
-                whenFree?.();
-            }
+            brake.give();
         } else {
             before = before!.then(() => carryOut(order)).catch((error: Error) => lose(error.message));
         }

@@ -1,0 +1,113 @@
+// PostgreSQL's client, set so that it changes no value, and the one place that relies on its inner workings.
+import type { Socket } from "node:net";
+import type { Client } from "pg";
+import type { Target } from "../connections/savedConnection.ts";
+import { openServer } from "../network/openServer.ts";
+import { certificateName, tlsOptions } from "../network/tlsOptions.ts";
+
+/** How long a sign-in may take (ms). */
+const signInLimit = 30_000;
+
+/** What the driver has beyond its types. */
+export interface PgsqlConnection extends NodeJS.EventEmitter {
+    stream: Socket;
+    query(text: string): void;
+    parse(query: { text: string }): void;
+    bind(values: { values: (string | null)[] }): void;
+    describe(what: { type: "P" }): void;
+    execute(what: object): void;
+    sync(): void;
+    sendCopyFail(why: string): void;
+    endCopyFrom(): void;
+}
+export type PgsqlClient = Omit<Client, "connection"> & {
+    connection: PgsqlConnection;
+    processID: number;
+    secretKey: number;
+};
+
+/** The driver fills from these what a connection leaves open. */
+function forgetEnvironment(): void {
+    for (const name of Object.keys(process.env)) {
+        if (name.startsWith("PG")) {
+            delete process.env[name];
+        }
+    }
+}
+
+/** A client that isn't signed in yet. */
+export async function createPgsqlClient(target: Target): Promise<{ client: PgsqlClient; stream: Socket }> {
+    forgetEnvironment();
+    const { Client } = (await import("pg")).default;
+    const { connection, secrets } = target;
+    const { user = "postgres", database = user } = connection;
+    const stream = (await openServer(target)) as Socket;
+    const client = new Client({
+        // Already connected: the driver only compares the name with the certificate.
+        stream: () => stream,
+        host: certificateName(connection),
+        user,
+        database,
+        password: () => secrets.password ?? "",
+        ssl: tlsOptions(connection) ?? false,
+        connectionTimeoutMillis: signInLimit,
+        application_name: "Pelquin",
+    }) as unknown as PgsqlClient;
+    return { client, stream };
+}
+
+/** The driver would copy all of it once more. */
+function sendCopyData({ stream }: PgsqlConnection, rows: Uint8Array): void {
+    const head = Buffer.from("d....", "latin1");
+    // The length counts itself.
+    head.writeInt32BE(rows.length + 4, 1);
+    stream.write(head);
+    stream.write(rows);
+}
+
+/** Sends rows as they come, and no more than the server takes. `isWanted` turns false when it has refused some. */
+async function sendComingRows(wire: PgsqlConnection, rows: AsyncIterable<Uint8Array>, isWanted: () => boolean): Promise<void> {
+    const { stream } = wire;
+    try {
+        for await (const part of rows) {
+            if (!isWanted()) {
+                return;
+            }
+            sendCopyData(wire, part);
+            if (stream.writableNeedDrain) {
+                await new Promise<void>((resolve) => {
+                    const goOn = (): void => {
+                        stream.off("drain", goOn).off("close", goOn);
+                        resolve();
+                    };
+                    stream.on("drain", goOn).on("close", goOn);
+                });
+            }
+        }
+        if (isWanted()) {
+            wire.endCopyFrom();
+        }
+    } catch (error) {
+        if (isWanted()) {
+            wire.sendCopyFail((error as Error).message);
+        }
+    }
+}
+
+/** Sends the rows that follow a COPY. */
+export function sendCopy(
+    wire: PgsqlConnection,
+    rows: string | readonly Uint8Array[] | AsyncIterable<Uint8Array> | undefined,
+    isWanted: () => boolean,
+): void {
+    if (rows === undefined) {
+        wire.sendCopyFail("no rows follow the statement");
+    } else if (typeof rows === "object" && Symbol.asyncIterator in rows) {
+        void sendComingRows(wire, rows, isWanted);
+    } else {
+        for (const part of typeof rows === "string" ? [Buffer.from(rows)] : rows) {
+            sendCopyData(wire, part);
+        }
+        wire.endCopyFrom();
+    }
+}

@@ -1,0 +1,53 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, expect, test } from "vitest";
+import { Cancelled } from "../../desktop/cancelled.ts";
+import { databaseServer } from "../../tools/databaseServers.ts";
+import { openWatchedSessions } from "../../tools/sessionTest.ts";
+
+const server = await databaseServer("postgresql");
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const sessions = openWatchedSessions(folder, {
+    shop: { engine: "pgsql", host: "127.0.0.1", port: server?.port, user: "postgres", database: "postgres" },
+});
+afterAll(async () => {
+    await sessions.end();
+    rmSync(folder, { recursive: true });
+});
+
+test.runIf(server)("what a signal stops doesn't go on at the server, also when the session was opened with that signal", async () => {
+    const given = new AbortController();
+    const own = await sessions.open("shop", undefined, given.signal);
+    const stopped = own.query("select pg_sleep(60) as stopped", { signal: given.signal });
+    const watcher = await sessions.open("shop");
+    const atWork = "select count(*) from pg_stat_activity where state = 'active' and query like '%as stopped%' and pid <> pg_backend_pid()";
+    await expect.poll(() => watcher.rows(atWork)).toEqual([["1"]]);
+    given.abort(new Cancelled());
+    await expect(stopped).rejects.toThrow(Cancelled);
+    expect(await watcher.rows(atWork)).toEqual([["0"]]);
+    expect(own.isLost()).toBe(false);
+    await Promise.all([own.close(), watcher.close()]);
+});
+
+test.runIf(server)("all results of one text come to a slow reader", async () => {
+    const session = await sessions.open("shop");
+    let rows = 0;
+    await session.stream("select i from generate_series(1, 26000) i; select i from generate_series(1, 9000) i", async (block) => {
+        rows += block.length;
+        await wait(10);
+    });
+    expect(rows).toBe(35_000);
+    await session.close();
+});
+
+test.runIf(server)("a COMMIT that the server answers with a rollback is a failure", async () => {
+    const session = await sessions.open("shop");
+    await session.query("begin");
+    await expect(session.query("selec")).rejects.toThrow("syntax error");
+    expect(session.transaction()).toBe("failed");
+    await expect(session.query("commit")).rejects.toThrow("Nothing was committed");
+    expect(session.transaction()).toBe("none");
+    await session.close();
+});
