@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { failureOf } from "../../desktop/handlers.ts";
 import type { Ipc } from "../../desktop/ipc.ts";
-import type { Call } from "../../desktop/requests.ts";
+import { OpenQuestions } from "../../desktop/openQuestions.ts";
 import type { AzureSettingsStore } from "../azure-environments/settingsStore.ts";
 import type { Processes, TaskProcess } from "../processes/processes.ts";
 import type { StorageAccountStore } from "./accounts/accountStore.ts";
@@ -12,15 +12,9 @@ import { KEPT_TRANSFER_CHANNELS, type KeptTransferRequests } from "./transfers/r
 import { hasTransfers } from "./transfers/unfinished.ts";
 import type { StorageOrder, StorageQuestion, StorageQuestions, StorageReport } from "./storageTask.ts";
 
-interface Asked {
-    call: Call;
-    resolve: (answer: unknown) => void;
-    reject: (error: Error) => void;
-}
-
 interface Running {
     process: TaskProcess<StorageOrder>;
-    asked: Map<number, Asked>;
+    questions: OpenQuestions;
 }
 
 /** Before a process that has ended by itself is started again (ms). */
@@ -76,7 +70,6 @@ function passOn(
 ): () => void {
     let current: Running | undefined;
     let isEnding = false;
-    let lastId = 0;
     const folder = join(userData, "storage");
 
     const answers: { [Name in keyof StorageQuestions]: (...given: never[]) => Promise<ReturnType<StorageQuestions[Name]>> } = {
@@ -101,22 +94,15 @@ function passOn(
     function take(running: Running, report: StorageReport): void {
         if ("question" in report) {
             void answerQuestion(running, report);
-            return;
-        }
-        const one = running.asked.get(report.id);
-        if ("part" in report) {
-            void one?.call.send(report.part);
-        } else if (report.failure) {
-            one?.reject(Object.assign(new Error(report.failure.message), report.failure));
         } else {
-            one?.resolve(report.answer);
+            running.questions.take(report);
         }
     }
 
     async function whenEnded(running: Running): Promise<void> {
         const how = await running.process.ended;
         current = undefined;
-        running.asked.forEach(({ reject }) => reject(new Error(`The process for storage ended unexpectedly: ${how}.`)));
+        running.questions.fail(new Error(`The process for storage ended unexpectedly: ${how}.`));
         if (!isEnding) {
             setTimeout(() => void startForWork(), restartPause).unref();
         }
@@ -124,7 +110,7 @@ function passOn(
 
     function start(): Running {
         mkdirSync(folder, { recursive: true });
-        const running: Running = { asked: new Map(), process: processes.start(task, (report) => take(running, report)) };
+        const running: Running = { questions: new OpenQuestions(), process: processes.start(task, (report) => take(running, report)) };
         running.process.order({ folder });
         void whenEnded(running);
         return running;
@@ -140,18 +126,11 @@ function passOn(
     void startForWork();
     ipc.pass(prefix, async (call, channel, given) => {
         const running = (current ??= start());
-        const id = ++lastId;
+        const { id, answer } = running.questions.add((part) => void call.send(part));
         const cancel = (): void => running.process.order({ cancel: id });
         call.signal.addEventListener("abort", cancel);
-        try {
-            return await new Promise((resolve, reject) => {
-                running.asked.set(id, { call, resolve, reject });
-                running.process.order({ id, channel, given });
-            });
-        } finally {
-            running.asked.delete(id);
-            call.signal.removeEventListener("abort", cancel);
-        }
+        running.process.order({ id, channel, given });
+        return answer.finally(() => call.signal.removeEventListener("abort", cancel));
     });
     return () => {
         isEnding = true;

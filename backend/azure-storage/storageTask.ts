@@ -1,6 +1,7 @@
 // What a process is that speaks to Azure: its clients take a third of a second to load and read long lists of XML.
 import { Cancelled } from "../../desktop/cancelled.ts";
 import { createHandlerTable, failureOf, type HandlerTable } from "../../desktop/handlers.ts";
+import { OpenQuestions } from "../../desktop/openQuestions.ts";
 import type { Answer, Ask, Cancel, Part } from "../../desktop/requests.ts";
 import { createCredentials } from "../azure-environments/credentials.ts";
 import { createHttpClient } from "../azure-environments/httpClient.ts";
@@ -46,18 +47,16 @@ export const storageTask =
     (report) => {
         const handlers = createHandlerTable();
         const calls = new Map<number, AbortController>();
-        const questions = new Map<number, { resolve: (answer: never) => void; reject: (error: Error) => void }>();
-        let lastQuestion = 0;
+        const questions = new OpenQuestions();
 
-        const ask = <Name extends keyof StorageQuestions>(
+        function ask<Name extends keyof StorageQuestions>(
             name: Name,
             ...given: Parameters<StorageQuestions[Name]>
-        ): Promise<ReturnType<StorageQuestions[Name]>> =>
-            new Promise((resolve, reject) => {
-                const question = ++lastQuestion;
-                questions.set(question, { resolve, reject });
-                void report({ question, name, given });
-            });
+        ): Promise<ReturnType<StorageQuestions[Name]>> {
+            const { id, answer } = questions.add<ReturnType<StorageQuestions[Name]>>();
+            void report({ question: id, name, given });
+            return answer;
+        }
 
         async function answer({ id, channel, given }: Ask): Promise<void> {
             const cancelled = new AbortController();
@@ -107,13 +106,7 @@ export const storageTask =
             } else if ("cancel" in order) {
                 calls.get(order.cancel)?.abort(new Cancelled());
             } else if ("question" in order) {
-                const { resolve, reject } = questions.get(order.question)!;
-                questions.delete(order.question);
-                if (order.failure) {
-                    reject(Object.assign(new Error(order.failure.message), order.failure));
-                } else {
-                    resolve(order.answer as never);
-                }
+                questions.take({ ...order, id: order.question });
             } else {
                 void answer(order);
             }

@@ -1,3 +1,4 @@
+import { errorOf } from "../../desktop/openQuestions.ts";
 import type { Failure } from "../../desktop/requests.ts";
 import type { Processes } from "./processes.ts";
 import type { OrderOf, ReportOf, Task, TaskName } from "./tasks.ts";
@@ -67,7 +68,7 @@ export async function doJob<Name extends JobName>(
         throw new Error(`The process for this ended unexpectedly: ${how}.`);
     }
     if ("failure" in outcome) {
-        throw Object.assign(new Error(outcome.failure.message), outcome.failure);
+        throw errorOf(outcome.failure);
     }
     return outcome.answer as AnswerOf<ReportOf<Name>>;
 }

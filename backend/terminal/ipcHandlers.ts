@@ -1,4 +1,5 @@
 import type { Ipc } from "../../desktop/ipc.ts";
+import { OpenQuestions } from "../../desktop/openQuestions.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { McpServerControl } from "../mcpServerIpc.ts";
 import type { Processes, TaskProcess } from "../processes/processes.ts";
@@ -8,7 +9,7 @@ import { buildAiWelcomeBanner } from "./welcomeBanner.ts";
 
 interface OpenTerminal {
     process: TaskProcess<TerminalOrder>;
-    questions: Map<number, (isBusy: boolean) => void>;
+    questions: OpenQuestions;
 }
 
 interface Surroundings {
@@ -19,7 +20,6 @@ interface Surroundings {
 
 export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, connections }: Surroundings): void {
     const terminals = new Map<string, OpenTerminal>();
-    let lastQuestion = 0;
 
     ipc.handle<TerminalRequests>(TERMINAL_CHANNELS, {
         open: {
@@ -29,15 +29,14 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                 const { connections: saved } = await connections.state();
                 const open = saved.flatMap(({ name, assistant, readOnly }) => (assistant ? [{ name, assistant, readOnly }] : []));
                 let exitCode = 0;
-                const questions: OpenTerminal["questions"] = new Map();
+                const questions = new OpenQuestions();
                 const child = processes.start("terminal", (report) => {
                     if ("written" in report) {
                         void send(report.written);
                     } else if ("ended" in report) {
                         exitCode = report.ended;
                     } else {
-                        questions.get(report.question)?.(report.isBusy);
-                        questions.delete(report.question);
+                        questions.take({ id: report.question, answer: report.isBusy });
                     }
                 });
                 terminals.set(id, { process: child, questions });
@@ -55,7 +54,7 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                     signal.removeEventListener("abort", close);
                     admitted?.end();
                     terminals.delete(id);
-                    questions.forEach((answer) => answer(false));
+                    questions.fail(new Error("The terminal has ended."));
                 }
             },
         },
@@ -67,11 +66,9 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
             if (!terminal) {
                 return false;
             }
-            const question = ++lastQuestion;
-            return new Promise((answer) => {
-                terminal.questions.set(question, answer);
-                terminal.process.order({ do: "isBusy", question });
-            });
+            const question = terminal.questions.add<boolean>();
+            terminal.process.order({ do: "isBusy", question: question.id });
+            return question.answer.catch(() => false);
         },
     });
 }

@@ -7,35 +7,14 @@ import {
     type Channels,
     type Client,
     type Events,
-    type Failure,
     type Happening,
     type Part,
     type Pending,
 } from "../../desktop/requests.ts";
+import { OpenQuestions } from "../../desktop/openQuestions.ts";
 import { decode, encode } from "../../desktop/wire.ts";
 
 export type Lost = "ended" | "openedElsewhere";
-
-interface Waiting {
-    resolve: (answer: unknown) => void;
-    reject: (error: Error) => void;
-    onPart?: (part: unknown) => void;
-}
-
-/** An error of the back end, with what it was there. */
-export class BackendError extends Error {
-    public readonly kind: string | undefined;
-    public readonly code: string | undefined;
-    public readonly category: string | undefined;
-
-    public constructor({ message, kind, code, category }: Failure) {
-        super(message);
-        this.name = "BackendError";
-        this.kind = kind;
-        this.code = code;
-        this.category = category;
-    }
-}
 
 /** The window's end of the request channels. */
 export interface Connection {
@@ -51,12 +30,11 @@ export interface Connection {
 const ended = (): Error => new Error("Pelquin's back end has ended.");
 
 export function createConnection(): Connection {
-    const waiting = new Map<number, Waiting>();
+    const questions = new OpenQuestions();
     const listeners = new Map<string, Set<(...given: unknown[]) => void>>();
     /** What was sent before the socket stood. */
     let early: Uint8Array<ArrayBuffer>[] = [];
     let socket: WebSocket | undefined;
-    let lastId = 0;
     let lose!: (why: Lost) => void;
     const lost = new Promise<Lost>((resolve) => {
         lose = resolve;
@@ -72,25 +50,20 @@ export function createConnection(): Connection {
     }
 
     function ask(channel: string, given: unknown[]): Pending<unknown, unknown> {
-        const id = ++lastId;
-        const answer = new Promise((resolve, reject) => {
-            if (socket && socket.readyState > WebSocket.OPEN) {
-                reject(ended());
-            } else {
-                waiting.set(id, { resolve, reject });
-                send({ id, channel, given });
-            }
-        });
+        let listener: ((part: unknown) => void) | undefined;
+        const { id, answer } = questions.add((part) => listener?.(part));
+        if (socket && socket.readyState > WebSocket.OPEN) {
+            questions.fail(ended());
+        } else {
+            send({ id, channel, given });
+        }
         return Object.assign(answer, {
             onPart(this: Pending<unknown, unknown>, onPart: (part: unknown) => void) {
-                const asker = waiting.get(id);
-                if (asker) {
-                    asker.onPart = onPart;
-                }
+                listener = onPart;
                 return this;
             },
             cancel() {
-                if (waiting.has(id)) {
+                if (questions.has(id)) {
                     send({ cancel: id });
                 }
             },
@@ -100,18 +73,8 @@ export function createConnection(): Connection {
     function receive(message: Answer | Part | Happening): void {
         if ("channel" in message) {
             listeners.get(message.channel)?.forEach((listener) => listener(...message.given));
-            return;
-        }
-        const asker = waiting.get(message.id);
-        if ("part" in message) {
-            asker?.onPart?.(message.part);
-            return;
-        }
-        waiting.delete(message.id);
-        if (message.failure) {
-            asker?.reject(new BackendError(message.failure));
         } else {
-            asker?.resolve(message.answer);
+            questions.take(message);
         }
     }
 
@@ -129,8 +92,7 @@ export function createConnection(): Connection {
                 receive(decode(new Uint8Array(data)) as Answer | Part | Happening);
             });
             opening.addEventListener("close", ({ code }) => {
-                waiting.forEach(({ reject }) => reject(ended()));
-                waiting.clear();
+                questions.fail(ended());
                 lose(code === CLOSED_BECAUSE.openedElsewhere ? "openedElsewhere" : "ended");
             });
         },

@@ -1,4 +1,4 @@
-import type { BackendError } from "./connection.ts";
+import type { Failure } from "../../desktop/requests.ts";
 
 /** The shortest and the longest time until a silent server is asked again (ms). */
 const [soonest, latest] = [5000, 30_000];
@@ -14,7 +14,7 @@ export interface Outage {
  * is asked again by the user only, since it may lock out whoever keeps trying.
  */
 export function outageAfter(error: unknown, before: Outage | undefined): Outage {
-    const { kind, code, category } = error as BackendError;
+    const { kind, code, category } = error as Failure;
     const now = Date.now();
     const since = before?.since ?? now;
     const isAway = category === "name" || category === "port" || code === "57P03";

@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { STORAGE_FOLDER_CHANNELS, type StorageFolderRequests } from "../../../backend/azure-storage/folders/requests.ts";
 import { STORAGE_SEARCH_CHANNELS, type StorageSearchRequests } from "../../../backend/azure-storage/search/requests.ts";
 import type { StorageItem } from "../../../backend/azure-storage/storageItems.ts";
-import type { BackendError } from "../../backend/connection.ts";
+import type { Failure } from "../../../desktop/requests.ts";
 import { backend } from "../../backend/index.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { comparerOf, mergeItems, shownIn, type FolderState, type ItemOrder } from "./folderState.ts";
@@ -119,7 +119,7 @@ export async function readFolder(
         await reading;
     } catch (error) {
         if (end.state === "whole") {
-            const { message, category } = error as BackendError;
+            const { message, category } = error as Failure;
             end = { state: "failed", failure: message, ...(category === "missing" && { items: [] }) };
         }
     }
