@@ -12,6 +12,7 @@ test.each<[EngineId, string[], string]>([
     ["oracle", ["HR", "EMPLOYEES"], "HR.EMPLOYEES"],
     ["mysql", ["", "2024"], "`2024`"],
     ["mysql", ["", "position"], "`position`"],
+    ["sqlite", ["", "autoincrement"], '"autoincrement"'],
     ["sqlite", ["", 'a"b'], '"a""b"'],
 ])("%s writes %j as %s", (engine, names, expected) => {
     expect(pathInSql(engine, ...names)).toBe(expected);

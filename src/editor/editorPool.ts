@@ -7,6 +7,9 @@ import { monaco, type CodeEditor } from "./monaco.ts";
 const idle: CodeEditor[] = [];
 const mostIdle = 3;
 
+/** What each editor's text needs, whatever the window's settings say. */
+const ownOptions = new WeakMap<CodeEditor, monaco.editor.IEditorOptions>();
+
 followTheme();
 monaco.editor.addKeybindingRule({
     keybinding: monaco.KeyCode.Tab,
@@ -23,7 +26,7 @@ function makeEditor(): CodeEditor {
     const editor = monaco.editor.create(place, { ...editorOptions, ...codeLook(useAppStore.getState()), model: null });
     const following = useAppStore.subscribe((state, before) => {
         if (state.codeSize !== before.codeSize || state.isCodeWrapped !== before.isCodeWrapped) {
-            editor.updateOptions(codeLook(state));
+            editor.updateOptions({ ...codeLook(state), ...ownOptions.get(editor) });
         }
     });
     editor.onDidDispose(following);
@@ -41,6 +44,7 @@ function changeSizeByWheel(event: WheelEvent): void {
 /** Puts an editor without a text into the element. Whoever borrows it gives it back. */
 export function borrowEditor(host: HTMLElement, options: monaco.editor.IEditorOptions): CodeEditor {
     const editor = idle.pop() ?? makeEditor();
+    ownOptions.set(editor, options);
     host.append(editor.getContainerDomNode());
     editor.updateOptions({ ...editorOptions, ...codeLook(useAppStore.getState()), readOnly: false, domReadOnly: false, ...options });
     return editor;

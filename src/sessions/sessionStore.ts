@@ -118,6 +118,19 @@ onTabClosed(({ id }) => {
 /** Asks where closing would lose something: a transaction that only the user can end, or a query that he waits for. */
 export async function maySessionEnd(owner: string, title: string, connection: string): Promise<boolean> {
     const { state } = sessionOf(owner);
+    if (isRunning(state)) {
+        const isOpen = state.transaction !== "none";
+        const choice = await ask({
+            title: `Close ${title}?`,
+            text: isOpen
+                ? `It is running a query on ${connection}, in a transaction that is not committed.`
+                : `It is running a query on ${connection}.`,
+            stay: "Stay",
+            choices: [{ id: "cancel", label: isOpen ? "Cancel the query, roll back and close" : "Cancel the query and close" }],
+        });
+        // The session's end does both.
+        return choice === "cancel";
+    }
     if (state.transaction !== "none") {
         const rows = state.pendingRows
             ? `${state.pendingRows.toLocaleString("en")} changed ${state.pendingRows === 1 ? "row" : "rows"}`
@@ -135,15 +148,6 @@ export async function maySessionEnd(owner: string, title: string, connection: st
             ],
         });
         return choice !== undefined && endTransaction(owner, choice);
-    }
-    if (isRunning(state)) {
-        const choice = await ask({
-            title: `Close ${title}?`,
-            text: `It is running a query on ${connection}.`,
-            stay: "Stay",
-            choices: [{ id: "cancel", label: "Cancel the query and close" }],
-        });
-        return choice === "cancel";
     }
     return true;
 }

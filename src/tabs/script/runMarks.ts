@@ -21,7 +21,12 @@ const RUNS_KEY = "pelquin-shown-runs";
 const runs = new Map<string, ShownRun>();
 
 function forget(tabId: string): void {
-    runs.get(tabId)?.stretches.forEach((stretch) => stretch.release());
+    for (const stretch of runs.get(tabId)?.stretches ?? []) {
+        if (stretch.mark?.kind === "failed") {
+            stretch.mark.at?.release();
+        }
+        stretch.release();
+    }
     runs.delete(tabId);
 }
 onTabClosed(({ id }) => forget(id));

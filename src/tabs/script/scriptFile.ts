@@ -7,7 +7,7 @@ export interface ScriptFile {
     stamp: string;
     /** Of its text. */
     print: string;
-    /** Whether the script has another text by now. */
+    /** Whether the script had another text after the last pause in typing. */
     isChanged: boolean;
     /** Another program has written the file meanwhile, or it is gone; the script's own changes stay. */
     isOutdated?: boolean;

@@ -4,24 +4,35 @@ import { nameOfPath } from "../../files/paths.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
 import { tell } from "../../pieces/toasts.tsx";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
-import { printOf } from "./scriptFile.ts";
+import { printOf, type ScriptFile } from "./scriptFile.ts";
 import { changeFile, scriptStateOf } from "./scriptState.ts";
+import { differsFromFile } from "./scriptTextNow.ts";
 
 /** In milliseconds. */
 const pauseBeforeRetry = 5000;
 
 /** A script without changes of its own follows its file; one undo brings back what it was. */
-async function readAnew(tabId: string, path: string): Promise<void> {
-    const { file } = scriptStateOf(tabId)!;
-    const { text, format, state } = await fileRequests.readText(
-        path,
-        file!.format.encoding === "windows-1252" ? "windows-1252" : undefined,
-    );
+async function readAgain(tabId: string, { path, format: before, stamp }: ScriptFile): Promise<void> {
+    const { text, format, state } = await fileRequests.readText(path, before.encoding === "windows-1252" ? "windows-1252" : undefined);
+    const isChanged = await differsFromFile(tabId);
     const now = scriptStateOf(tabId)?.file;
-    if (now?.path === path && !now.isChanged) {
+    // Meanwhile the script may have been saved, or belong to another file.
+    if (now?.path !== path || now.stamp !== stamp) {
+        return;
+    }
+    if (isChanged) {
+        changeFile(tabId, { ...now, isChanged, isOutdated: true });
+    } else {
         replaceText(tabId, text);
         changeFile(tabId, { path, format, stamp: state.stamp, print: printOf(text), isChanged: false });
         tell(`${nameOfPath(path)} was changed by another program, and its script with it.`);
+    }
+}
+
+function noteOutdated(tabId: string, path: string): void {
+    const file = scriptStateOf(tabId)?.file;
+    if (file?.path === path) {
+        changeFile(tabId, { ...file, isOutdated: true });
     }
 }
 
@@ -31,7 +42,7 @@ function hear(path: string, state: FileState | null): void {
         if (file?.path === path) {
             const isOutdated = state?.stamp !== file.stamp;
             if (isOutdated && state && !file.isChanged) {
-                readAnew(id, path).catch(() => changeFile(id, { ...file, isOutdated }));
+                readAgain(id, file).catch(() => noteOutdated(id, path));
             } else if (isOutdated !== (file.isOutdated ?? false)) {
                 changeFile(id, { ...file, isOutdated });
             }

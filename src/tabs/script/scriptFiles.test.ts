@@ -23,15 +23,21 @@ test("a script keeps to its file, and the file to its encoding, and nobody's wor
     await expect.poll(scriptText).toBe("SELECT 1;\n");
     await expect.poll(() => page.locator(".tab-words > span").allTextContents()).toEqual(["Orders.sql"]);
 
-    await keyboard.type("-- é\n");
+    await keyboard.type("-- é");
     await page.getByLabel("Not saved").waitFor();
+    // The second save doesn't take the first one for another program's.
+    await keyboard.press("Control+S");
+    await keyboard.type("\n");
     await keyboard.press("Control+S");
     await expect.poll(onDisk).toBe("\ufeff-- é\r\nSELECT 1;\r\n");
     await page.getByLabel("Not saved").waitFor({ state: "detached" });
 
-    await keyboard.type("mine ");
-    await page.getByLabel("Not saved").waitFor();
     writeFileSync(path, "\ufefftheirs", "utf16le");
+    let typed = "";
+    while (!(await page.getByText("Changed on the disk").isVisible())) {
+        await keyboard.type("9");
+        typed += "9";
+    }
     await page.reload();
     await page.locator("#splash-screen.hidden").waitFor({ state: "attached" });
     await keyboard.press("Control+S");
@@ -41,6 +47,6 @@ test("a script keeps to its file, and the file to its encoding, and nobody's wor
     await keyboard.press("Control+W");
     await page.getByRole("button", { name: "Save Orders.sql" }).click();
     await page.getByRole("button", { name: "Overwrite Orders.sql" }).click();
-    await expect.poll(onDisk).toBe("\ufeff-- é\r\nmine SELECT 1;\r\n");
+    await expect.poll(onDisk).toBe(`\ufeff-- é\r\n${typed}SELECT 1;\r\n`);
     await page.locator(".no-tabs").waitFor();
 });

@@ -15,7 +15,6 @@ import {
     closeTab,
     isNewTab,
     openTab,
-    readTabText,
     setTabSubject,
     titleOf,
     useWorkspaceStore,
@@ -23,6 +22,7 @@ import {
 } from "../../stores/workspaceStore.ts";
 import { printOf, type ScriptFile } from "./scriptFile.ts";
 import { changeFile, scriptStateOf } from "./scriptState.ts";
+import { differsFromFile, scriptTextNow } from "./scriptTextNow.ts";
 import { scriptTab, type ScriptState } from "./scriptTab.tsx";
 
 type Problem = Error & { kind?: string };
@@ -41,8 +41,6 @@ const languagesByEnding: Partial<Record<string, LanguageId>> = {
 
 const { getState } = useWorkspaceStore;
 const fail = (error: unknown): void => void tell((error as Error).message, { failed: true });
-
-const textOf = async (id: string): Promise<string> => (await readTabText(id)).replaceAll("\r\n", "\n");
 
 /** The file as it has just been read, and as the script is now. */
 const fileAsRead = ({ path, format, state, text }: TextFile): ScriptFile => ({
@@ -143,7 +141,7 @@ export async function openDropped(files: File[]): Promise<void> {
 
 /** Shows both texts and lets the user choose. Answers whether the script is in its file then. */
 async function settle(id: string, path: string, format: TextFormat, stamp: string): Promise<boolean> {
-    const [mine, theirs] = await Promise.all([textOf(id), fileRequests.readText(path).catch(() => undefined)]);
+    const [mine, theirs] = await Promise.all([scriptTextNow(id), fileRequests.readText(path).catch(() => undefined)]);
     const name = nameOfPath(path);
     if (theirs?.text === mine) {
         changeFile(id, fileAsRead(theirs));
@@ -176,13 +174,13 @@ async function settle(id: string, path: string, format: TextFormat, stamp: strin
 }
 
 async function write(id: string, path: string, format: TextFormat, known: string | null): Promise<boolean> {
-    const text = await textOf(id);
+    const text = await scriptTextNow(id);
     try {
         const outcome = await fileRequests.writeText(path, text, format, known);
         if ("found" in outcome) {
             return outcome.found ? await settle(id, path, format, outcome.found.stamp) : await write(id, path, format, null);
         }
-        const isChanged = (await textOf(id)) !== text;
+        const isChanged = (await scriptTextNow(id)) !== text;
         changeFile(id, { path, format, stamp: outcome.state.stamp, print: printOf(text), isChanged });
         return true;
     } catch (error) {
@@ -200,11 +198,25 @@ async function write(id: string, path: string, format: TextFormat, known: string
     }
 }
 
-/** Answers whether the script is in its file then. */
-export async function saveScript(id: string): Promise<boolean> {
-    const file = scriptStateOf(id)?.file;
-    return file ? write(id, file.path, file.format, file.stamp) : saveScriptAs(id);
+/** The saves of each tab, one after the other: only then the next one knows the file as the last one left it. */
+const saving = new Map<string, Promise<boolean>>();
+
+function inTurn(id: string, save: () => Promise<boolean>): Promise<boolean> {
+    const own = (saving.get(id) ?? Promise.resolve(true)).then(save, save);
+    const over = (): unknown => saving.get(id) === own && saving.delete(id);
+    saving.set(id, own);
+    own.then(over, over);
+    return own;
 }
+
+/** Answers whether the script is in its file then. */
+export const saveScript = (id: string): Promise<boolean> =>
+    inTurn(id, async () => {
+        const file = scriptStateOf(id)?.file;
+        return file ? write(id, file.path, file.format, file.stamp) : saveElsewhere(id);
+    });
+
+export const saveScriptAs = (id: string): Promise<boolean> => inTurn(id, () => saveElsewhere(id));
 
 /** Shows what another program has made of the file, and lets the user choose. One that is gone is written anew. */
 export async function settleFile(id: string): Promise<void> {
@@ -221,9 +233,14 @@ export async function settleFile(id: string): Promise<void> {
     }
 }
 
-export async function saveScriptAs(id: string): Promise<boolean> {
-    const { file, copyOf, language } = scriptStateOf(id)!;
-    const title = titleOf(getState().getTab(id)!).replaceAll(/[\\/:*?"<>|]+/g, " ");
+async function saveElsewhere(id: string): Promise<boolean> {
+    const tab = getState().getTab(id);
+    const state = scriptStateOf(id);
+    if (!tab || !state) {
+        return false;
+    }
+    const { file, copyOf, language } = state;
+    const title = titleOf(tab).replaceAll(/[\\/:*?"<>|]+/g, " ");
     const chosen = await chooseFile({
         title: "Save the script",
         verb: "Save",
@@ -235,6 +252,9 @@ export async function saveScriptAs(id: string): Promise<boolean> {
 
 /** Asks where the script has what its file hasn't. Answers whether the tab may close. */
 export async function mayLeaveFile(id: string, file: ScriptFile): Promise<boolean> {
+    if (!(await differsFromFile(id))) {
+        return true;
+    }
     const name = nameOfPath(file.path);
     const answer = await ask({
         title: `Save the changes to ${name}?`,

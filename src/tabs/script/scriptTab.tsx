@@ -64,7 +64,7 @@ export const scriptTab: TabKind<ScriptState> = {
     commands: { ...runCommands, ...scriptCommands },
     async mayClose(id, { connection, file }) {
         const tab = useWorkspaceStore.getState().getTab(id);
-        if (file?.isChanged && !(await (await import("./scriptFiles.tsx")).mayLeaveFile(id, file))) {
+        if (file && !(await (await import("./scriptFiles.tsx")).mayLeaveFile(id, file))) {
             return false;
         }
         return !tab || maySessionEnd(id, titleOf(tab), connectionOf(connection)?.name ?? "the server");
