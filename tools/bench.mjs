@@ -1,5 +1,5 @@
 // `npm run bench` measures everything, `npm run bench -- spatial` one file of `tools/bench/`.
-import { bin, run, setUp } from "./setup.mjs";
+import { runPackage, setUp } from "./setup.mjs";
 
 await setUp();
-await run(bin("tsx"), ["tools/bench.ts", ...process.argv.slice(2)]);
+await runPackage("tsx", ["tools/bench.ts", ...process.argv.slice(2)]);

@@ -1,8 +1,8 @@
 // Builds the window and the back end side by side into the given folder, which appears only when both are done.
-import { cpSync, existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { build } from "vite";
-import { root } from "./setup.mjs";
+import { moveFolder, root } from "./setup.mjs";
 
 const buildsKept = 3;
 
@@ -83,7 +83,7 @@ try {
     }
     // Someone else may have built the same meanwhile.
     if (!existsSync(target)) {
-        renameSync(fresh, target);
+        moveFolder(fresh, target);
     }
 } finally {
     rmSync(fresh, { recursive: true, force: true });

@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, isAbsolute, join, relative } from "node:path";
+import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { tuneLexer, tuneParser } from "./tuneParsers.mjs";
 
@@ -12,13 +13,20 @@ const state = join(root, ".setup");
 
 /**
  * Runs a command in the project's folder; rejects when it does not end with 0.
+ * @param {string} command
+ * @param {string[]} args
+ * @param {import("node:child_process").SpawnOptions} [options]
+ * @param {(line: string) => boolean} [isNeedless] which lines of its output aren't shown
  * @returns {Promise<void>}
  */
-export function run(command, args, options = {}) {
+export function run(command, args, options, isNeedless) {
     return new Promise((resolve, reject) => {
-        const child = spawn(command, args, { cwd: root, stdio: "inherit", ...options });
+        const child = spawn(command, args, { cwd: root, stdio: ["inherit", isNeedless ? "pipe" : "inherit", "inherit"], ...options });
+        if (child.stdout) {
+            createInterface({ input: child.stdout }).on("line", (line) => isNeedless?.(line) || console.log(line));
+        }
         child.on("error", reject);
-        child.on("exit", (code, signal) => {
+        child.on("close", (code, signal) => {
             if (code === 0) {
                 resolve();
             } else {
@@ -28,8 +36,40 @@ export function run(command, args, options = {}) {
     });
 }
 
-/** The path of a program that an installed package brings. */
-export const bin = (name) => join(root, "node_modules", ".bin", name);
+/**
+ * Runs the program that an installed package brings. Node starts its file: what npm puts into `.bin` needs a shell on Windows.
+ * @param {string} name
+ * @param {string[]} args
+ * @param {(line: string) => boolean} [isNeedless]
+ */
+export function runPackage(name, args, isNeedless) {
+    const folder = join(root, "node_modules", name);
+    const { bin } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+    const program = typeof bin === "string" ? bin : Object.values(bin)[0];
+    return run(process.execPath, [join(folder, program), ...args], {}, isNeedless);
+}
+
+/** npm tells what it starts where its own file is. On Windows it comes with Node, elsewhere it can be started by its name. */
+function runNpm(args) {
+    const told = process.env.npm_execpath;
+    const file = told?.endsWith("npm-cli.js") ? told : join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
+    return existsSync(file) ? run(process.execPath, [file, ...args]) : run("npm", args);
+}
+
+/** Windows moves no folder while a virus scanner looks at one of its files. */
+export function moveFolder(from, to) {
+    for (let triesLeft = process.platform === "win32" ? 50 : 0; ; triesLeft--) {
+        try {
+            renameSync(from, to);
+            return;
+        } catch (error) {
+            if (triesLeft === 0 || !/EACCES|EBUSY|EPERM/.test(String(error))) {
+                throw error;
+            }
+            Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+        }
+    }
+}
 
 function hashOf(files) {
     const hash = createHash("sha256");
@@ -55,6 +95,9 @@ async function whenChanged(name, hash, result, make) {
     writeFileSync(join(state, name), hash);
 }
 
+/** The generator warns of rules that read nothing. These do so on purpose: they only lead back to the mode before. */
+const isIntended = (line) => /^warning\(79\).*_NotContinued /.test(line);
+
 async function generate(dialect, grammars) {
     const folder = `grammars/${dialect}`;
     const target = join(root, folder, "generated");
@@ -62,13 +105,14 @@ async function generate(dialect, grammars) {
     try {
         // The lexer goes first: the parser takes its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
-        await run(bin("antlr-ng"), ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh, ...roots]);
+        const options = ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh];
+        await runPackage("antlr-ng", [...options, ...roots], isIntended);
         for (const file of readdirSync(fresh)) {
             const tune = file.endsWith("Parser.ts") ? tuneParser : file.endsWith("Lexer.ts") ? tuneLexer : undefined;
             tune?.(join(fresh, file));
         }
-        rmSync(target, { recursive: true, force: true });
-        renameSync(fresh, target);
+        rmSync(target, { recursive: true, force: true, maxRetries: 10 });
+        moveFolder(fresh, target);
     } finally {
         rmSync(fresh, { recursive: true, force: true });
     }
@@ -78,7 +122,7 @@ export async function setUp() {
     const packages = hashOf(["package-lock.json"]);
     // A clean install takes the folder away first, from under whatever else runs.
     const install = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
-    await whenChanged("packages", packages, "node_modules", () => run("npm", [...install, "--no-audit", "--no-fund"]));
+    await whenChanged("packages", packages, "node_modules", () => runNpm([...install, "--no-audit", "--no-fund"]));
     const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
     const generator = `${dependencies.antlr4ng} ${devDependencies["antlr-ng"]} `;
     const dialects = readdirSync(join(root, "grammars"), { withFileTypes: true }).filter((entry) => entry.isDirectory());

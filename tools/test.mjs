@@ -1,7 +1,7 @@
 // The whole gate: format, types, lint and tests. Further words go to the test runner (`npm test -- grammars`).
 import { readdirSync, existsSync } from "node:fs";
 import { join } from "node:path";
-import { bin, buildApp, needProgram, root, run, setUp } from "./setup.mjs";
+import { buildApp, needProgram, root, runPackage, setUp } from "./setup.mjs";
 
 /** One after the other, since only one can install at a time. */
 async function needPrograms() {
@@ -14,6 +14,7 @@ async function needPrograms() {
     await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
     await needProgram("my_print_defaults", "mariadb-client-core");
     await needProgram("javac", "default-jdk-headless");
+    await needProgram("pgrep", "procps");
     if (process.platform === "linux") {
         await needProgram("dbus-daemon");
         await needProgram("gnome-keyring-daemon", "gnome-keyring");
@@ -30,12 +31,12 @@ await setUp();
 await Promise.all([buildApp(), needPrograms()]);
 const projects = readdirSync(root).filter((folder) => existsSync(join(root, folder, "tsconfig.json")));
 const checks = await Promise.allSettled([
-    ...[".", ...projects].map((project) => run(bin("tsc"), ["-p", project])),
-    run(bin("oxlint"), ["--deny-warnings"]),
-    run(bin("oxfmt"), ["--check"]),
+    ...[".", ...projects].map((project) => runPackage("typescript", ["-p", project])),
+    runPackage("oxlint", ["--deny-warnings"]),
+    runPackage("oxfmt", ["--check"]),
 ]);
 // The tests come alone: what they do in a real browser depends on time.
-checks.push(...(await Promise.allSettled([run(bin("vitest"), ["run", ...process.argv.slice(2)])])));
+checks.push(...(await Promise.allSettled([runPackage("vitest", ["run", ...process.argv.slice(2)])])));
 const failures = checks.filter((check) => check.status === "rejected");
 for (const { reason } of failures) {
     console.error(reason.message);

@@ -17,7 +17,7 @@ export interface Keywords {
 }
 
 /** The words that have a meaning of their own, as the editor colours them. */
-export function keywordsIn({ words, rules }: Grammar): Keywords {
+function keywordsIn({ words, rules }: Grammar): Keywords {
     const { function: functions, ...others } = words;
     const keywords = [...Object.values(others), ...Object.values(rules)].flatMap(wordsIn).filter((word) => /^[A-Z]/.test(word));
     return { keywords: new Set(keywords), functions: new Set(wordsIn(functions)) };

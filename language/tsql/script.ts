@@ -2,8 +2,7 @@ import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
 import { CheckedScript } from "../checks/checkedScript.ts";
 import type { ParserText } from "../checks/parserText.ts";
 import { StatementJudge, type StatementFacts } from "../checks/statementErrors.ts";
-import { keywordsIn } from "../completion/keywords.ts";
-import { mssql } from "../incremental/grammars/mssql.grammar.ts";
+import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 import { missingCommas } from "./missingCommas.ts";
@@ -12,7 +11,8 @@ interface BatchFacts extends StatementFacts {
     declarations: ScopedDeclarations;
 }
 
-const judge = new StatementJudge("tsql", "mssql", keywordsIn(mssql).keywords, parseTSql);
+const { keywords } = await keywordsOf("mssql");
+const judge = new StatementJudge("tsql", "mssql", keywords, parseTSql);
 
 function readBatch(batch: ParserText): BatchFacts {
     const text = batch.text + batch.closing;
