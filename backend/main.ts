@@ -70,6 +70,15 @@ function followUpdates(updater: UpdaterAdapter, dock: DockAdapter): void {
     updater.onChange((isReady) => (isReady ? setUpdateReadyDockBadge(dock) : clearUpdateReadyDockBadge(dock)));
 }
 
+/** One area that can't end in good order keeps no other from it. */
+async function endAll(ends: Promise<void>[]): Promise<void> {
+    for (const end of await Promise.allSettled(ends)) {
+        if (end.status === "rejected") {
+            console.error(end.reason);
+        }
+    }
+}
+
 async function main(): Promise<void> {
     const userData = userDataFolder();
     const ownership = await becomeOnlyStart(userData, build, console.log);
@@ -195,8 +204,8 @@ async function main(): Promise<void> {
     await endWhenTold(finished, () =>
         end(async () => {
             storage.end();
-            await Promise.all([imports.end(), clones.end(), sessions.end(), mcpServer.end(), assistantQueries.end()]);
-            await Promise.all([dropped.remove(), endLaterAreas()]);
+            await endAll([imports.end(), clones.end(), sessions.end(), mcpServer.end(), assistantQueries.end()]);
+            await endAll([dropped.remove(), endLaterAreas()]);
             await processes.end();
         }),
     );

@@ -1,5 +1,6 @@
 // The one way in which every area writes files.
 import { createHash, randomBytes } from "node:crypto";
+import { renameSync } from "node:fs";
 import { open, readFile, readdir, rename, rm, type FileHandle } from "node:fs/promises";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
@@ -35,17 +36,36 @@ function cleanOnce(folder: string): Promise<void> {
     return cleaned;
 }
 
-/** Windows refuses while a virus scanner or an indexer looks at one of the two. */
+/** Windows moves no file while a virus scanner or an indexer looks at one of the two: how often it is tried, and the pause between (ms). */
+const mostTries = platform === "win32" ? 20 : 1;
+const pause = 50;
+const mayBeHeld = (error: unknown): boolean => ["EACCES", "EBUSY", "EPERM"].includes(codeOf(error));
+
 export async function moveFile(from: string, to: string): Promise<void> {
-    for (let triesLeft = platform === "win32" ? 20 : 0; ; triesLeft--) {
+    for (let tries = 1; ; tries++) {
         try {
             await rename(from, to);
             return;
         } catch (error) {
-            if (triesLeft === 0 || !["EACCES", "EBUSY", "EPERM"].includes(codeOf(error))) {
+            if (tries === mostTries || !mayBeHeld(error)) {
                 throw error;
             }
-            await wait(50);
+            await wait(pause);
+        }
+    }
+}
+
+/** Stops the whole process while it waits, so it isn't for the main thread. */
+export function moveFileSync(from: string, to: string): void {
+    for (let tries = 1; ; tries++) {
+        try {
+            renameSync(from, to);
+            return;
+        } catch (error) {
+            if (tries === mostTries || !mayBeHeld(error)) {
+                throw error;
+            }
+            Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
         }
     }
 }

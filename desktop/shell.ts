@@ -148,11 +148,14 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
             // The window goes first: what it still has to save arrives while everything is running.
             await window?.close();
             await ipc.close(patience - (Date.now() - told));
-            await endAreas?.();
-            start.ended ??= "closed";
-            await keepStart().catch(() => {});
-            await server.close();
-            ownership.release();
+            try {
+                await endAreas?.();
+            } finally {
+                start.ended ??= "closed";
+                await keepStart().catch(() => {});
+                await server.close();
+                ownership.release();
+            }
         },
     };
 }

@@ -1,6 +1,5 @@
-import { rename } from "node:fs/promises";
 import { join } from "node:path";
-import { createTextFiles } from "../../desktop/safeFiles.ts";
+import { createTextFiles, moveFile } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { isEngineId } from "../../language/engines.ts";
 import type { SavedConnection } from "./savedConnection.ts";
@@ -42,7 +41,7 @@ export function createConnectionFile(folder: string): ConnectionFile {
                 const json = await files.read(path);
                 const entries = json === undefined ? [] : parse(json);
                 if (!entries) {
-                    await rename(path, `${path}.unreadable`);
+                    await moveFile(path, `${path}.unreadable`);
                 }
                 await files.write(path, `${JSON.stringify(change(entries ?? []), undefined, 4)}\n`);
             }),

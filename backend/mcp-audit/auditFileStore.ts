@@ -81,11 +81,15 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
 
     function putAside(): void {
         closeSync(file);
-        rmSync(pathOf(limits.files - 1), { force: true });
-        for (let age = limits.files - 2; age >= 0; age--) {
-            if (existsSync(pathOf(age))) {
-                renameSync(pathOf(age), pathOf(age + 1));
+        try {
+            rmSync(pathOf(limits.files - 1), { force: true });
+            for (let age = limits.files - 2; age >= 0; age--) {
+                if (existsSync(pathOf(age))) {
+                    renameSync(pathOf(age), pathOf(age + 1));
+                }
             }
+        } catch {
+            // A virus scanner may hold one on Windows. The full file grows until the next line, which tries again.
         }
         open();
     }

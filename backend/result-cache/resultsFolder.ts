@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from "node:fs";
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm, truncate } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { env, platform } from "node:process";
@@ -57,6 +57,15 @@ export function openResultsFolder(home: string): ResultsFolder {
         path,
         note: (text) => writeFileSync(join(path, noteName), text, { mode: 0o600 }),
         foundNotes: removeLeftovers(),
-        remove: () => rm(path, { recursive: true, force: true, maxRetries: 3 }),
+        async remove() {
+            await rm(join(path, noteName), { force: true });
+            try {
+                await rm(path, { recursive: true, force: true, maxRetries: 3 });
+            } catch {
+                // Windows removes no file that SQLite's driver still holds. The next start does so; until then it is empty.
+                const files = await readdir(path, { recursive: true });
+                await Promise.all(files.map((file) => truncate(join(path, file)).catch(() => {})));
+            }
+        },
     };
 }

@@ -1,8 +1,8 @@
 import { mkdirSync } from "node:fs";
-import { readdir, rename } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
-import { createTextFiles } from "../../desktop/safeFiles.ts";
+import { createTextFiles, moveFile } from "../../desktop/safeFiles.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import type { SavedTab, SavedWorkspace, TextChange, WorkspaceRequests } from "./requests.ts";
 import { createHistories } from "./tabHistories.ts";
@@ -72,7 +72,7 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             const json = await files.read(workspaceFile);
             const saved = json === undefined ? undefined : parseWorkspace(json);
             if (json !== undefined && !saved) {
-                await rename(workspaceFile, `${workspaceFile}.unreadable`);
+                await moveFile(workspaceFile, `${workspaceFile}.unreadable`);
             }
             const workspace = saved ?? { tabs: [], closed: [], activeId: null };
             const listed = new Set([...workspace.tabs, ...workspace.closed].map(({ id }) => id));

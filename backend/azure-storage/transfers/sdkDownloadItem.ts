@@ -1,5 +1,6 @@
-import { mkdir, open, rename, rm, stat, type FileHandle } from "node:fs/promises";
+import { mkdir, open, rm, stat, type FileHandle } from "node:fs/promises";
 import { dirname } from "node:path";
+import { moveFile } from "../../../desktop/safeFiles.ts";
 import { each } from "../each.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { serviceError } from "../serviceErrors.ts";
@@ -54,7 +55,7 @@ export async function downloadSdkItem(
 ): Promise<ItemOutcome> {
     if (run.facts?.isWhole && run.facts.etag === etag) {
         if (await isThere(partOf(to))) {
-            await rename(partOf(to), to);
+            await moveFile(partOf(to), to);
         }
         return "done";
     }
@@ -122,6 +123,6 @@ export async function downloadSdkItem(
         await file.close();
     }
     run.keep({ etag, parts: [], isWhole: true });
-    await rename(partOf(to), to);
+    await moveFile(partOf(to), to);
     return "done";
 }

@@ -1,7 +1,8 @@
 import { setMaxListeners } from "node:events";
-import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { moveFileSync } from "../../../desktop/safeFiles.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageError } from "../storageErrors.ts";
 import { CLEANUP_AVAILABLE, createGuardedRecovery, manifestOf } from "./guardedRecovery.ts";
@@ -71,7 +72,7 @@ const factsOf = (folder: string, id: string, at: number): string => join(folder,
 /** A reader finds it whole, whenever this process ends. */
 function write(path: string, value: unknown, flush = true): void {
     writeFileSync(`${path}.new`, JSON.stringify(value), { mode: 0o600, flush });
-    renameSync(`${path}.new`, path);
+    moveFileSync(`${path}.new`, path);
 }
 
 /** Runs transfers and keeps them on the disk, so that they go on after whatever has happened. */
