@@ -137,3 +137,9 @@ export function serviceError(error: unknown): unknown {
     }
     return error;
 }
+
+/** What the user reads of it. */
+export function serviceMessage(error: unknown): string {
+    const told = serviceError(error);
+    return told instanceof Error ? told.message : String(told);
+}

@@ -1,10 +1,13 @@
 import type { Handlers } from "../../desktop/requests.ts";
+import { BackgroundRuns, endingOf } from "../backgroundRuns.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
-import type { FilePlan, ImportOptions, ImportOutcome, ImportProgress, LeftOutRow } from "./importTypes.ts";
-import type { DataImportRequests, ImportChange, ImportPlace, ImportRun } from "./requests.ts";
+import { inDatabase } from "../sessions/ownedSession.ts";
+import { Listeners, watchChanges } from "../watchState.ts";
+import type { ImportOptions, ImportOutcome, ImportProgress, LeftOutRow } from "./importTypes.ts";
+import type { DataImportRequests, ImportChange, ImportRun } from "./requests.ts";
 
 /** Of the rows that were left out nobody reads more, and nobody mends more. */
 const mostListed = 1000;
@@ -19,11 +22,7 @@ interface Run {
     listed: LeftOutRow[];
     /** Why each row was left out, by its line. */
     reasons: Map<number, string>;
-    cancelled: AbortController;
-    ended: Promise<void>;
 }
-
-const isUnderWay = (run: Run | undefined): boolean => run?.now.state === "running" || run?.now.state === "cancelling";
 
 interface Surroundings {
     processes: Processes;
@@ -39,37 +38,34 @@ export interface ImportRuns {
 
 /** Imports that run, or have run since the program's start. Each goes on whether a window shows it or not. */
 export function createImportRuns({ processes, targetOf, restructured }: Surroundings): ImportRuns {
-    const runs = new Map<string, Run>();
-    const watchers = new Set<(change: ImportChange) => void>();
+    const runs = new BackgroundRuns<Run>();
+    const changes = new Listeners<[ImportChange]>();
 
-    function change(id: string, run: Run, changes: Partial<ImportRun>, leftOut: readonly LeftOutRow[] = []): void {
-        run.now = { ...run.now, ...changes, ms: Date.now() - run.now.started };
+    function change(id: string, run: Run, changed: Partial<ImportRun>, leftOut: readonly LeftOutRow[] = []): void {
+        run.now = { ...run.now, ...changed, ms: Date.now() - run.now.started };
         const from = run.listed.length;
         const listed = leftOut.slice(0, mostListed - from);
         run.listed.push(...listed);
         for (const { line, column, why } of leftOut.slice(0, mostKept - run.reasons.size)) {
             run.reasons.set(line, column === undefined ? why : `${column}: ${why}`);
         }
-        watchers.forEach((watcher) => watcher({ id, run: run.now, from, listed }));
+        changes.tell({ id, run: run.now, from, listed });
     }
 
-    async function carryOut(id: string, run: Run, place: ImportPlace, plan: FilePlan, options: ImportOptions): Promise<void> {
+    async function carryOut(id: string, run: Run, options: ImportOptions, signal: AbortSignal): Promise<void> {
+        const { place, plan } = run.now;
         const { connection, database, schema, table, isNew } = place;
-        const { signal } = run.cancelled;
-        try {
+        const progress = ({ written, leftOut }: ImportProgress): void =>
+            change(id, run, { written, leftOut: run.now.leftOut + leftOut.length }, leftOut);
+        const ending = await endingOf(signal, async (): Promise<ImportOutcome> => {
             const target = await targetOf(connection);
             if (target.connection.readOnly) {
                 throw new Error(`${target.connection.name} is a connection that only reads.`);
             }
-            const inDatabase = database === undefined ? target : { ...target, connection: { ...target.connection, database } };
-            const order = { target: { target: inDatabase, schema, table, isNew }, plan, options };
-            const progress = ({ written, leftOut }: ImportProgress): void =>
-                change(id, run, { written, leftOut: run.now.leftOut + leftOut.length }, leftOut);
-            const { written, leftOut, notes }: ImportOutcome = await doJob(processes, "import", order, signal, progress, longestUndo);
-            change(id, run, { state: "done", written, leftOut, notes });
-        } catch (error) {
-            change(id, run, signal.aborted ? { state: "cancelled", written: 0 } : { state: "failed", why: (error as Error).message });
-        }
+            const order = { target: { target: inDatabase(target, database), schema, table, isNew }, plan, options };
+            return doJob(processes, "import", order, signal, progress, longestUndo);
+        });
+        change(id, run, ending.state === "cancelled" ? { ...ending, written: 0 } : ending);
         if (isNew) {
             restructured(connection, database);
         }
@@ -78,7 +74,7 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
     return {
         handlers: {
             start(id, place, plan, options, expected) {
-                if (isUnderWay(runs.get(id))) {
+                if (runs.isUnderWay(id)) {
                     return;
                 }
                 const now: ImportRun = {
@@ -92,27 +88,16 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                     ms: 0,
                     notes: [],
                 };
-                const run: Run = { now, listed: [], reasons: new Map(), cancelled: new AbortController(), ended: Promise.resolve() };
-                runs.set(id, run);
+                const run: Run = { now, listed: [], reasons: new Map() };
                 change(id, run, {});
-                run.ended = carryOut(id, run, place, plan, options);
+                runs.start(id, run, (signal) => carryOut(id, run, options, signal));
             },
-            watch: {
-                async lasting({ signal, send }) {
-                    runs.forEach(({ now, listed }, id) => void send({ id, run: now, from: 0, listed }));
-                    const watcher = (change: ImportChange): void => void send(change);
-                    watchers.add(watcher);
-                    await new Promise((resolve) => {
-                        signal.addEventListener("abort", resolve);
-                    });
-                    watchers.delete(watcher);
-                },
-            },
+            watch: watchChanges(() => runs.all().map(([id, { now, listed }]) => ({ id, run: now, from: 0, listed })), changes),
             cancel(id) {
                 const run = runs.get(id);
                 if (run?.now.state === "running") {
                     change(id, run, { state: "cancelling" });
-                    run.cancelled.abort();
+                    runs.cancel(id);
                 }
             },
             saveLeftOut: {
@@ -128,19 +113,8 @@ export function createImportRuns({ processes, targetOf, restructured }: Surround
                     return reasons.size;
                 },
             },
-            forget(id) {
-                if (!isUnderWay(runs.get(id))) {
-                    runs.delete(id);
-                }
-            },
+            forget: (id) => void runs.forget(id),
         },
-        async end() {
-            const all = [...runs.values()];
-            all.forEach(({ cancelled }) => cancelled.abort());
-            const patience = new Promise<void>((resolve) => {
-                setTimeout(resolve, longestAtEnd).unref();
-            });
-            await Promise.race([Promise.all(all.map(({ ended }) => ended)), patience]);
-        },
+        end: () => runs.end(longestAtEnd),
     };
 }

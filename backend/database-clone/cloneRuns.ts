@@ -1,11 +1,13 @@
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
+import { BackgroundRuns, endingOf } from "../backgroundRuns.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { Processes } from "../processes/processes.ts";
 import { createSavedItems } from "../savedItems.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
+import { Listeners, watchChanges } from "../watchState.ts";
 import type { ClonePart, NewDatabase, TableName } from "./cloneTypes.ts";
 import type { CloneChange, ClonePlace, CloneRun, CloneTable, CopyPlace, DatabaseCloneRequests } from "./requests.ts";
 
@@ -20,9 +22,7 @@ interface Run {
     tables: CloneTable[];
     /** Where each table stands in the list. */
     places: Map<string, number>;
-    cancelled: AbortController;
     keeps: boolean;
-    ended: Promise<void>;
 }
 
 interface Surroundings {
@@ -41,35 +41,33 @@ const newRun = (now: CloneRun, tables: readonly CloneTable[]): Run => ({
     now,
     tables: [...tables],
     places: new Map(tables.map((table, place) => [keyOf(table), place])),
-    cancelled: new AbortController(),
     keeps: false,
-    ended: Promise.resolve(),
 });
 
 const keyOf = ({ schema, name }: TableName): string => JSON.stringify([schema, name]);
 
 /** Clones that run, or have run since the program's start. Each goes on whether a window shows it or not. */
 export function createCloneRuns({ file, processes, targetOf }: Surroundings): CloneRuns {
-    const runs = new Map<string, Run>();
-    const watchers = new Set<(change: CloneChange) => void>();
+    const runs = new BackgroundRuns<Run>();
+    const changes = new Listeners<[CloneChange]>();
     const unfinished = createSavedItems<{ id: string; run: CloneRun }>(file, "unfinished clones");
     const known = unfinished.list().then(
         (items) =>
             items.forEach(({ id, run: now }) => {
                 const why = "Pelquin ended meanwhile.";
                 const run: Run = { ...newRun(now, []), now: { ...now, status: "failed", why } };
-                runs.set(id, run);
+                runs.keep(id, run);
                 change(id, run, {});
             }),
         (error: Error) => console.error(error.message),
     );
 
-    function change(id: string, run: Run, changes: Partial<CloneRun>, tables: CloneChange["tables"] = []): void {
-        run.now = { ...run.now, ...changes, ms: Date.now() - run.now.started };
+    function change(id: string, run: Run, changed: Partial<CloneRun>, tables: CloneChange["tables"] = []): void {
+        run.now = { ...run.now, ...changed, ms: Date.now() - run.now.started };
         tables.forEach(([place, table]) => {
             run.tables[place] = table;
         });
-        watchers.forEach((watcher) => watcher({ id, run: run.now, tables }));
+        changes.tell({ id, run: run.now, tables });
     }
 
     /** One that has been made since the user chose is new in the list. */
@@ -123,29 +121,22 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
         return { server, name };
     }
 
-    async function carryOut(id: string, run: Run, withRights: boolean): Promise<void> {
-        const { signal } = run.cancelled;
+    async function carryOut(id: string, run: Run, withRights: boolean, signal: AbortSignal): Promise<void> {
         let copy: NewDatabase | undefined;
-        const outcome: Partial<CloneRun> = { status: "succeeded" };
-        try {
+        const { state, ...told } = await endingOf(signal, async () => {
             const { source } = run.now;
             const onPart = (part: ClonePart): void => take(id, run, part);
-            let notes: string[];
             if ("blueprint" in source) {
                 const bundle = wholePath(source.blueprint);
                 copy = await copyOf(run.now.copy);
-                ({ notes } = await doJob(processes, "databaseBuild", { bundle, copy }, signal, onPart, longestStop));
-            } else {
-                const original = inDatabase(await targetOf(source.connection), source.database);
-                copy = await copyOf(run.now.copy, original.connection.engine);
-                const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
-                const order = { source: original, copy, tables, withRights };
-                ({ notes } = await doJob(processes, "databaseClone", order, signal, onPart, longestStop));
+                return doJob(processes, "databaseBuild", { bundle, copy }, signal, onPart, longestStop);
             }
-            outcome.notes = notes;
-        } catch (error) {
-            Object.assign(outcome, signal.aborted ? { status: "cancelled" } : { status: "failed", why: (error as Error).message });
-        }
+            const original = inDatabase(await targetOf(source.connection), source.database);
+            copy = await copyOf(run.now.copy, original.connection.engine);
+            const tables = run.tables.map(({ schema, name, take: taken }) => ({ schema, name, take: taken }));
+            return doJob(processes, "databaseClone", { source: original, copy, tables, withRights }, signal, onPart, longestStop);
+        });
+        const outcome: Partial<CloneRun> = { ...told, status: state === "done" ? "succeeded" : state };
         if (outcome.status !== "succeeded" && run.now.isMade && copy && !run.keeps) {
             change(id, run, { status: "cancelling" });
             try {
@@ -156,7 +147,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
             }
         }
         if (outcome.status === "succeeded" || outcome.isMade === false || run.keeps) {
-            await unfinished.remove(id);
+            await unfinished.remove(id).catch((error: Error) => console.error(error.message));
         }
         change(id, run, outcome);
     }
@@ -169,8 +160,7 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                 },
             },
             start(id, source, copy, tables, withRights) {
-                const status = runs.get(id)?.now.status;
-                if (status === "running" || status === "cancelling") {
+                if (runs.isUnderWay(id)) {
                     return;
                 }
                 const now: CloneRun = {
@@ -188,28 +178,20 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                     now,
                     tables.map((table) => ({ ...table, state: "waiting", copied: 0 })),
                 );
-                runs.set(id, run);
                 change(id, run, {}, [...run.tables.entries()]);
-                run.ended = carryOut(id, run, withRights);
+                runs.start(id, run, (signal) => carryOut(id, run, withRights, signal));
             },
-            watch: {
-                async lasting({ signal, send }) {
-                    await known;
-                    runs.forEach(({ now, tables }, id) => void send({ id, run: now, tables: [...tables.entries()] }));
-                    const watcher = (told: CloneChange): void => void send(told);
-                    watchers.add(watcher);
-                    await new Promise((resolve) => {
-                        signal.addEventListener("abort", resolve);
-                    });
-                    watchers.delete(watcher);
-                },
-            },
+            watch: watchChanges(
+                () => runs.all().map(([id, { now, tables }]) => ({ id, run: now, tables: [...tables.entries()] })),
+                changes,
+                () => known,
+            ),
             cancel(id, keeps) {
                 const run = runs.get(id);
                 if (run?.now.status === "running") {
                     run.keeps = keeps;
                     change(id, run, { status: "cancelling" });
-                    run.cancelled.abort();
+                    runs.cancel(id);
                 }
             },
             remove: {
@@ -223,20 +205,11 @@ export function createCloneRuns({ file, processes, targetOf }: Surroundings): Cl
                 },
             },
             async forget(id) {
-                const status = runs.get(id)?.now.status;
-                if (status !== "running" && status !== "cancelling") {
-                    runs.delete(id);
+                if (runs.forget(id)) {
                     await unfinished.remove(id);
                 }
             },
         },
-        async end() {
-            const all = [...runs.values()];
-            all.forEach(({ cancelled }) => cancelled.abort());
-            const patience = new Promise<void>((resolve) => {
-                setTimeout(resolve, longestAtEnd).unref();
-            });
-            await Promise.race([Promise.all(all.map(({ ended }) => ended)), patience]);
-        },
+        end: () => runs.end(longestAtEnd),
     };
 }

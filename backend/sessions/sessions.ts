@@ -8,6 +8,7 @@ import { packValues } from "./packedValues.ts";
 import { inDatabase, OwnedSession, type Explained, type SessionSurroundings } from "./ownedSession.ts";
 import type { Cell } from "./engineSession.ts";
 import type { SessionChange, SessionRequests, SessionState } from "./requests.ts";
+import { Listeners, watchChanges } from "../watchState.ts";
 
 /** How long a change may wait for others (ms) before the window is told. */
 const gathering = 40;
@@ -50,7 +51,7 @@ export function createSessions({
     const sessions = new Map<string, OwnedSession>();
     /** The sessions of closed tabs that still take their leave. */
     const endings = new Set<Promise<void>>();
-    const watchers = new Set<(change: SessionChange) => void>();
+    const changes = new Listeners<[SessionChange]>();
     /** The first entry of each session that the window doesn't know as it is. */
     const untold = new Map<string, number>();
     let telling: NodeJS.Timeout | undefined;
@@ -99,7 +100,7 @@ export function createSessions({
         for (const [owner, from] of untold) {
             const session = sessions.get(owner);
             if (session) {
-                watchers.forEach((watcher) => watcher({ owner, state: session.state, from, entries: session.entries.slice(from) }));
+                changes.tell({ owner, state: session.state, from, entries: session.entries.slice(from) });
             }
         }
         untold.clear();
@@ -154,21 +155,11 @@ export function createSessions({
         standing: () => [...sessions].map(([owner, { state, entries }]) => ({ owner, state, entries })),
         explain: (owner, text, signal) => sessionOf(owner).explain(text, signal),
         handlers: {
-            watch: {
-                async lasting({ signal, send }) {
-                    recalled ??= recall().catch(() => {});
-                    await recalled;
-                    for (const [owner, { state, entries }] of sessions) {
-                        void send({ owner, state, from: 0, entries });
-                    }
-                    const watcher = (change: SessionChange): void => void send(change);
-                    watchers.add(watcher);
-                    await new Promise((resolve) => {
-                        signal.addEventListener("abort", resolve);
-                    });
-                    watchers.delete(watcher);
-                },
-            },
+            watch: watchChanges(
+                () => [...sessions].map(([owner, { state, entries }]) => ({ owner, state, from: 0, entries })),
+                changes,
+                () => (recalled ??= recall().catch(() => {})),
+            ),
             connect: (owner, connection, database, onlyReads) => sessionOf(owner).connect(connection, database, onlyReads),
             run: (owner, statements, goesOn) => sessionOf(owner).run(statements, goesOn),
             cancel: (owner) => sessions.get(owner)?.cancel() ?? true,
@@ -181,7 +172,7 @@ export function createSessions({
                     sessions.delete(owner);
                     const ending = session.end().then(session.forget);
                     endings.add(ending);
-                    watchers.forEach((watcher) => watcher({ owner, state: session.state, from: 0, entries: [], isForgotten: true }));
+                    changes.tell({ owner, state: session.state, from: 0, entries: [], isForgotten: true });
                     await ending.finally(() => endings.delete(ending));
                 }
             },

@@ -28,7 +28,7 @@ export interface AclRun extends AclOutcome {
     /** What it tries again, by the paths. */
     failedBefore?: string[];
     state: "running" | "done" | "cancelled" | "failed";
-    failure?: string;
+    why?: string;
 }
 
 export interface LakeRequests {

@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { serviceError } from "../serviceErrors.ts";
+import { BackgroundRuns, endingOf } from "../../backgroundRuns.ts";
+import { Listeners } from "../../watchState.ts";
+import { serviceError, serviceMessage } from "../serviceErrors.ts";
 import { StorageRefusal } from "../storageErrors.ts";
 import { chosenFiles } from "./chosenFiles.ts";
 import { createPropertiesOps } from "./propertiesOps.ts";
@@ -26,27 +28,21 @@ export interface ChangeRuns {
 interface Running {
     shown: ChangeRun;
     failedPaths: string[];
-    cancelled: AbortController;
 }
-
-const messageOf = (thrown: unknown): string => {
-    const error = serviceError(thrown);
-    return error instanceof Error ? error.message : String(error);
-};
 
 /** Changes of many files. They go on when no window looks, and end with the program. */
 export function createChangeRuns(portOf: (account: string, container: string) => Promise<PropertiesPort>): ChangeRuns {
-    const runs = new Map<string, Running>();
-    const listeners = new Set<() => void>();
+    const runs = new BackgroundRuns<Running>();
+    const changed = new Listeners();
     let waiting: NodeJS.Timeout | undefined;
     const tell = (): void => {
         waiting ??= setTimeout(() => {
             waiting = undefined;
-            listeners.forEach((listener) => listener());
+            changed.tell();
         }, betweenReports);
     };
 
-    async function run({ shown, failedPaths, cancelled: { signal } }: Running, paths: readonly string[], seen: Record<string, string>) {
+    async function run({ shown, failedPaths }: Running, paths: readonly string[], seen: Record<string, string>, signal: AbortSignal) {
         const { items, change } = shown;
         const port = await portOf(items.account, items.container);
         const properties = createPropertiesOps(port);
@@ -75,11 +71,11 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
                 refusedInARow = 0;
             } catch (error) {
                 const refusal = serviceError(error);
-                fail(file.path, messageOf(refusal));
+                fail(file.path, serviceMessage(refusal));
                 const isOfAll = refusal instanceof StorageRefusal && (refusal.category === "denied" || refusal.category === "unreachable");
                 refusedInARow = isOfAll ? refusedInARow + 1 : 0;
                 if (refusedInARow >= hopeless) {
-                    whyStopped = new Error(`${messageOf(refusal)} The rest was left as it is.`, { cause: error });
+                    whyStopped = new Error(`${serviceMessage(refusal)} The rest was left as it is.`, { cause: error });
                 }
             }
         }
@@ -105,64 +101,34 @@ export function createChangeRuns(portOf: (account: string, container: string) =>
         }
     }
 
-    async function finish({ shown, cancelled }: Running, work: Promise<void>): Promise<void> {
-        try {
-            await work;
-            shown.state = "done";
-        } catch (error) {
-            shown.state = cancelled.signal.aborted ? "cancelled" : "failed";
-            if (shown.state === "failed") {
-                shown.failure = messageOf(error);
-            }
-        }
-        tell();
-    }
-
-    function begin(running: Running, paths: readonly string[], seen: Record<string, string>): void {
-        runs.set(running.shown.id, running);
-        tell();
-        void finish(running, run(running, paths, seen));
+    function begin(given: Pick<ChangeRun, "id" | "items" | "change" | "expected">, paths: readonly string[], seen: Record<string, string>) {
+        const shown: ChangeRun = { ...given, state: "running", changed: 0, same: 0, failures: [], failed: 0 };
+        const running: Running = { shown, failedPaths: [] };
+        runs.start(shown.id, running, async (signal) => {
+            tell();
+            Object.assign(shown, await endingOf(signal, () => run(running, paths, seen, signal), serviceMessage));
+            tell();
+        });
     }
 
     return {
-        list: async () => [...runs.values()].map(({ shown }) => shown),
-        onChange(listener) {
-            listeners.add(listener);
-            return () => listeners.delete(listener);
-        },
+        list: async () => runs.all().map(([, { shown }]) => shown),
+        onChange: changed.add,
         start(items, change, expected, seen = {}) {
             const id = randomUUID();
-            const shown: ChangeRun = { id, items, change, state: "running", expected, changed: 0, same: 0, failures: [], failed: 0 };
-            begin({ shown, failedPaths: [], cancelled: new AbortController() }, items.paths, seen);
+            begin({ id, items, change, expected }, items.paths, seen);
             return id;
         },
-        cancel: (id) => runs.get(id)?.cancelled.abort(),
+        cancel: (id) => runs.cancel(id),
         retry(id) {
             const before = runs.get(id);
-            if (before && before.shown.state !== "running") {
-                const { failure: _, ...shown } = before.shown;
-                begin(
-                    {
-                        shown: {
-                            ...shown,
-                            state: "running",
-                            expected: before.failedPaths.length,
-                            changed: 0,
-                            same: 0,
-                            failures: [],
-                            failed: 0,
-                        },
-                        failedPaths: [],
-                        cancelled: new AbortController(),
-                    },
-                    before.failedPaths,
-                    {},
-                );
+            if (before && !runs.isUnderWay(id)) {
+                const { items, change } = before.shown;
+                begin({ id, items, change, expected: before.failedPaths.length }, before.failedPaths, {});
             }
         },
         forget(id) {
-            runs.get(id)?.cancelled.abort();
-            runs.delete(id);
+            runs.forget(id);
             tell();
         },
     };

@@ -38,7 +38,7 @@ export interface ChangeRun {
     failures: ChangeFailure[];
     failed: number;
     /** Why it ended before its time. */
-    failure?: string;
+    why?: string;
 }
 
 export interface PropertyRequests {

@@ -35,7 +35,7 @@ async function showFailures({ id, change, failures, failed }: AclRun): Promise<v
 }
 
 function tellEnd(run: AclRun): void {
-    const { id, state, change, failedBefore, changed, failed, failure } = run;
+    const { id, state, change, failedBefore, changed, failed, why } = run;
     if (state === "done" && failed > 0) {
         tell(`${listsOf(changed)} changed, ${failed.toLocaleString("en")} failed.`, {
             failed: true,
@@ -49,7 +49,7 @@ function tellEnd(run: AclRun): void {
         return;
     }
     const action = { label: "Begin anew", run: () => void changeBelow(change, failedBefore) };
-    tell(`${failure ?? "Stopped."} ${listsOf(changed)} had been changed until then.`, { failed: state === "failed", action });
+    tell(`${why ?? "Stopped."} ${listsOf(changed)} had been changed until then.`, { failed: state === "failed", action });
 }
 
 const runs = createToldRuns<AclRun>({

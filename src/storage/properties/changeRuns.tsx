@@ -38,17 +38,17 @@ async function showFailures(run: ChangeRun): Promise<void> {
 }
 
 function tellEnd(run: ChangeRun): void {
-    const { id, state, changed, same, failed, failure, items } = run;
+    const { id, state, changed, same, failed, why, items } = run;
     const done = `${counted(changed, "file")} in ${items.container} changed${same > 0 ? `, ${same.toLocaleString("en")} were so already` : ""}`;
     if (failed > 0) {
         const left = changed + same === 0 ? leftAsTheyWere(run) : `${done}, ${failed.toLocaleString("en")} failed`;
-        tell(failure === undefined ? `${left}.` : `${left}. ${failure}`, {
+        tell(why === undefined ? `${left}.` : `${left}. ${why}`, {
             failed: true,
             action: { label: "Show them", run: () => void showFailures(run) },
         });
         return;
     }
-    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it ended: ${failure}`, done: `${done}.`, running: "" };
+    const ends = { cancelled: `Stopped. ${done}.`, failed: `${done}, then it ended: ${why}`, done: `${done}.`, running: "" };
     tell(ends[state], { failed: state === "failed" });
     void propertyRequests.forget(id);
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { Cancelled } from "../../../../desktop/cancelled.ts";
-import { serviceError } from "../../serviceErrors.ts";
+import { BackgroundRuns, endingOf } from "../../../backgroundRuns.ts";
+import { Listeners } from "../../../watchState.ts";
+import { serviceMessage } from "../../serviceErrors.ts";
 import type { AclChange, AclOutcome, AclProgress, AclRun } from "../requests.ts";
 
 export interface AclRuns {
@@ -19,42 +20,28 @@ type ChangeLists = (
     onProgress: (progress: AclProgress) => void,
 ) => Promise<AclOutcome>;
 
-/** Changes of all lists below a folder. They go on when no window looks, lest one that closes leaves half of them changed. */
+/** Changes of all lists below a folder. If they ended with the window, half of the lists would stay changed. */
 export function createAclRuns(changeLists: ChangeLists): AclRuns {
-    const runs = new Map<string, { shown: AclRun; cancelled: AbortController }>();
-    const listeners = new Set<() => void>();
-    const put = (id: string, changes: Partial<AclRun>): void => {
-        const run = runs.get(id);
-        if (run) {
-            run.shown = { ...run.shown, ...changes };
-            listeners.forEach((listener) => listener());
-        }
-    };
-
-    async function run({ id, change, failedBefore }: AclRun, signal: AbortSignal): Promise<void> {
-        try {
-            const outcome = await changeLists(change, failedBefore, signal, (progress) => put(id, progress));
-            put(id, { ...outcome, state: "done" });
-        } catch (error) {
-            put(id, signal.aborted ? { state: "cancelled" } : { state: "failed", failure: (serviceError(error) as Error).message });
-        }
-    }
+    const runs = new BackgroundRuns<{ shown: AclRun }>();
+    const changed = new Listeners();
 
     return {
-        list: async () => [...runs.values()].map(({ shown }) => shown),
-        onChange(listener) {
-            listeners.add(listener);
-            return () => listeners.delete(listener);
-        },
+        list: async () => runs.all().map(([, { shown }]) => shown),
+        onChange: changed.add,
         start(change, failedBefore) {
-            const shown: AclRun = { id: randomUUID(), change, failedBefore, state: "running", changed: 0, failed: 0, failures: [] };
-            const cancelled = new AbortController();
-            runs.set(shown.id, { shown, cancelled });
-            put(shown.id, {});
-            void run(shown, cancelled.signal);
-            return shown.id;
+            const id = randomUUID();
+            const run = { shown: { id, change, failedBefore, state: "running", changed: 0, failed: 0, failures: [] } as AclRun };
+            const put = (changes: Partial<AclRun>): void => {
+                run.shown = { ...run.shown, ...changes };
+                changed.tell();
+            };
+            runs.start(id, run, async (signal) => {
+                put({});
+                put(await endingOf(signal, () => changeLists(change, failedBefore, signal, put), serviceMessage));
+            });
+            return id;
         },
-        cancel: (id) => runs.get(id)?.cancelled.abort(new Cancelled()),
-        forget: (id) => void runs.delete(id),
+        cancel: (id) => runs.cancel(id),
+        forget: (id) => void runs.forget(id),
     };
 }

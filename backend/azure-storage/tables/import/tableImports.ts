@@ -1,9 +1,10 @@
 import { join } from "node:path";
 import type { Handlers } from "../../../../desktop/requests.ts";
+import { BackgroundRuns, endingOf } from "../../../backgroundRuns.ts";
 import { explained } from "../../../files/problems.ts";
 import { createSavedItems } from "../../../savedItems.ts";
-import { watchState } from "../../../watchState.ts";
-import { serviceError } from "../../serviceErrors.ts";
+import { Listeners, watchState } from "../../../watchState.ts";
+import { serviceMessage } from "../../serviceErrors.ts";
 import type { TableImport, TableRequests } from "../requests.ts";
 import type { TablePort } from "../tablePort.ts";
 import { tablesIo } from "./importFile.ts";
@@ -14,67 +15,49 @@ type ImportRequests = Pick<TableRequests, "startImport" | "stopImport" | "goOnWi
 /** Imports go on whether a window shows them or not. How far they are lies on the disk, so that they can go on after any end. */
 export function createTableImports(tablesOf: (account: string) => TablePort, folder: string): Handlers<ImportRequests> {
     const saved = createSavedItems<TableImport>(join(folder, "tableImports.json"), "imports into tables");
-    const running = new Map<string, AbortController>();
-    const listeners = new Set<() => void>();
-    const tell = (): void => listeners.forEach((listener) => listener());
+    const runs = new BackgroundRuns<{ now: TableImport }>();
+    const changed = new Listeners();
 
-    async function save(one: TableImport): Promise<void> {
-        await saved.save(one);
-        tell();
+    async function carryOut(run: { now: TableImport }, signal: AbortSignal): Promise<void> {
+        const { account, file } = run.now;
+        const save = async (changes: Partial<TableImport>): Promise<void> => {
+            run.now = { ...run.now, ...changes };
+            await saved.save(run.now);
+            changed.tell();
+        };
+        const attempt = async (): Promise<void> => {
+            await save({});
+            await explained(file, () => runImportAttempt(run.now, tablesIo(tablesOf(account)), signal, save));
+        };
+        const ending = await endingOf(signal, attempt, serviceMessage);
+        // Where it can't be saved, the next start finds it as it was last.
+        await save(ending.state === "done" ? ending : { ...ending, state: "stopped", kept: undefined }).catch(changed.tell);
     }
 
-    async function run(begun: TableImport): Promise<void> {
-        const { id, account, file } = begun;
-        const stopped = new AbortController();
-        running.set(id, stopped);
-        const { why: _, ...inputs } = begun;
-        let now: TableImport = { ...inputs, state: "running" };
-        try {
-            await save(now);
-            await explained(file, () =>
-                runImportAttempt(now, tablesIo(tablesOf(account)), stopped.signal, async (progress) => {
-                    now = { ...now, ...progress };
-                    await save(now);
-                }),
-            );
-            now = { ...now, state: "done" };
-        } catch (error) {
-            now = {
-                ...now,
-                kept: undefined,
-                state: "stopped",
-                ...(!stopped.signal.aborted && { why: (serviceError(error) as Error).message }),
-            };
-        }
-        running.delete(id);
-        await save(now).catch(tell);
+    function start(begun: TableImport): void {
+        const run: { now: TableImport } = { now: { ...begun, state: "running", why: undefined } };
+        runs.start(begun.id, run, (signal) => carryOut(run, signal));
     }
 
     return {
-        startImport: (inputs) => void run({ ...inputs, id: crypto.randomUUID(), state: "running" }),
-        stopImport: (id) => running.get(id)?.abort(),
+        startImport: (inputs) => start({ ...inputs, id: crypto.randomUUID(), state: "running" }),
+        stopImport: (id) => runs.cancel(id),
         async goOnWithImport(id) {
             const one = (await saved.list()).find((other) => other.id === id);
-            if (one && !running.has(id)) {
-                void run(one);
+            if (one && !runs.isUnderWay(id)) {
+                start(one);
             }
         },
         async forgetImport(id) {
-            if (!running.has(id)) {
+            if (runs.forget(id)) {
                 await saved.remove(id);
-                tell();
+                changed.tell();
             }
         },
-        watchImports: watchState(
-            async () => {
-                const all = await saved.list();
-                // What ran when the program ended doesn't run any more.
-                return all.map((one) => (one.state === "running" && !running.has(one.id) ? { ...one, state: "stopped" } : one));
-            },
-            (listener) => {
-                listeners.add(listener);
-                return () => listeners.delete(listener);
-            },
-        ),
+        watchImports: watchState(async () => {
+            const all = await saved.list();
+            // What ran when the program ended doesn't run any more.
+            return all.map((one) => runs.get(one.id)?.now ?? (one.state === "running" ? { ...one, state: "stopped" } : one));
+        }, changed.add),
     };
 }
