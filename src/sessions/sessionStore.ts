@@ -136,11 +136,21 @@ export async function maySessionEnd(owner: string, title: string, connection: st
             ? `${state.pendingRows.toLocaleString("en")} changed ${state.pendingRows === 1 ? "row" : "rows"}`
             : "its changes";
         const isFailed = state.transaction === "failed";
+        const text = isFailed
+            ? `Its transaction on ${connection} has failed and can only be rolled back.`
+            : `Its transaction on ${connection} is open: ${rows}.`;
+        if (isRunning(state)) {
+            const choice = await ask({
+                title: `Close ${title}?`,
+                text: `It is running a query. ${text}`,
+                stay: "Stay",
+                choices: [{ id: "end", label: "Cancel the query, roll back and close" }],
+            });
+            return choice === "end";
+        }
         const choice = await ask({
             title: `Close ${title}?`,
-            text: isFailed
-                ? `Its transaction on ${connection} has failed and can only be rolled back.`
-                : `Its transaction on ${connection} is open: ${rows}.`,
+            text,
             stay: "Stay",
             choices: [
                 { id: "rollback", label: "Roll back and close" },
@@ -152,13 +162,29 @@ export async function maySessionEnd(owner: string, title: string, connection: st
     return true;
 }
 
+async function runEnd(owner: string, text: string): Promise<SessionState> {
+    await sessionRequests.run(owner, [{ text }], true);
+    return (await runEnded(owner)).state;
+}
+
+/** SQL Server counts how often a transaction was begun, and only the last COMMIT keeps the changes. */
+const mostLevels = 32;
+
 /** Answers whether the server did it. The rows that the transaction was looked at with stay. */
 export async function endTransaction(owner: string, how: "commit" | "rollback"): Promise<boolean> {
     try {
-        await sessionRequests.run(owner, [{ text: how === "commit" ? "COMMIT" : "ROLLBACK" }], true);
-        return !(await runEnded(owner)).state.run?.failed;
+        if (how === "rollback") {
+            return !(await runEnd(owner, "ROLLBACK")).run?.failed;
+        }
+        for (let level = 0; level < mostLevels; level++) {
+            const { run, transaction } = await runEnd(owner, "COMMIT");
+            if (run?.failed || transaction === "none") {
+                return !run?.failed;
+            }
+        }
+        tell("The server still has a transaction open.", { failed: true });
     } catch (error) {
         failed(error as Error);
-        return false;
     }
+    return false;
 }
