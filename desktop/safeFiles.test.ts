@@ -29,6 +29,16 @@ test("the newest of many texts is read at once and stays on the disk", async () 
     expect(() => files.write(path, undefined as unknown as string)).toThrow("Only a text can be written");
 });
 
+test("a text that can't be written counts as never given, unless somebody types it", async () => {
+    const path = join(folder, "away", "a.txt");
+    for (const keepsFailed of [false, true]) {
+        const files = createTextFiles({ keepsFailed });
+        const writes = ["S", "SE", "SEL"].map((text) => files.write(path, text));
+        expect((await Promise.allSettled(writes)).map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
+        expect(await files.read(path)).toBe(keepsFailed ? "SEL" : undefined);
+    }
+});
+
 test("content that fails half-way leaves the old file and nothing else", async () => {
     const path = join(folder, "export.csv");
     await replaceFile(path, new Uint8Array([65]));

@@ -147,19 +147,38 @@ async function replaceText(path: string, text: string): Promise<void> {
     }
 }
 
-export function createTextFiles(): TextFiles {
+/**
+ * With `keepsFailed` a text that can't be written stays the newest one, as it should where somebody types. Otherwise it counts as never
+ * given: a change that was told as failed must not come with the next one.
+ */
+export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
     /** What the disk doesn't have yet; no text for a file to be removed. */
     const newest = new Map<string, { text?: string }>();
+    /** How many writes of each file are under way. */
+    const writes = new Map<string, number>();
     const turns = createTurns();
 
     function put(path: string, wanted: { text?: string }): Promise<void> {
         newest.set(path, wanted);
+        writes.set(path, (writes.get(path) ?? 0) + 1);
         return turns.take(path, async () => {
             const now = newest.get(path);
-            if (now) {
-                await (now.text === undefined ? rm(path, { force: true }) : replaceText(path, now.text));
-                if (newest.get(path) === now) {
-                    newest.delete(path);
+            try {
+                if (now) {
+                    await (now.text === undefined ? rm(path, { force: true }) : replaceText(path, now.text));
+                    if (newest.get(path) === now) {
+                        newest.delete(path);
+                    }
+                }
+            } finally {
+                const left = writes.get(path)! - 1;
+                writes.set(path, left);
+                if (left === 0) {
+                    writes.delete(path);
+                    // Whatever is still there could not be written, and nobody tries again.
+                    if (!keepsFailed) {
+                        newest.delete(path);
+                    }
                 }
             }
         });

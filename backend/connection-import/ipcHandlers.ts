@@ -23,6 +23,7 @@ const wayOf = ({ engine, host, port, user, tls, authorities, serverName, tunnel 
 
 const noSecrets = ({ tunnel }: SavedConnection): ConnectionSecrets => ({
     password: "",
+    assistantPassword: "",
     tunnel: Object.fromEntries(tunnelServers(tunnel).map((server) => [tunnelServerName(server), ""])),
 });
 

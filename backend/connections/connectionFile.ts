@@ -8,6 +8,8 @@ import type { SavedConnection } from "./savedConnection.ts";
 export interface ConnectionFile {
     /** Undefined when there is no file yet. */
     read(): Promise<SavedConnection[] | undefined>;
+    /** Why the file shows no connections though it has some. */
+    problem(): string | undefined;
     change(change: (connections: unknown[]) => unknown[]): Promise<void>;
 }
 
@@ -18,28 +20,44 @@ function isConnection(entry: unknown): entry is SavedConnection {
     return typeof id === "string" && typeof name === "string" && isEngineId(engine);
 }
 
-function parse(json: string): unknown[] | undefined {
-    try {
-        const entries = JSON.parse(json) as unknown;
-        return Array.isArray(entries) ? entries : undefined;
-    } catch {
-        return undefined;
+/** Throws when it is no list. */
+function parse(json: string): unknown[] {
+    const entries = JSON.parse(json) as unknown;
+    if (!Array.isArray(entries)) {
+        throw new TypeError("it holds no list");
     }
+    return entries;
 }
 
 export function createConnectionFile(folder: string): ConnectionFile {
     const path = join(folder, "connections.json");
     const files = createTextFiles();
     const turns = createTurns();
+    let problem: string | undefined;
+
+    /** Answers nothing when people have made a mistake in the file. */
+    function entriesOf(json: string): unknown[] | undefined {
+        try {
+            const entries = parse(json);
+            problem = undefined;
+            return entries;
+        } catch (error) {
+            const { message } = error as Error;
+            problem = `The connections in ${path} can't be read: ${message}. Correct that file. The next change here begins a new one and keeps yours beside it, as connections.json.unreadable.`;
+            return undefined;
+        }
+    }
+
     return {
+        problem: () => problem,
         async read() {
             const json = await files.read(path);
-            return json === undefined ? undefined : (parse(json) ?? []).filter(isConnection);
+            return json === undefined ? undefined : (entriesOf(json) ?? []).filter(isConnection);
         },
         change: (change) =>
             turns.take("", async () => {
                 const json = await files.read(path);
-                const entries = json === undefined ? [] : parse(json);
+                const entries = json === undefined ? [] : entriesOf(json);
                 if (!entries) {
                     await moveFile(path, `${path}.unreadable`);
                 }

@@ -99,6 +99,56 @@ test("without a keyring the user is asked once, and told why", async () => {
     await expect.poll(async () => (await later.state()).questions).toHaveLength(1);
 });
 
+test("no change of a connection costs it a secret that the keyring has, also when that can't be read just then", async () => {
+    const keyring = new Map<string, string>();
+    let isLocked = false;
+    const startLocked = (): ConnectionStore => {
+        const kept = createSecretStore(async (question) => {
+            if (question.do === "read") {
+                if (isLocked) {
+                    // The next prompt is answered.
+                    isLocked = false;
+                    throw new Error("The prompt was dismissed.");
+                }
+                return question.names.map((name) => keyring.get(name));
+            }
+            for (const [name, secret] of question.do === "write" ? question.secrets : []) {
+                if (secret === undefined) {
+                    keyring.delete(name);
+                } else {
+                    keyring.set(name, secret);
+                }
+            }
+            return [];
+        });
+        return createConnectionStore(folder, kept, async () => undefined);
+    };
+    const passwordOf = async (store: ConnectionStore): Promise<string | undefined> => (await store.target("a")).secrets.password;
+
+    // Saved without a password: the one that is typed when the server wants it is kept.
+    const first = startLocked();
+    await first.save({ ...shop, tunnel: undefined }, {});
+    await first.refused("a", { code: "28P01", message: "password authentication failed" });
+    const target = first.target("a");
+    await expect.poll(async () => (await first.state()).questions).toHaveLength(1);
+    await first.answer("a", { password: "typed" });
+    expect((await target).secrets).toEqual({ password: "typed" });
+    expect(await passwordOf(startLocked())).toBe("typed");
+
+    for (const [changes, given] of [
+        [{ name: "Renamed" }, {}],
+        [{ tunnel: shop.tunnel }, { tunnel: { "a@outer": "open sesame" } }],
+    ] as const) {
+        isLocked = true;
+        // The form was opened before the password was typed.
+        await startLocked().save({ ...shop, tunnel: undefined, ...changes }, given);
+        isLocked = false;
+        expect(JSON.parse(keyring.get("a")!)).toEqual({ password: "typed" });
+    }
+    await startLocked().save({ ...shop, tunnel: undefined }, { password: "" });
+    expect(keyring.size).toBe(0);
+});
+
 test("what the program doesn't understand stays in the file", async () => {
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
     const path = join(folder, "connections.json");
@@ -113,8 +163,9 @@ test("what the program doesn't understand stays in the file", async () => {
         "c",
     ]);
     writeFileSync(path, "[");
-    expect((await store.state()).connections).toEqual([]);
+    expect(await store.state()).toMatchObject({ connections: [], problem: expect.stringContaining("can't be read") as string });
     await store.save(shop, {});
+    expect(await store.state()).toMatchObject({ connections: [{ id: "a" }], problem: undefined });
     expect(readFileSync(`${path}.unreadable`, "utf8")).toBe("[");
     await expect(store.target("b")).rejects.toThrow("no longer saved");
 });

@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
 import { isWrongPassword } from "./refusals.ts";
 import { createConnectionFile, hasId } from "./connectionFile.ts";
+import { hasSecrets, joinSecrets, markSecrets, readSecrets, secretChange } from "./connectionSecrets.ts";
 import type { ConnectionsState, SecretQuestion } from "./requests.ts";
 import {
     tunnelServerName,
@@ -9,12 +10,10 @@ import {
     type AssistantAccess,
     type ConnectionSecrets,
     type SavedConnection,
-    type SshTunnel,
     type Target,
 } from "./savedConnection.ts";
-import type { KeptSecret } from "./keyringTask.ts";
 import { createRecentNos } from "./recentNos.ts";
-import type { SecretStore } from "./secretStore.ts";
+import type { SecretChange, SecretStore } from "./secretStore.ts";
 
 export interface GivenConnection {
     connection: SavedConnection;
@@ -49,60 +48,8 @@ interface Asked extends SecretQuestion {
     waiting: ((secrets: ConnectionSecrets | null) => void)[];
 }
 
-function readSecrets(text: string | undefined): ConnectionSecrets {
-    try {
-        return text ? (JSON.parse(text) as ConnectionSecrets) : {};
-    } catch {
-        return {};
-    }
-}
-
-/** Whether the keyring has to be asked, which may have its owner unlock it. */
-const hasKeptSecrets = ({ hasPassword, hasAssistantPassword, tunnel }: SavedConnection): boolean =>
-    Boolean(hasPassword || hasAssistantPassword) || tunnelServers(tunnel).some(({ hasSecret }) => hasSecret);
-
 /** In milliseconds. To start a process for the keyring holds up the back end for a moment, in which a new window wants its files. */
 const firstLook = 1000;
-
-/** Given secrets go before kept ones; only those that the connection has a use for are left. */
-function joinSecrets({ tunnel }: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
-    const password = given.password ?? kept.password;
-    const assistantPassword = given.assistantPassword ?? kept.assistantPassword;
-    const servers = tunnelServers(tunnel).flatMap((server) => {
-        const name = tunnelServerName(server);
-        const secret = given.tunnel?.[name] ?? kept.tunnel?.[name];
-        return secret ? [[name, secret] as const] : [];
-    });
-    return {
-        ...(password ? { password } : {}),
-        ...(assistantPassword ? { assistantPassword } : {}),
-        ...(servers.length > 0 ? { tunnel: Object.fromEntries(servers) } : {}),
-    };
-}
-
-/**
- * Says in the connection which secrets it has, so that a missing one is noticed. One that can't be had just now is still
- * there unless the user took it away.
- */
-function mark(connection: SavedConnection, joined: ConnectionSecrets, given: ConnectionSecrets): SavedConnection {
-    const markServer = (server: SshTunnel): SshTunnel => {
-        const name = tunnelServerName(server);
-        const isKept = server.hasSecret && given.tunnel?.[name] === undefined;
-        return {
-            ...server,
-            hasSecret: joined.tunnel?.[name] || isKept ? true : undefined,
-            through: server.through && markServer(server.through),
-        };
-    };
-    const isKept = connection.hasPassword && given.password === undefined;
-    const isAssistantKept = connection.hasAssistantPassword && given.assistantPassword === undefined;
-    return {
-        ...connection,
-        hasPassword: joined.password || isKept ? true : undefined,
-        hasAssistantPassword: joined.assistantPassword || isAssistantKept ? true : undefined,
-        tunnel: connection.tunnel && markServer(connection.tunnel),
-    };
-}
 
 /** The saved connections and their secrets. `proxy` gives the network settings' proxy. */
 export function createConnectionStore(folder: string, secrets: SecretStore, proxy: () => Promise<Target["proxy"]>): ConnectionStore {
@@ -117,22 +64,23 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
 
     /** Asks the keyring once for all of them, and only where there is something to ask for. */
     async function secretsOf(connections: readonly SavedConnection[]): Promise<ConnectionSecrets[]> {
-        const asked = connections.filter(hasKeptSecrets).map(({ id }) => id);
+        const asked = connections.filter(hasSecrets).map(({ id }) => id);
         const read = await secrets.readAll(asked);
         const kept = new Map(asked.map((id, at) => [id, readSecrets(read[at])]));
         return connections.map((connection) => joinSecrets(connection, kept.get(connection.id) ?? {}, {}));
     }
 
-    const targetOf = async (connection: SavedConnection, given: ConnectionSecrets): Promise<Target> => ({
-        connection,
-        secrets: joinSecrets(connection, (await secretsOf([connection]))[0]!, given),
-        proxy: await proxy(),
-    });
+    async function targetOf(connection: SavedConnection, given: ConnectionSecrets): Promise<Target> {
+        const marked = markSecrets(connection, await find(connection.id), given);
+        return { connection, secrets: joinSecrets(marked, (await secretsOf([marked]))[0]!, given), proxy: await proxy() };
+    }
 
-    const whyAsked = (id: string): string => {
+    const whyAsked = (id: string, hasPassword: boolean | undefined): string => {
         const noKeyring = secrets.whyNoKeyring();
         return refused.has(id)
-            ? "The server refused the one that Pelquin has."
+            ? hasPassword
+                ? "The server refused the one that Pelquin has."
+                : "The server wants one, and this connection was saved without."
             : noKeyring
               ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
               : "This computer's keyring doesn't have it.";
@@ -151,7 +99,13 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             return Promise.resolve(null);
         }
         return new Promise((resolve) => {
-            const question = questions.get(id) ?? { connection: id, why: whyAsked(id), password, tunnel: servers, waiting: [] };
+            const question = questions.get(id) ?? {
+                connection: id,
+                why: whyAsked(id, hasPassword),
+                password,
+                tunnel: servers,
+                waiting: [],
+            };
             question.waiting.push(resolve);
             questions.set(id, question);
             tell();
@@ -165,20 +119,20 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
     }
 
     async function saveAll(given: readonly GivenConnection[]): Promise<void> {
-        const saved = new Map<string, SavedConnection>();
-        const kept = await secretsOf(given.map(({ connection }) => connection));
-        const fresh: KeptSecret[] = [];
-        for (const [at, { connection, secrets: some }] of given.entries()) {
-            const joined = joinSecrets(connection, kept[at]!, some);
-            const hasAny = Object.keys(joined).length > 0;
-            if (hasAny || hasKeptSecrets(connection)) {
-                fresh.push([connection.id, hasAny ? JSON.stringify(joined) : undefined]);
-            }
-            refused.delete(connection.id);
-            saved.set(connection.id, mark(connection, joined, some));
-        }
-        await secrets.writeAll(fresh);
+        const changes: SecretChange[] = [];
+        // The connections first: one that misses a secret has the user asked, but a secret that nobody knows of would stay for ever.
         await file.change((entries) => {
+            const saved = new Map(
+                given.map(({ connection, secrets: typed }) => {
+                    const before = entries.find((entry) => hasId(entry, connection.id)) as SavedConnection | undefined;
+                    const now = markSecrets(connection, before, typed);
+                    const change = secretChange(before, now, typed);
+                    if (change) {
+                        changes.push(change);
+                    }
+                    return [now.id, now];
+                }),
+            );
             const changed = entries.map((entry) => {
                 const { id = "" } = (entry ?? {}) as Partial<SavedConnection>;
                 const now = saved.get(id);
@@ -187,6 +141,8 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             });
             return [...changed, ...saved.values()];
         });
+        given.forEach(({ connection }) => refused.delete(connection.id));
+        await secrets.changeAll(changes);
         tell();
     }
 
@@ -195,8 +151,10 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         async state() {
             // The list doesn't wait for it, nor does the window that is just being opened.
             looked ??= wait(firstLook, undefined, { ref: false }).then(secrets.look).then(tell);
+            const connections = (await file.read()) ?? [];
             return {
-                connections: (await file.read()) ?? [],
+                connections,
+                problem: file.problem(),
                 questions: [...questions.values()].map(({ connection, why, password, tunnel }) => ({ connection, why, password, tunnel })),
                 whyNoKeyring: secrets.whyNoKeyring(),
             };
@@ -216,7 +174,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         async remove(id) {
             const connection = await find(id);
             await file.change((entries) => entries.filter((entry) => !hasId(entry, id)));
-            if (connection && hasKeptSecrets(connection)) {
+            if (connection && hasSecrets(connection)) {
                 await secrets.write(id, undefined);
             }
             settle(id, null);
@@ -224,15 +182,19 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         },
         async answer(id, given) {
             const connection = await find(id);
-            if (given && connection) {
-                await secrets.write(id, JSON.stringify(joinSecrets(connection, (await secretsOf([connection]))[0]!, given)));
-            }
-            refused.delete(id);
             if (!given) {
                 recentNos.note(id);
             }
-            settle(id, given);
-            tell();
+            refused.delete(id);
+            try {
+                if (given && connection) {
+                    await saveAll([{ connection, secrets: given }]);
+                }
+            } finally {
+                // What waits gets the answer itself, whether it could be kept or not.
+                settle(id, given);
+                tell();
+            }
         },
         async target(id) {
             const connection = await find(id);
@@ -244,10 +206,11 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
             if (!answered) {
                 return target;
             }
-            if (!(await answered)) {
+            const given = await answered;
+            if (!given) {
                 throw new Error(`Not connected: no password was given for ${connection.name}.`);
             }
-            return targetOf(connection, {});
+            return targetOf((await find(id)) ?? connection, given);
         },
         targetOf,
         secretsOf,

@@ -17,6 +17,8 @@ export interface ConnectionsState {
     questions: SecretQuestion[];
     /** Why secrets are kept only until the program ends; absent where they lie in the system's keyring. */
     whyNoKeyring?: string;
+    /** Why the saved connections can't be shown. */
+    problem?: string;
 }
 
 export interface ConnectionRequests {

@@ -1,5 +1,12 @@
 import type { KeptSecret, KeyringQuestion } from "./keyringTask.ts";
 
+export interface SecretChange {
+    name: string;
+    /** Whether the new text needs nothing of the old one. */
+    isWhole: boolean;
+    change: (kept: string | undefined) => string | undefined;
+}
+
 /** Keeps texts that nobody else may read. */
 export interface SecretStore {
     read(name: string): Promise<string | undefined>;
@@ -8,6 +15,8 @@ export interface SecretStore {
     /** Without a text it forgets. Never fails: where there is no keyring, the text lasts until the program ends. */
     write(name: string, secret: string | undefined): Promise<void>;
     writeAll(secrets: readonly KeptSecret[]): Promise<void>;
+    /** Changes texts. Where one has to be read for that and can't be, the keyring's stays as it is, and the change lasts until the program ends. */
+    changeAll(changes: readonly SecretChange[]): Promise<void>;
     /** Finds out whether there is a keyring. */
     look(): Promise<void>;
     /** Why the keyring wasn't there when it was last needed. */
@@ -17,9 +26,12 @@ export interface SecretStore {
 /** The system's keyring, asked by `askKeyring`, and a memory of its own for this run of the program. */
 export function createSecretStore(askKeyring: (question: KeyringQuestion) => Promise<(string | undefined)[]>): SecretStore {
     const known = new Map<string, string>();
+    /** Those of which the keyring may have more than is known here. */
+    const unread = new Set<string>();
     let why: string | undefined;
 
-    async function ask(question: KeyringQuestion): Promise<(string | undefined)[]> {
+    /** Answers nothing when the keyring isn't there, or its owner doesn't unlock it. */
+    async function ask(question: KeyringQuestion): Promise<(string | undefined)[] | undefined> {
         try {
             const answer = await askKeyring(question);
             why = undefined;
@@ -27,33 +39,56 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         } catch (error) {
             const { message } = error as Error;
             why = /dbus|org\.freedesktop/i.test(message) ? "none runs in this desktop session" : message;
-            return [];
+            return undefined;
         }
     }
 
-    async function readAll(names: readonly string[]): Promise<(string | undefined)[]> {
+    function remember(name: string, secret: string | undefined): void {
+        if (secret === undefined) {
+            known.delete(name);
+        } else {
+            known.set(name, secret);
+        }
+    }
+
+    /** Answers the names of those that couldn't be looked for. */
+    async function learn(names: readonly string[]): Promise<readonly string[]> {
         const unknown = names.filter((name) => !known.has(name));
         const read = unknown.length > 0 ? await ask({ do: "read", names: unknown }) : [];
-        for (const [at, name] of unknown.entries()) {
-            const secret = read[at];
-            if (secret !== undefined) {
-                known.set(name, secret);
-            }
+        for (const [at, secret] of (read ?? []).entries()) {
+            remember(unknown[at]!, secret);
         }
+        return read ? [] : unknown;
+    }
+
+    async function readAll(names: readonly string[]): Promise<(string | undefined)[]> {
+        await learn(names);
         return names.map((name) => known.get(name));
     }
 
     async function writeAll(secrets: readonly KeptSecret[]): Promise<void> {
         for (const [name, secret] of secrets) {
-            if (secret === undefined) {
-                known.delete(name);
-            } else {
-                known.set(name, secret);
-            }
+            remember(name, secret);
+            unread.delete(name);
         }
         if (secrets.length > 0) {
             await ask({ do: "write", secrets: [...secrets] });
         }
+    }
+
+    async function changeAll(changes: readonly SecretChange[]): Promise<void> {
+        const joined = changes.filter(({ isWhole }) => !isWhole).map(({ name }) => name);
+        (await learn(joined)).forEach((name) => unread.add(name));
+        const fresh: KeptSecret[] = [];
+        for (const { name, isWhole, change } of changes) {
+            const secret = change(known.get(name));
+            if (isWhole || !unread.has(name)) {
+                fresh.push([name, secret]);
+            } else {
+                remember(name, secret);
+            }
+        }
+        await writeAll(fresh);
     }
 
     return {
@@ -61,6 +96,7 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         readAll,
         write: (name, secret) => writeAll([[name, secret]]),
         writeAll,
+        changeAll,
         look: async () => void (await ask({ do: "look" })),
         whyNoKeyring: () => why,
     };

@@ -56,6 +56,18 @@ export async function createPgsqlClient(target: Target): Promise<{ client: Pgsql
     return { client, stream };
 }
 
+/** Signs in. That a password is missing the driver notices by itself, in words for programmers. */
+export async function signIn(client: PgsqlClient): Promise<void> {
+    try {
+        await client.connect();
+    } catch (error) {
+        if (/client password must be/.test((error as Error).message)) {
+            throw Object.assign(new Error("The server wants a password, and none is given.", { cause: error }), { code: "28P01" });
+        }
+        throw error;
+    }
+}
+
 /** The driver would copy all of it once more. */
 function sendCopyData({ stream }: PgsqlConnection, rows: Uint8Array): void {
     const head = Buffer.from("d....", "latin1");

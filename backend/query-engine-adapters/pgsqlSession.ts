@@ -6,7 +6,7 @@ import type { EngineSession, OpenSession, ResultColumn, Sink, Statement, Transac
 import { firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { pgsqlColumn, type PgsqlField, type PgsqlType } from "./pgsqlColumns.ts";
-import { createPgsqlClient, type PgsqlClient } from "./pgsqlDriver.ts";
+import { createPgsqlClient, signIn, type PgsqlClient } from "./pgsqlDriver.ts";
 import { isFatal, type PgsqlNotice } from "./pgsqlMessages.ts";
 import { PgsqlQuery } from "./pgsqlQuery.ts";
 
@@ -202,7 +202,7 @@ export const openPgsqlSession: OpenSession = async (target, onLost) => {
     const lost = (error: PgsqlNotice): void =>
         lifeline.lose(isFatal(error) ? `The server ended the session: ${error.message}.` : whyLost(stream, error as Error));
     const session = new PgsqlSession(target, client, lifeline, lost);
-    await client.connect();
+    await signIn(client);
     client.on("error", lost);
     await session.prepare();
     return session;

@@ -52,7 +52,7 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
     const workspaceFile = join(folder, "workspace.json");
     const textFolder = join(folder, "texts");
     mkdirSync(textFolder, { recursive: true, mode: 0o700 });
-    const files = createTextFiles();
+    const files = createTextFiles({ keepsFailed: true });
     const histories = createHistories();
     /** A change needs the text that was written before it; the next one needn't wait for the disk. */
     const turns = createTurns();

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { CONNECTION_CHANNELS, type ConnectionRequests, type ConnectionsState } from "../../backend/connections/requests.ts";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { backend } from "../backend/index.ts";
+import { tell } from "../pieces/toasts.tsx";
 
 export const connectionRequests = backend.client<ConnectionRequests>(CONNECTION_CHANNELS);
 
@@ -9,9 +10,16 @@ export const connectionRequests = backend.client<ConnectionRequests>(CONNECTION_
 export const useConnectionStore = create<ConnectionsState>(() => ({ connections: [], questions: [] }));
 
 export function followConnections(): void {
+    let takeBack = (): void => {};
     connectionRequests
         .watch()
-        .onPart((state) => useConnectionStore.setState(state, true))
+        .onPart((state) => {
+            if (state.problem !== useConnectionStore.getState().problem) {
+                takeBack();
+                takeBack = state.problem ? tell(state.problem, { failed: true }) : () => {};
+            }
+            useConnectionStore.setState(state, true);
+        })
         // It ends with the back end, which the window tells in its own way.
         .catch(() => {});
 }
