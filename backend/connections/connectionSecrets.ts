@@ -22,13 +22,14 @@ function secretNames({ hasPassword, hasAssistantPassword, tunnel }: SavedConnect
 /** Whether the keyring has to be asked, which may have its owner unlock it. */
 export const hasSecrets = (connection: SavedConnection): boolean => secretNames(connection).length > 0;
 
+const has = (given: string | undefined, had: boolean | undefined): true | undefined =>
+    (given === undefined ? had : given !== "") ? true : undefined;
+
 /**
  * Says in the connection which secrets it has, so that a missing one is noticed. One that wasn't given stays, also when only `before` has it,
  * the connection as it is saved; an empty one is forgotten.
  */
 export function markSecrets(connection: SavedConnection, before: SavedConnection | undefined, given: ConnectionSecrets): SavedConnection {
-    const has = (secret: string | undefined, had: boolean | undefined): true | undefined =>
-        (secret === undefined ? had : secret !== "") ? true : undefined;
     const serversBefore = tunnelServers(before?.tunnel);
     const markServer = (server: SshTunnel): SshTunnel => {
         const name = tunnelServerName(server);
@@ -69,19 +70,20 @@ export function secretChange(
     now: SavedConnection,
     given: ConnectionSecrets,
 ): SecretChange | undefined {
-    const [had, has] = [before ? secretNames(before) : [], secretNames(now)];
+    const names = secretNames(now);
+    const namesBefore = before ? secretNames(before) : [];
     const { password, assistantPassword, tunnel = {} } = given;
     const typed: Record<string, string | undefined> = { password, assistantPassword };
     for (const [server, secret] of Object.entries(tunnel)) {
         typed[`tunnel ${server}`] = secret;
     }
-    const fresh = has.filter((name) => typed[name]);
-    if (fresh.length === 0 && had.join("\n") === has.join("\n")) {
+    const fresh = names.filter((name) => typed[name]);
+    if (fresh.length === 0 && names.join("\n") === namesBefore.join("\n")) {
         return undefined;
     }
     return {
         name: now.id,
-        isWhole: fresh.length === has.length,
+        isWhole: fresh.length === names.length,
         change(text) {
             const joined = joinSecrets(now, readSecrets(text), given);
             return Object.keys(joined).length > 0 ? JSON.stringify(joined) : undefined;

@@ -123,8 +123,6 @@ test("no change of a connection costs it a secret that the keyring has, also whe
         });
         return createConnectionStore(folder, kept, async () => undefined);
     };
-    const passwordOf = async (store: ConnectionStore): Promise<string | undefined> => (await store.target("a")).secrets.password;
-
     // Saved without a password: the one that is typed when the server wants it is kept.
     const first = startLocked();
     await first.save({ ...shop, tunnel: undefined }, {});
@@ -133,7 +131,7 @@ test("no change of a connection costs it a secret that the keyring has, also whe
     await expect.poll(async () => (await first.state()).questions).toHaveLength(1);
     await first.answer("a", { password: "typed" });
     expect((await target).secrets).toEqual({ password: "typed" });
-    expect(await passwordOf(startLocked())).toBe("typed");
+    expect((await startLocked().target("a")).secrets).toEqual({ password: "typed" });
 
     for (const [changes, given] of [
         [{ name: "Renamed" }, {}],

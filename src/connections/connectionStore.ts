@@ -10,13 +10,13 @@ export const connectionRequests = backend.client<ConnectionRequests>(CONNECTION_
 export const useConnectionStore = create<ConnectionsState>(() => ({ connections: [], questions: [] }));
 
 export function followConnections(): void {
-    let takeBack = (): void => {};
+    let takeBack: (() => void) | undefined;
     connectionRequests
         .watch()
         .onPart((state) => {
             if (state.problem !== useConnectionStore.getState().problem) {
-                takeBack();
-                takeBack = state.problem ? tell(state.problem, { failed: true }) : () => {};
+                takeBack?.();
+                takeBack = state.problem === undefined ? undefined : tell(state.problem, { failed: true });
             }
             useConnectionStore.setState(state, true);
         })
