@@ -214,6 +214,7 @@ export function startDebuggedOracle(connection: Partial<Target["connection"]> = 
                 transaction: session.transaction(),
                 pendingRows: 0,
                 database: session.database(),
+                number: session.number,
             });
             let end!: (how: string) => void;
             const ended = new Promise<string>((resolve) => {

@@ -64,6 +64,8 @@ export interface Statement {
     withPlan?: boolean;
     /** Of a statement with its plan: what it changes is taken back. */
     takenBack?: boolean;
+    /** Has no text: the session goes on in this database of its server. */
+    database?: string;
 }
 
 export type TransactionState = "none" | "open" | "failed";

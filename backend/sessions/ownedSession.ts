@@ -221,8 +221,8 @@ export class OwnedSession {
         this.surroundings.changed(this.entries.length, true);
     }
 
-    private stand({ transaction, pendingRows, database }: SessionStanding): void {
-        this.change({ transaction, pendingRows: pendingRows || undefined, database });
+    private stand({ transaction, pendingRows, database, number }: SessionStanding): void {
+        this.change({ transaction, pendingRows: pendingRows || undefined, database, number });
     }
 
     private async open(connection: string, database: string | undefined, onlyReads: boolean, signal: AbortSignal): Promise<void> {

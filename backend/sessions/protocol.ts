@@ -23,6 +23,8 @@ export interface SessionStanding {
     /** Rows changed and not committed; nothing when they can't be counted. */
     pendingRows: number | undefined;
     database: string | undefined;
+    /** The server's own number for the session. */
+    number: string;
 }
 
 export type SessionReport =

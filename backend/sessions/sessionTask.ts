@@ -8,7 +8,7 @@ import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
 import type { Cell, EngineSession, Message, Sink, Statement } from "./engineSession.ts";
-import { openEngineSession } from "./openEngineSession.ts";
+import { openMovableSession } from "./movableSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
 
@@ -53,13 +53,13 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         if (transaction === "none") {
             pendingRows = 0;
         }
-        return { transaction, pendingRows, database: session!.database() };
+        return { transaction, pendingRows, database: session!.database(), number: session!.number };
     };
 
     async function open({ target }: SessionOrder & { do: "open" }): Promise<void> {
         try {
             ({ engine } = target.connection);
-            session = await openEngineSession(target, (why) => void lose(why, !isAtWork));
+            session = await openMovableSession(target, (why) => void lose(why, !isAtWork));
         } catch (error) {
             const { message, name, code, step } = error as NodeJS.ErrnoException & Partial<ConnectError>;
             await report({ is: "refused", failure: { message, kind: name, code, category: step } });

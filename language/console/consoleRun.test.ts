@@ -35,10 +35,12 @@ function surroundings(): ScriptSurroundings & { asked: AskedVariable[] } {
 /** Steps as people would write them down. */
 async function planned(engine: EngineId, text: string): Promise<string[]> {
     const steps = await planRun({ text, engine }, surroundings());
-    return steps!.map(({ text, times, rows, goesOn, message }) =>
+    return steps!.map(({ text, times, rows, database, goesOn, message }) =>
         message
             ? `${message.severity}: ${message.text}`
-            : `${text}${times === 1 ? "" : ` x${times}`}${rows === undefined ? "" : ` <- ${rows}`}${goesOn ? " …" : ""}`,
+            : database
+              ? `in ${database}`
+              : `${text}${times === 1 ? "" : ` x${times}`}${rows === undefined ? "" : ` <- ${rows}`}${goesOn ? " …" : ""}`,
     );
 }
 
@@ -77,6 +79,16 @@ test.each<[EngineId, string, string[]]>([
         "pgsql",
         "select 1 \\gexec\nselect 2;",
         ['error: "\\gexec" can\'t be done here, and what follows may rely on it. The run ended in front of it.'],
+    ],
+    [
+        "pgsql",
+        "\\c shop\n\\connect -reuse-previous=on \"dbname='my shop'\"\nselect 1;\n\\c -\n\\c shop anna",
+        [
+            "in shop",
+            "in my shop",
+            "select 1",
+            'error: "\\c" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
+        ],
     ],
     ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],

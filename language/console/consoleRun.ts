@@ -1,4 +1,5 @@
 import type { EngineId } from "../engines.ts";
+import { quotedName } from "../sqlNames.ts";
 import { piecesOf, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
 import { goesOnByDefault, meaningOf } from "./meanings.ts";
 
@@ -29,6 +30,8 @@ export interface RunStep {
     offsetOf: (place: number) => number;
     times: number;
     rows?: string;
+    /** In place of a text: the session goes on in another database. */
+    database?: string;
     /** Whether the run goes on when this fails. */
     goesOn: boolean;
     message?: { severity: "info" | "warning" | "error"; text: string };
@@ -52,6 +55,18 @@ const unquoted = (text: string): string => {
     const [, quote = "", own] = /^(['"])(.*)\1$/s.exec(text.trim()) ?? [];
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
+
+/** The database that a command connects to, "" for the one that it is in. Nothing where it names a user or a server, too. */
+function databaseIn(given: string): string | undefined {
+    const [database = "-", ...others] = (given.match(/"(?:[^"]|"")*"|'(?:[^']|'')*'|\S+/g) ?? [])
+        .map(unquoted)
+        .filter((part) => !part.startsWith("-reuse-previous="));
+    const [, named, only] = /^(\w+)\s*=\s*(.*)$/s.exec(database) ?? [];
+    if (others.some((other) => other !== "-") || database.includes("://") || (named && (named !== "dbname" || /\s\w+\s*=/.test(only!)))) {
+        return undefined;
+    }
+    return named ? unquoted(only!) : database === "-" ? "" : database;
+}
 
 class Walk {
     public readonly steps: RunStep[] = [];
@@ -237,6 +252,20 @@ class Walk {
                     text: before + given() + behind,
                     offsetOf: (at) => Math.max(command.argumentsStart, Math.min(command.end, command.argumentsStart + at - before.length)),
                 });
+                break;
+            }
+            case "connect": {
+                const database = databaseIn(given());
+                if (database === undefined) {
+                    this.#refuse(place, command);
+                }
+                if (database !== "" && this.missing.size === 0) {
+                    this.#add(
+                        place,
+                        command,
+                        this.#engine === "pgsql" ? { database } : { text: `use ${quotedName(this.#engine, database)}` },
+                    );
+                }
                 break;
             }
             case "again":

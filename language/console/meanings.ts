@@ -6,6 +6,7 @@ import type { Command } from "../reader/index.ts";
  * - include: the statements of another script run in its place
  * - define, undefine, ask: a variable gets a value, loses it, or gets one from the user
  * - execute: its arguments are a statement
+ * - connect: the run goes on in another database
  * - say: its arguments are told among the results
  * - onError, stop: whether the run goes on behind a failure; the end of the run
  * - nothing: it is about how a console looks
@@ -13,7 +14,19 @@ import type { Command } from "../reader/index.ts";
  * - skipped: it would only show something; the run goes on and says so
  * Whatever is not listed can't be done here, and what follows may rely on it, so the run ends in front of it.
  */
-export type Meaning = "include" | "define" | "undefine" | "ask" | "execute" | "say" | "onError" | "stop" | "nothing" | "again" | "skipped";
+export type Meaning =
+    | "include"
+    | "define"
+    | "undefine"
+    | "ask"
+    | "execute"
+    | "connect"
+    | "say"
+    | "onError"
+    | "stop"
+    | "nothing"
+    | "again"
+    | "skipped";
 
 const listed = (lists: Partial<Record<Meaning, string>>): ReadonlyMap<string, Meaning> =>
     new Map(Object.entries(lists).flatMap(([meaning, names]) => names.split(/\s+/).map((name) => [name, meaning as Meaning])));
@@ -45,6 +58,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
         define: "\\set",
         undefine: "\\unset",
         ask: "\\prompt",
+        connect: "\\c \\connect",
         say: "\\echo \\qecho \\warn",
         stop: "\\q",
         nothing: "\\g \\gx \\a \\C \\f \\H \\t \\T \\x \\pset \\timing \\encoding \\errverbose \\restrict \\unrestrict",
@@ -53,6 +67,7 @@ const meanings: Record<EngineId, ReadonlyMap<string, Meaning>> = {
     mysql: listed({
         include: "source",
         execute: "use",
+        connect: "connect",
         stop: "quit exit",
         nothing: "delimiter charset warnings nowarning prompt pager nopager notee rehash clear ego go \\g \\G \\c \\W \\w \\C \\t \\n \\#",
         skipped: "tee status help print \\s \\h \\? \\p",

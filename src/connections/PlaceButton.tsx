@@ -1,10 +1,11 @@
 import { useEffect, type ReactNode } from "react";
 import type { EngineId } from "../../language/engines.ts";
-import { listDatabases, useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
+import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
+import { databaseEntries } from "./databaseEntries.ts";
 
 interface Place {
     connection: string;
@@ -37,7 +38,6 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
         }
     }, [id]);
     const entries = (): MenuEntries => {
-        const databases = id === undefined || serversOf ? undefined : useMetaInfoStore.getState().lists.get(id);
         const { connections } = useConnectionStore.getState();
         return [
             ...connections
@@ -52,15 +52,10 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
                     ...(writes && other.readOnly ? { why: "only reads" } : {}),
                     run: () => choose({ connection: other.id }),
                 })),
-            ...(Array.isArray(databases) && databases.length > 0
-                ? [
-                      `Databases of ${connection!.name}`,
-                      ...(databases as string[]).map((database) => ({
-                          label: database,
-                          isChosen: database === (place!.database ?? connection!.database),
-                          run: () => choose({ connection: id!, database }),
-                      })),
-                  ]
+            ...(connection && !serversOf
+                ? databaseEntries(connection, place!.database ?? connection.database, (database) =>
+                      choose({ connection: connection.id, database }),
+                  )
                 : []),
             ...more(),
         ];

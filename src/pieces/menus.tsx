@@ -117,13 +117,15 @@ export function MenuButton({
     children,
     entries,
     align = "start",
+    onOpen,
 }: {
     children: ReactNode;
     entries: () => MenuEntries;
     align?: "start" | "end";
+    onOpen?: () => void;
 }): ReactNode {
     return (
-        <DropdownMenu.Root>
+        <DropdownMenu.Root onOpenChange={(open) => open && onOpen?.()}>
             <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
             <DropdownMenu.Portal>
                 <MenuContent entries={entries} align={align} />

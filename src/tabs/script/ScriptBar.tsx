@@ -1,8 +1,11 @@
 import type { ReactNode } from "react";
 import { engines } from "../../../language/engines.ts";
 import { useConnection, useConnectionStore } from "../../connections/connectionStore.ts";
+import { databaseEntries } from "../../connections/databaseEntries.ts";
 import type { LanguageId } from "../../editor/languages.ts";
 import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
+import { namesDatabase } from "../../metaInfo/databaseNames.ts";
+import { listDatabases, useMetaInfoStore } from "../../metaInfo/metaInfoStore.ts";
 import { CommandButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
@@ -10,22 +13,28 @@ import { Badge, EngineSign } from "../../pieces/Signs.tsx";
 import { PlanButtons } from "../../plan/PlanButtons.tsx";
 import { counted, shownClock } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
+import { setTabState } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
+import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
-function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
+function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     const connection = useConnection(state.connection);
+    // An open menu is drawn again when the list comes.
+    useMetaInfoStore(({ lists }) => lists.get(state.connection ?? ""));
     const { phase, database } = useSession(id, (session) => session.state);
     const isConnected = phase !== "none" && phase !== "lost";
     /** Where the next session begins, when there is none. */
     const next = state.database ?? connection?.database;
+    const current = isConnected ? (database ?? next) : (next ?? database);
 
-    async function choose(chosen: string): Promise<void> {
+    async function choose(chosen: string, inDatabase?: string): Promise<void> {
         const { connections } = useConnectionStore.getState();
         const { engine } = connections.find((other) => other.id === chosen)!;
         // Chosen once more, it leads out of a database that is gone.
         const isStuck = phase === "lost" && state.database !== undefined;
-        if ((chosen === state.connection && !isStuck) || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
+        const isSame = chosen === state.connection && (inDatabase === undefined ? !isStuck : inDatabase === current);
+        if (isSame || !(await maySessionEnd(id, "this session", connection?.name ?? "the server"))) {
             return;
         }
         await sessionRequests.end(id, false);
@@ -34,10 +43,15 @@ function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
         if (model) {
             setScriptLanguage(model, language);
         }
-        setState({ ...state, language, connection: chosen, database: undefined, connectsAtOnce: false });
+        // It may have changed during the question.
+        const now = scriptStateOf(id);
+        if (now) {
+            setTabState(id, { ...now, language, connection: chosen, database: inDatabase, connectsAtOnce: false });
+        }
     }
-    const entries = (): MenuEntries =>
-        useConnectionStore.getState().connections.map(({ id: other, name, engine }) => ({
+    const hasDatabases = connection !== undefined && namesDatabase(connection);
+    const entries = (): MenuEntries => [
+        ...useConnectionStore.getState().connections.map(({ id: other, name, engine }) => ({
             label: (
                 <>
                     <EngineSign engine={engine} /> {name}
@@ -45,16 +59,18 @@ function Connection({ id, state, setState }: TabProps<ScriptState>): ReactNode {
             ),
             isChosen: other === state.connection,
             run: () => void choose(other),
-        }));
+        })),
+        ...(hasDatabases ? databaseEntries(connection, current, (chosen) => void choose(connection.id, chosen)) : []),
+    ];
     return (
         <>
-            <MenuButton entries={entries}>
-                <button type="button" className="connection" data-hint="Change the connection">
+            <MenuButton entries={entries} onOpen={() => hasDatabases && void listDatabases(connection.id)}>
+                <button type="button" className="connection" data-hint="Change the connection or its database">
                     {connection ? (
                         <>
                             <EngineSign engine={connection.engine} isConnected={isConnected} />
                             <span>{connection.name}</span>
-                            <small>{isConnected ? (database ?? next) : (next ?? database)}</small>
+                            <small>{current}</small>
                         </>
                     ) : (
                         <span>Choose a connection</span>

@@ -63,5 +63,14 @@ describe.runIf(server)("with a server", () => {
         await page.getByRole("button", { name: "Connect again" }).waitFor({ state: "detached" });
         await run("select database()");
         await page.getByRole("gridcell", { name: "test", exact: true }).waitFor();
+
+        await run("create database elsewhere");
+        await page.getByText("CREATE done").locator("visible=true").waitFor();
+        await page.locator(".connection:visible").click();
+        await page.getByRole("menuitemradio", { name: "elsewhere" }).click();
+        await page.locator(".connection:visible", { hasText: "elsewhere" }).waitFor();
+        await run("select database(); drop database elsewhere");
+        await isElsewhere();
+        await page.getByText("DROP done").locator("visible=true").waitFor();
     });
 });

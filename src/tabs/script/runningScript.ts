@@ -111,7 +111,15 @@ export async function runScript(
         if (steps && plans && (await haveSession(tabId, state))) {
             await runStatements(
                 tabId,
-                steps.map(({ text, times, rows, goesOn, message }) => ({ text, times, rows, goesOn, message, ...plans })),
+                steps.map(({ text, times, rows, database, goesOn, message }) => ({
+                    text,
+                    times,
+                    rows,
+                    database,
+                    goesOn,
+                    message,
+                    ...(database === undefined && plans),
+                })),
             );
             showRun(tabId, {
                 number: sessionOf(tabId).state.run!.number,
