@@ -33,8 +33,10 @@ const faults = {
     },
     "host unknown": {
         what: ({ server }) => `The SSH server ${server} is not known on this computer.`,
-        advice: ({ fingerprint = "which it did not tell" }) =>
-            `Compare its key, ${fingerprint}, with the one that its administrator gives. Testing the connection lets you trust it.`,
+        advice: ({ server, fingerprint }) =>
+            fingerprint
+                ? `Compare its key, ${fingerprint}, with the one that its administrator gives. Testing the connection lets you trust it.`
+                : `Run "ssh ${server}" in a terminal. It shows the server's key and lets you trust it.`,
     },
     "host changed": {
         what: ({ server, fingerprint }) => `The SSH server ${server} shows another key than before: ${fingerprint ?? "not told"}.`,

@@ -23,6 +23,8 @@ function elsewhere(): string[] {
         return programs.flatMap((folder) => [
             join(folder, "Google/Chrome/Application/chrome.exe"),
             join(folder, "Microsoft/Edge/Application/msedge.exe"),
+            join(folder, "BraveSoftware/Brave-Browser/Application/brave.exe"),
+            join(folder, "Chromium/Application/chrome.exe"),
         ]);
     }
     return [];

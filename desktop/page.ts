@@ -22,7 +22,8 @@ export interface PageFile {
 
 /** The page may run its own files and the scripts that stand in it, and talk to nobody but the back end. */
 function contentSecurityPolicy(html: string): string {
-    const scripts = [...html.matchAll(/<script>([\s\S]*?)<\/script>/g)].map(
+    // Browsers hash them with these line ends, whatever the file has.
+    const scripts = [...html.replaceAll("\r\n", "\n").matchAll(/<script>([\s\S]*?)<\/script>/g)].map(
         ([, script]) => `'sha256-${createHash("sha256").update(script!).digest("base64")}'`,
     );
     return [

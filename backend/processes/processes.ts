@@ -24,14 +24,11 @@ const isFault = (message: unknown): message is Fault => typeof message === "obje
 
 /** Behind "ended unexpectedly: ". */
 function howItEnded(code: number | null, signal: string | null): string {
-    switch (signal) {
-        case "SIGKILL":
-            return "it was ended from outside";
-        case "SIGABRT":
-            return "it ran out of memory";
-        default:
-            return `it ended with ${signal ?? code}`;
+    if (signal === "SIGKILL") {
+        return "it was ended from outside";
     }
+    // Windows has no signals. There Node gives the code that others make of this one.
+    return signal === "SIGABRT" || code === 134 ? "it ran out of memory" : `it ended with ${signal ?? code}`;
 }
 
 /** `program` is the built form of `process.ts`. */

@@ -26,7 +26,8 @@ esac
 const signs: [RegExp, SshTunnelFault][] = [
     [/REMOTE HOST IDENTIFICATION HAS CHANGED/, "host changed"],
     [/marked as revoked|REVOKED HOST KEY/i, "host revoked"],
-    [/authenticity of host|No \S+ host key is known/, "host unknown"],
+    // Without anybody to ask it says only the last of these.
+    [/authenticity of host|No \S+ host key is known|Host key verification failed/, "host unknown"],
     [/Could not resolve hostname/, "name unknown"],
     [/administratively prohibited/, "tunnels forbidden"],
     [/open failed/, "destination unreachable"],

@@ -28,7 +28,7 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                 const admitted = await mcpServer.admit({ client: "Terminal", session: id });
                 const { connections: saved } = await connections.state();
                 const open = saved.flatMap(({ name, assistant, readOnly }) => (assistant ? [{ name, assistant, readOnly }] : []));
-                let exitCode = 0;
+                let exitCode: number | undefined;
                 const questions = new OpenQuestions();
                 const child = processes.start("terminal", (report) => {
                     if ("written" in report) {
@@ -48,7 +48,10 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                         ? { PELQUIN_MCP_URL: admitted.address, PELQUIN_MCP_TOKEN: admitted.token }
                         : {};
                     child.order({ do: "open", size, folder, environment });
-                    await child.ended;
+                    const how = await child.ended;
+                    if (exitCode === undefined) {
+                        throw new Error(`The terminal's process ended unexpectedly: ${how}.`);
+                    }
                     return { exitCode };
                 } finally {
                     signal.removeEventListener("abort", close);

@@ -1,4 +1,5 @@
 // A shell with its terminal, in a process of its own: it ends with it.
+import { spawnSync } from "node:child_process";
 import { readFileSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { platform } from "node:process";
@@ -28,8 +29,11 @@ const patience = 2000;
 const shellOf = (): string =>
     platform === "win32" ? (process.env.COMSPEC ?? "cmd.exe") : (process.env.SHELL ?? (platform === "darwin" ? "/bin/zsh" : "/bin/bash"));
 
-/** Whether the shell has started something that still runs. Only Linux tells it so simply. */
-function hasChildren(pid: number): boolean {
+/** Whether the shell has started something that still runs. Windows doesn't tell it simply, so any shell may have. */
+function mayHaveChildren(pid: number): boolean {
+    if (platform !== "linux") {
+        return platform === "win32" || spawnSync("pgrep", ["-P", String(pid)]).status === 0;
+    }
     try {
         return readdirSync(`/proc/${pid}/task`).some((task) => readFileSync(`/proc/${pid}/task/${task}/children`, "utf8").trim() !== "");
     } catch {
@@ -66,7 +70,8 @@ const task: Task<TerminalOrder, TerminalReport> = (report) => {
             env: { ...process.env, COLORTERM: "truecolor", ...environment },
         });
         shell.onData((data) => {
-            const written = data as unknown as Uint8Array;
+            // On Windows it gives texts all the same.
+            const written = typeof data === "string" ? Buffer.from(data) : (data as Uint8Array);
             gathered.push(written);
             open += written.length;
             if (open > most) {
@@ -103,7 +108,7 @@ const task: Task<TerminalOrder, TerminalReport> = (report) => {
                 }
                 break;
             case "isBusy":
-                void report({ question: order.question, isBusy: shell !== undefined && hasChildren(shell.pid) });
+                void report({ question: order.question, isBusy: shell !== undefined && mayHaveChildren(shell.pid) });
                 break;
             case "close":
                 // Its jobs hear that the terminal has gone. One that won't go is ended with this process.

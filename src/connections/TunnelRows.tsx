@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import { readServer } from "../../backend/connections/readAddress.ts";
 import { tunnelServerName, type ConnectionSecrets, type SshTunnel } from "../../backend/connections/savedConnection.ts";
 import { ChoiceRow, FileRow, SecretRow, TextRow } from "../pieces/formRows.tsx";
+import { onWindows } from "../workspace/keys.ts";
 
 interface Props {
     tunnel: SshTunnel | undefined;
@@ -70,7 +71,8 @@ export function TunnelRows({ tunnel, onTunnel, secrets, onSecrets, whyNoKeyring,
                             onValue={(keyFile) => change({ keyFile: keyFile || undefined })}
                         />
                     )}
-                    {tunnel.sign !== "agent" && (
+                    {/* Windows' own ssh takes no password from another program. */}
+                    {tunnel.sign !== "agent" && !(tunnel.sign === "system" && onWindows) && (
                         <SecretRow
                             label={tunnel.sign === "key" ? "Passphrase" : "SSH password"}
                             typed={secrets.tunnel?.[name!]}

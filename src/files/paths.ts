@@ -1,3 +1,5 @@
+import { onMac, onWindows } from "../workspace/keys.ts";
+
 /** The last part of a path, whatever the system. */
 export const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast((part) => part !== "") ?? path;
 
@@ -19,3 +21,7 @@ export function foldersAbove(path: string, separator: string): { name: string; p
         ...names.map((name, at) => ({ name, path: pathIn(root, separator, names.slice(0, at + 1).join(separator)) })),
     ];
 }
+
+/** Whether two whole paths lead to one file. Windows and Macs find it however its letters are written. */
+export const isSamePath = (one: string | undefined, other: string): boolean =>
+    one === other || ((onMac || onWindows) && one?.toLowerCase() === other.toLowerCase());

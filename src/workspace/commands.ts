@@ -18,7 +18,7 @@ import { openNewTable } from "../table-designer/openDesigner.ts";
 import { tabKinds } from "../tabs/index.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
 import { focusContent, stepRegion } from "./focus.ts";
-import { isKeyOfBrowser, keysOf, shownKeys } from "./keys.ts";
+import { isKeyOfBrowser, keysOf, onMac, shownKeys } from "./keys.ts";
 import { openList } from "./lists.ts";
 
 /** What can be done right now. */
@@ -233,8 +233,8 @@ function runCommandOf(event: KeyboardEvent): void {
     }
     const pressed = keysOf(event);
     const isHere = (within?: string): boolean => within === undefined || (event.target as Element).closest(within) !== null;
-    // A shell has a use for every letter.
-    const isForShell = /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
+    // A shell has a use for every letter. On a Mac its keys aren't those of commands.
+    const isForShell = !onMac && /^Ctrl\+[A-Z]$/.test(pressed) && isHere("[data-shell]");
     const command = isForShell ? undefined : commandsNow().find(({ keys, keysIn }) => keys.includes(pressed) && isHere(keysIn));
     if (command) {
         event.preventDefault();

@@ -1,16 +1,21 @@
-export const onMac = typeof navigator !== "undefined" && navigator.platform.startsWith("Mac");
+const platform = typeof navigator === "undefined" ? "" : navigator.platform;
+export const onMac = platform.startsWith("Mac");
+export const onWindows = platform.startsWith("Win");
 
-const macSigns: [string, string][] = [
-    ["Ctrl", "⌘"],
-    ["Shift", "⇧"],
-    ["Alt", "⌥"],
-    ["+", ""],
-];
+const macSigns: Partial<Record<string, string>> = { Ctrl: "⌘", Shift: "⇧", Alt: "⌥" };
 
-/** Keys as the user's keyboard names them. They are written with "Ctrl", which is the Command key on a Mac. */
+/** No Mac has a key named Break, and its programs stop by this one. */
+const stopKeys = { written: "Alt+Break", onMac: "Ctrl+." };
+
+/** Keys as the user's keyboard names them. They are written with "Ctrl", which is the Command key on a Mac but for Ctrl+Tab. */
 export function shownKeys(keys: string): string {
     const shown = keys.replaceAll("Arrow", "");
-    return onMac ? macSigns.reduce((before, [written, sign]) => before.replaceAll(written, sign), shown) : shown;
+    if (!onMac) {
+        return shown;
+    }
+    // A plus sign behind another one is a key.
+    const names = (keys === stopKeys.written ? stopKeys.onMac : shown).split(/(?<!^|\+)\+/);
+    return names.map((name) => (name === "Ctrl" && names.includes("Tab") ? "⌃" : (macSigns[name] ?? name))).join("");
 }
 
 type Pressed = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
@@ -22,7 +27,8 @@ export function keysOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }: Presse
     const written = altKey && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
     // One key with three names: what it sends depends on what else is held.
     const name = written === "Pause" || written === "Cancel" ? "Break" : written;
-    return [command && "Ctrl", altKey && "Alt", shiftKey && "Shift", name].filter(Boolean).join("+");
+    const keys = [command && "Ctrl", altKey && "Alt", shiftKey && "Shift", name].filter(Boolean).join("+");
+    return onMac && keys === stopKeys.onMac ? stopKeys.written : keys;
 }
 
 /**

@@ -25,12 +25,17 @@ const lastMoment = 2000;
 const keptComplaints = 4000;
 
 /** Where installers put programs. A program that was started from the desktop often doesn't have the user's own list of folders. */
-const usualFolders = [join(homedir(), ".local/bin"), join(homedir(), ".claude/local"), "/opt/homebrew/bin", "/usr/local/bin"];
+const usualFolders =
+    platform === "win32"
+        ? [join(homedir(), ".local/bin"), join(env.APPDATA ?? homedir(), "npm")]
+        : [join(homedir(), ".local/bin"), join(homedir(), ".claude/local"), "/opt/homebrew/bin", "/usr/local/bin"];
 
-export const findProgram = (name: string): string | undefined =>
-    [...(env.PATH ?? "").split(delimiter), ...usualFolders]
+/** `npmPackage` brings the program: on Windows npm puts only a script into its folder of programs, which no program can start. */
+export function findProgram(name: string, npmPackage: string): string | undefined {
+    const files = platform === "win32" ? [`${name}.exe`, `node_modules/${npmPackage}/bin/${name}.exe`] : [name];
+    return [...(env.PATH ?? "").split(delimiter), ...usualFolders]
         .filter((folder) => folder !== "")
-        .map((folder) => join(folder, platform === "win32" ? `${name}.exe` : name))
+        .flatMap((folder) => files.map((file) => join(folder, file)))
         .find((path) => {
             try {
                 accessSync(path, constants.X_OK);
@@ -39,6 +44,7 @@ export const findProgram = (name: string): string | undefined =>
                 return false;
             }
         });
+}
 
 /** Runs an agent for one turn. Whatever it has started ends with it. */
 export async function* runAgentProgram(

@@ -4,7 +4,7 @@ import { replaceText } from "../../editor/editing.ts";
 import type { LanguageId } from "../../editor/languages.ts";
 import { TextComparison } from "../../editor/texts.ts";
 import { chooseFile } from "../../files/chooseFile.ts";
-import { nameOfPath } from "../../files/paths.ts";
+import { isSamePath, nameOfPath } from "../../files/paths.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
 import { looksLikePlan } from "../../plan/looksLikePlan.ts";
 import { openPlans } from "../../plan/planStore.ts";
@@ -93,15 +93,22 @@ function openScript(text: string, name: string, more: Partial<ScriptState>): voi
     }
 }
 
-export async function openFile(path: string): Promise<void> {
-    const open = getState().tabs.find(({ id }) => scriptStateOf(id)?.file?.path === path);
+function showIfOpen(path: string): boolean {
+    const open = getState().tabs.find(({ id }) => isSamePath(scriptStateOf(id)?.file?.path, path));
     if (open) {
         activateTab(open.id);
+    }
+    return open !== undefined;
+}
+
+export async function openFile(path: string): Promise<void> {
+    if (showIfOpen(path)) {
         return;
     }
     try {
         const file = await readFile(path);
-        if (file) {
+        // The path may have been typed; the file tells it whole.
+        if (file && !showIfOpen(file.path)) {
             openScript(file.text, nameOfPath(file.path), { file: fileAsRead(file) });
         }
     } catch (error) {
