@@ -65,7 +65,7 @@ describe.runIf(server)("with a server", () => {
         await page.getByRole("gridcell", { name: "test", exact: true }).waitFor();
 
         await run("create database elsewhere");
-        await page.getByText("CREATE done").locator("visible=true").waitFor();
+        await page.getByText("1 row changed").locator("visible=true").waitFor();
         await page.locator(".connection:visible").click();
         await page.getByRole("menuitemradio", { name: "elsewhere" }).click();
         await page.locator(".connection:visible", { hasText: "elsewhere" }).waitFor();
