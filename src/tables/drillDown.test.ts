@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { recordedEvents } from "../utils/analytics.ts";
 import { createDrillDown, type InboundForeignKey } from "./drillDown.ts";
 import type { Navigation } from "./navigation.ts";
-import { ensureRoot, pushTable, stepBack, stepOf, wayTo, type TableState } from "./tableState.ts";
+import { ensureRoot, isUntravelled, pushTable, stepBack, stepOf, wayTo, type TableState } from "./tableState.ts";
 
 const kept = new Map<string, string>();
 let state: TableState;
@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 
 const navigation = {
-    isEmpty: () => state.tree.length === 0,
+    isEmpty: () => isUntravelled(state),
     ensureRoot(schema, name) {
         state = ensureRoot(state, schema, name);
     },
@@ -40,9 +40,11 @@ const drill = (foreignKey: InboundForeignKey, parentRow: Record<string, string |
 };
 
 test("a row leads to those that name it, step by step, and each step is noted on this machine", () => {
+    // A filter of the first table is kept in the tree, and is no step.
+    state.tree = [{ schema: "dbo", name: "orders", filters: { id: "> 5" } }];
     drill(lines, { id: "7" });
     expect(state.tree).toEqual([
-        { schema: "dbo", name: "orders", filters: {} },
+        { schema: "dbo", name: "orders", filters: { id: "> 5" } },
         { schema: "dbo", name: "lines", filters: { order_id: "= 7" }, from: "7", reverseFkColumn: "order_id", parent: 0 },
     ]);
     drill({ ...lines, referencingTable: "returns", referencingColumns: [], isLoose: true }, { id: "7" });

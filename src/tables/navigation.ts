@@ -1,5 +1,5 @@
 import { setTabState, setTabSubject, useWorkspaceStore } from "../stores/workspaceStore.ts";
-import { ensureRoot, nextStep, pushTable, restoreTableState, stepBack, stepOf, type TableState } from "./tableState.ts";
+import { ensureRoot, isUntravelled, nextStep, pushTable, restoreTableState, stepBack, stepOf, type TableState } from "./tableState.ts";
 
 /** The way that a tab has taken through its database's tables. */
 export interface Navigation {
@@ -21,7 +21,7 @@ export function navigationOf(tab: string): Navigation {
         }
     };
     return {
-        isEmpty: () => restoreTableState(useWorkspaceStore.getState().getTab(tab)?.state).tree.length === 0,
+        isEmpty: () => isUntravelled(restoreTableState(useWorkspaceStore.getState().getTab(tab)?.state)),
         ensureRoot: (schema, name) => change((state) => ensureRoot(state, schema, name)),
         pushTable: (table) => change((state) => pushTable(state, table)),
         goTo: (at) => change((state) => ({ ...state, at })),

@@ -23,7 +23,7 @@ export interface TableState {
     name: string;
     /** Its rows aren't wanted before the user has said which. */
     waits?: boolean;
-    /** Each table that was gone to from here. Empty until the first step. */
+    /** The table of the tab itself, once something of it is to be kept, and each one that was gone to from there. */
     tree: TableStep[];
     /** The step in front. */
     at: number;
@@ -47,6 +47,9 @@ export function restoreTableState(stored: unknown): TableState {
 }
 
 export const stepOf = ({ tree, at, schema, name }: TableState): TableStep => tree[at] ?? { schema, name, filters: {} };
+
+/** Whether nobody has gone to another table yet. */
+export const isUntravelled = ({ tree }: TableState): boolean => tree.length <= 1;
 
 /** Makes the table of the tab itself the root of the tree, if there is none yet. */
 export const ensureRoot = (state: TableState, schema: string, name: string): TableState =>

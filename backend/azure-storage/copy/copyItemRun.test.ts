@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { runCopyItem, type CopyFacts } from "./copyItemRun.ts";
-import { mostAtOnce, type CopyDestination, type CopySource, type CopyTargetPort } from "./copyPort.ts";
+import { mostAtOnce, runCopyItem, type CopyFacts } from "./copyItemRun.ts";
+import type { CopyDestination, CopySource, CopyTargetPort } from "./copyPort.ts";
 
 const source: CopySource = {
     size: 2 * mostAtOnce,

@@ -5,8 +5,11 @@ import { storageError, StorageRefusal, type StorageError } from "../storageError
 import { nameOf } from "../storageItems.ts";
 import type { ItemOutcome, ItemRun } from "../transfers/transferItemSeams.ts";
 import type { CopiedItem } from "../transfers/transferManagerTypes.ts";
-import { mostAtOnce, type CopySource, type CopySourcePort, type CopyTargetPort } from "./copyPort.ts";
+import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
 import { copyPhase, growingName, readDestination } from "./copyStartPhase.ts";
+
+/** A larger file isn't copied by one request (bytes). */
+export const mostAtOnce = 256 * 1024 * 1024;
 
 export interface CopyFacts {
     /** Tells this copy from others. */

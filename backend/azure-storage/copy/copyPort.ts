@@ -46,6 +46,3 @@ export interface CopyTargetPort {
     stop(path: string, copy: string): Promise<void>;
     remove(path: string): Promise<void>;
 }
-
-/** In bytes. */
-export const mostAtOnce = 256 * 1024 * 1024;
