@@ -68,6 +68,12 @@ export const perTableWithTargets = tableQueries(
     `o.object_id IN (SELECT OBJECT_ID(@p1) UNION ALL SELECT r.referenced_object_id FROM sys.foreign_keys AS r WHERE r.parent_object_id = OBJECT_ID(@p1))`,
 );
 
+/** The same question with the schemas that came with the server: only the views named "all" have them. */
+export const mssqlWithSystemSchemas = (text: string): string =>
+    text
+        .replaceAll(/\bsys\.(objects|columns|sql_modules|parameters)\b/g, "sys.all_$1")
+        .replaceAll("o.is_ms_shipped = 0", "(o.is_ms_shipped = 0 OR SCHEMA_NAME(o.schema_id) IN (N'sys', N'INFORMATION_SCHEMA'))");
+
 export const mssqlQueries = {
     database: catalogQuery(
         "name version collation",

@@ -4,6 +4,9 @@ import { catalogQuery, type CatalogQuery } from "./catalogQuery.ts";
 
 const isOwnSchema = "n.nspname !~ '^pg_' and n.nspname <> 'information_schema'";
 
+/** The same question with the schemas that came with the server. */
+export const pgsqlWithSystemSchemas = (text: string): string => text.replaceAll(isOwnSchema, "n.nspname !~ '^pg_(toast|temp)'");
+
 /** What an extension has brought comes back with it, and a range type's functions ("i") with the type. */
 const isOwn = (catalog: string, id: string): string =>
     `not exists (select from pg_depend e where e.classid = '${catalog}'::regclass and e.objid = ${id}

@@ -58,7 +58,7 @@ export default job(
             }
             const session = await openDatabase(database, signal);
             opened.push(session);
-            const reading = await readSchema(database.connection.engine, session.ask, (part) => void send({ side, part }));
+            const reading = await readSchema(database.connection.engine, session.ask, (part) => void send({ side, part }), options);
             timings[side] = reading.timings;
             void send({ side });
             await keepStructure(file, reading.schema);

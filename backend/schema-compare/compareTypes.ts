@@ -16,6 +16,8 @@ export interface ComparedObject extends ObjectName {
     /** The same for what both sides have, and the name by which objects are taken. */
     key: string;
     state: ObjectState;
+    /** It came with the server, so it can only be looked at. */
+    isSystem?: true;
 }
 
 /** The parts of a reading, in the order in which they are told. */

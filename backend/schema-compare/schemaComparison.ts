@@ -25,6 +25,9 @@ const choices: Partial<Record<ObjectKind, keyof SchemaCompareOptions>> = {
     type: "includeUserTypes",
 };
 
+/** Those that came with the server. */
+const systemSchema = /^(?:pg_.*|sys|information_schema)$/i;
+
 /** Whether the login may know that it is there, but not what it says. */
 export const isUnseen = (object: SchemaObject): boolean => "definition" in object && object.definition === "";
 
@@ -63,7 +66,8 @@ export async function compareSchemas(
         const choice = choices[kind];
         return choice === undefined || options[choice];
     };
-    const pairs = [...own].flatMap(([key, object]) => {
+    // Otherwise it only matters on which sides they are.
+    const pairs = [...(options.detailed ? own : [])].flatMap(([key, object]) => {
         const other = others.get(key);
         return other && isChosen(object) && !isUnseen(object) && !isUnseen(other) ? [{ key, object, other }] : [];
     });
@@ -114,7 +118,9 @@ export async function compareSchemas(
         .filter(([, object]) => isChosen(object))
         .map(([key, object]): ComparedObject => {
             const { kind, schema, name, signature } = object;
-            return { key, kind, schema, name, signature, state: stateOf(key, object, own.has(key) ? others.get(key) : undefined) };
+            const state = stateOf(key, object, own.has(key) ? others.get(key) : undefined);
+            const isSystem = systemSchema.test(kind === "schema" ? name : schema);
+            return { key, kind, schema, name, signature, state, ...(isSystem && { isSystem }) };
         });
     return { objects, settled, sameness, isPartial };
 }

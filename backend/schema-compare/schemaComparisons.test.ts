@@ -6,7 +6,7 @@ import { processProgram } from "../../tools/sessionTest.ts";
 import { openTestDatabases } from "../../tools/testDatabases.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { openBackendSession } from "../sessions/backendSession.ts";
-import { normalizeCompareOptions } from "./compareOptions.ts";
+import { normalizeCompareOptions, type SchemaCompareOptions } from "./compareOptions.ts";
 import type { ComparedSchemas } from "./compareTypes.ts";
 import { createSchemaComparisons } from "./schemaComparisons.ts";
 
@@ -30,8 +30,8 @@ afterAll(async () => {
 });
 
 const call = { signal: new AbortController().signal, send: async () => {} };
-const compare = async (target: string, source: string): Promise<ComparedSchemas> =>
-    handlers.compare.lasting(call, "tab", { connection: target }, { connection: source }, normalizeCompareOptions());
+const compare = async (target: string, source: string, options: Partial<SchemaCompareOptions> = {}): Promise<ComparedSchemas> =>
+    handlers.compare.lasting(call, "tab", { connection: target }, { connection: source }, normalizeCompareOptions(options));
 const differing = ({ objects }: ComparedSchemas): string[] =>
     objects.flatMap(({ kind, name, state }) => (state === "equal" ? [] : `${state} ${kind} ${name}`)).toSorted();
 const keysOf = ({ objects }: ComparedSchemas, ...names: string[]): string[] =>
@@ -65,4 +65,17 @@ test("a database is compared with what it was like when its structure was saved"
     expect(differing(found)).toEqual(["different table t", "extra table more"]);
     await handlers.removeSnapshot(snapshot.id);
     await expect(handlers.removeSnapshot("../../connections")).rejects.toThrow("has been removed");
+});
+
+test.runIf(databases.engines.includes("pgsql"))("names alone can be compared, and what came with the server", async () => {
+    const target = await make("pgsql", "with_less", ["create table t (a integer)", "create view v as select 1 as n"]);
+    const source = await make("pgsql", "with_more", ["create table t (a text)", "create view w as select 1 as n"]);
+    expect(differing(await compare(target, source))).toEqual(["different table t", "extra view v", "missing view w"]);
+    const { objects } = await compare(target, source, { detailed: false, includeSystemSchemas: true });
+    expect(differing({ objects } as ComparedSchemas)).toEqual(["extra view v", "missing view w"]);
+    const shipped = objects.filter(({ isSystem }) => isSystem);
+    expect(shipped.length).toBeGreaterThan(1000);
+    expect(new Set(shipped.map(({ state }) => state))).toEqual(new Set(["equal"]));
+    const all = await compare(target, source, { includeSystemSchemas: true });
+    expect(differing(all)).toEqual(["different table t", "extra view v", "missing view w"]);
 });

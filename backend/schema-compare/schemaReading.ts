@@ -2,11 +2,12 @@ import type { EngineId } from "../../language/engines.ts";
 import type { CatalogQuery } from "../catalogQuery.ts";
 import { schemaReaders } from "../metaInfo/schemaReaders.ts";
 import type { DatabaseSchema } from "../metaInfo/schemaModel.ts";
-import { mssqlBulkTableQueries, mssqlQueries } from "../mssqlQueries.ts";
+import { mssqlBulkTableQueries, mssqlQueries, mssqlWithSystemSchemas } from "../mssqlQueries.ts";
 import { mysqlQueries } from "../mysqlQueries.ts";
 import { oracleQueries } from "../oracleQueries.ts";
-import { pgsqlQueries } from "../pgsqlQueries.ts";
+import { pgsqlQueries, pgsqlWithSystemSchemas } from "../pgsqlQueries.ts";
 import { sqliteQueries, sqliteViewColumns } from "../sqliteQueries.ts";
+import type { SchemaCompareOptions } from "./compareOptions.ts";
 import type { CompareTimings } from "./compareTimings.ts";
 import type { ReadPart } from "./compareTypes.ts";
 import type { SequenceCatalogRunner } from "./providers/sequences/sequenceCatalogRunner.ts";
@@ -58,8 +59,20 @@ export interface SchemaReading {
     timings: CompareTimings;
 }
 
+/** Elsewhere a reading has one schema. */
+const withSystemSchemas: Partial<Record<EngineId, (text: string) => string>> = {
+    mssql: mssqlWithSystemSchemas,
+    pgsql: pgsqlWithSystemSchemas,
+};
+
 /** Reads a database's structure, and tells what it is at whenever that changes. */
-export async function readSchema(engine: EngineId, ask: SequenceCatalogRunner, onPart: (part: ReadPart) => void): Promise<SchemaReading> {
+export async function readSchema(
+    engine: EngineId,
+    ask: SequenceCatalogRunner,
+    onPart: (part: ReadPart) => void,
+    { includeSystemSchemas = false }: Partial<SchemaCompareOptions> = {},
+): Promise<SchemaReading> {
+    const asked = (includeSystemSchemas && withSystemSchemas[engine]) || ((text: string): string => text);
     const timings: CompareTimings = {};
     const counts = new Map<string, number>();
     let current: ReadPart | undefined;
@@ -70,9 +83,13 @@ export async function readSchema(engine: EngineId, ask: SequenceCatalogRunner, o
             current = part;
             onPart(part);
         }
+        if (statement.text.startsWith("show create table")) {
+            // MySQL tells partitions, periods and versions only in this way.
+            timings.tableDetailDegradedChunks = 1;
+        }
         const began = performance.now();
         try {
-            const rows = await ask(statement);
+            const rows = await ask({ ...statement, text: asked(statement.text) });
             counts.set(name, rows.length);
             return rows;
         } finally {

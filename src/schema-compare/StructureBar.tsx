@@ -1,4 +1,7 @@
 import type { ReactNode } from "react";
+import type { SchemaCompareOptions } from "../../backend/schema-compare/compareOptions.ts";
+import type { SchemaSnapshot } from "../../backend/schema-compare/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import { PinButton } from "../compare-pins/PinButton.tsx";
 import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { useConnection } from "../connections/connectionStore.ts";
@@ -18,6 +21,15 @@ const kinds = {
     includeSequences: "Sequences",
     includeUserTypes: "Types",
 } as const;
+
+/** How a saved structure was read. */
+const wayOf = ({ options: { detailed, includeSystemSchemas } }: SchemaSnapshot): Partial<SchemaCompareOptions> => ({
+    detailed,
+    includeSystemSchemas,
+});
+
+/** Engines whose databases have schemas that came with the server. */
+const withSystemSchemas: ReadonlySet<EngineId> = new Set(["mssql", "pgsql"]);
 
 /** Reads as a sentence, so that nobody has to know which side is changed. */
 export function StructureBar({ id, state, setState }: TabProps<StructureState>): ReactNode {
@@ -44,7 +56,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                   ...fitting.map((other) => ({
                       label: snapshotName(other),
                       isChosen: other === snapshot,
-                      run: () => choose({ source: { snapshot: other.id } }),
+                      run: () => choose({ source: { snapshot: other.id }, options: { ...options, ...wayOf(other) } }),
                   })),
                   null,
                   {
@@ -54,12 +66,22 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                   },
               ];
     };
+    const choice = (name: keyof SchemaCompareOptions, label: string): MenuEntries[number] => ({
+        label,
+        isChosen: options[name],
+        run: () => setState({ ...state, options: { ...options, [name]: !options[name] } }),
+    });
     const choices = (): MenuEntries => [
         "What is compared",
-        ...Object.entries(kinds).map(([name, label]) => {
-            const kind = name as keyof typeof kinds;
-            return { label, isChosen: options[kind], run: () => setState({ ...state, options: { ...options, [kind]: !options[kind] } }) };
-        }),
+        ...Object.entries(kinds).map(([name, label]) => choice(name as keyof typeof kinds, label)),
+        // What was saved can only be compared as it was read.
+        ...(source && "snapshot" in source
+            ? []
+            : [
+                  null,
+                  choice("detailed", "Their contents, not only their names"),
+                  ...(own && withSystemSchemas.has(own.engine) ? [choice("includeSystemSchemas", "System schemas")] : []),
+              ]),
     ];
     return (
         <div className="bar" data-region="bar">

@@ -58,10 +58,10 @@ function change(tab: string, changes: Partial<StructureComparison>): void {
 
 export const showObject = (tab: string, shown: string): void => change(tab, { shown });
 
-export const canBeTaken = ({ state }: ComparedObject): boolean => state === "different" || state === "missing" || state === "extra";
+export const canBeTaken = ({ state, isSystem }: ComparedObject): boolean => !isSystem && state !== "equal" && state !== "unseen";
 
 /** What deletes waits for the user's own tick. */
-const isTakenAtFirst = ({ state }: ComparedObject): boolean => state === "different" || state === "missing";
+const isTakenAtFirst = (object: ComparedObject): boolean => canBeTaken(object) && object.state !== "extra";
 
 export function takeObjects(tab: string, objects: readonly string[], isTaken: boolean): void {
     const taken = new Set(structureTabOf(tab).comparison?.taken);
