@@ -10,6 +10,8 @@ import { iterateRows } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
 const lockPatience = 1000;
+/** How long the place of an unknown name is looked for (ms). */
+const searchLimit = 50;
 /** How long rows are read (ms) before a cancel can come in between. */
 const turn = 10;
 
@@ -90,20 +92,39 @@ function kindOf(type: string, first: Value | undefined): ValueKind {
     return /blob/i.test(type) ? "binary" : /int|real|floa|doub|num|dec/i.test(type) ? "number" : "text";
 }
 
-/** The database tells the word that it stumbled over, not its place: that is where the text up to it fails in the same way. */
+/** The database tells the word that it stumbled over, not its place: that is where the text up to it first fails in the same way. */
 function placeOf(message: string, text: string, prepare: (text: string) => void): Message["place"] {
-    const [, word] = /near "(.+?)": syntax error|no such \w+: (.+)/s.exec(message)?.filter(Boolean) ?? [];
-    for (let from = word ? text.indexOf(word) : -1; from >= 0; from = text.indexOf(word!, from + 1)) {
-        const to = from + word!.length;
-        try {
-            prepare(text.slice(0, to));
-        } catch (error) {
-            if ((error as Error).message === message) {
-                return { from, to };
-            }
-        }
+    const [, unexpected, unknown] = /near "(.+?)": syntax error|no such \w+: (.+)/s.exec(message) ?? [];
+    const word = unexpected ?? unknown;
+    if (!word) {
+        return undefined;
     }
-    return undefined;
+    const failsUpTo = (from: number): boolean => {
+        try {
+            prepare(text.slice(0, from + word.length));
+        } catch (error) {
+            return (error as Error).message === message;
+        }
+        return false;
+    };
+    const places: number[] = [];
+    for (let from = text.indexOf(word); from >= 0; from = text.indexOf(word, from + 1)) {
+        places.push(from);
+    }
+    let found: number | undefined;
+    if (unexpected === undefined) {
+        const end = performance.now() + searchLimit;
+        found = places.find((from) => performance.now() < end && failsUpTo(from));
+    } else {
+        // Behind a wrong word everything fails in the same way, so it is found by halves.
+        let [low, high] = [0, places.length];
+        while (low < high) {
+            const middle = (low + high) >> 1;
+            [low, high] = failsUpTo(places[middle]!) ? [low, middle] : [middle + 1, high];
+        }
+        found = places[low];
+    }
+    return found === undefined ? undefined : { from: found, to: found + word.length };
 }
 
 async function readRows(statement: StatementSyncInstance, parameters: Value[], sink: Sink, signal: AbortSignal): Promise<void> {
