@@ -7,7 +7,7 @@ import type { Filter, FoundRow, Order, RowWindow } from "../sessions/requests.ts
 import { removeDatabaseFile } from "./removeDatabaseFile.ts";
 import type { ResultSource } from "./resultSource.ts";
 import { createStsResultSource } from "./stsResultSource.ts";
-import { createTempSqliteResultSource } from "./tempSqliteResultSource.ts";
+import { createTempSqliteResultSource, noLongerKept } from "./tempSqliteResultSource.ts";
 
 export interface KeptResult {
     engine: EngineId;
@@ -34,6 +34,8 @@ export interface ResultStore {
     find(id: string, text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
     /** Does something with a result's files, which stay until then, even when the result is removed meanwhile. */
     whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
+    /** The same for work that reads the rows here, bit by bit, from a source of its own. */
+    readToEnd<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
     /** Settles when their room on the disk is free, but for files that somebody still reads. */
     remove(ids: string[]): Promise<void>;
     close(): void;
@@ -58,7 +60,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
     function get(id: string): KeptResult {
         const result = results.get(id);
         if (!result) {
-            throw new Error("These rows are no longer kept. Run the statement again.");
+            throw new Error(noLongerKept);
         }
         return result;
     }
@@ -71,6 +73,17 @@ export function createResultStore(processes: Processes, folder: () => string): R
             source.close();
         }
         await Promise.all(found.map(([, { arrangement }]) => removeFile(arrangement!.path)));
+    }
+
+    async function whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done> {
+        const result = get(id);
+        const reading = { paths: [result.path, result.arrangement?.path], end: work(result) };
+        readings.add(reading);
+        try {
+            return await reading.end;
+        } finally {
+            readings.delete(reading);
+        }
     }
 
     const fileOf = (id: string): string => join(folder(), id);
@@ -129,20 +142,21 @@ export function createResultStore(processes: Processes, folder: () => string): R
             }
         },
         async find(id, text, from, backwards, signal) {
-            const { path, columns, arrangement } = get(id);
-            const kinds = columns.map(({ kind }) => kind);
-            return doJob(processes, "search", { result: path, arrangement: arrangement?.path, kinds, text, from, backwards }, signal);
+            return whileKept(id, ({ path, columns, arrangement }) => {
+                const kinds = columns.map(({ kind }) => kind);
+                return doJob(processes, "search", { result: path, arrangement: arrangement?.path, kinds, text, from, backwards }, signal);
+            });
         },
-        async whileKept(id, work) {
-            const result = get(id);
-            const reading = { paths: [result.path, result.arrangement?.path], end: work(result) };
-            readings.add(reading);
-            try {
-                return await reading.end;
-            } finally {
-                readings.delete(reading);
-            }
-        },
+        whileKept,
+        readToEnd: (id, work) =>
+            whileKept(id, async (result) => {
+                const source = createTempSqliteResultSource(result.path, result.arrangement?.path);
+                try {
+                    return await work({ ...result, source });
+                } finally {
+                    source.close();
+                }
+            }),
         async remove(ids) {
             const arranged = arrangementsOf(ids);
             const removed = ids.map((id) => results.get(id)).filter((result) => result !== undefined);

@@ -23,6 +23,8 @@ export const resultsHome = (): string => (env.PELQUIN_DATA ? join(env.PELQUIN_DA
 export interface ResultsFolder {
     /** The files of this start. */
     path: string;
+    /** Makes it again if somebody has cleaned it away. Answers whether that was so. */
+    restore(): boolean;
     /** Keeps a note that only a start after a crash finds. */
     note(text: string): void;
     /** The notes of earlier starts that were ended from outside. */
@@ -43,7 +45,8 @@ async function removeLeftover(folder: string): Promise<string | undefined> {
 export function openResultsFolder(home: string): ResultsFolder {
     const name = `${process.pid}-${Date.now()}`;
     const path = join(home, name);
-    mkdirSync(path, { recursive: true, mode: 0o700 });
+    const make = (): boolean => mkdirSync(path, { recursive: true, mode: 0o700 }) !== undefined;
+    make();
 
     async function removeLeftovers(): Promise<string[]> {
         const others = (await readdir(home)).filter((other) => {
@@ -55,6 +58,7 @@ export function openResultsFolder(home: string): ResultsFolder {
     }
     return {
         path,
+        restore: make,
         note: (text) => writeFileSync(join(path, noteName), text, { mode: 0o600 }),
         foundNotes: removeLeftovers(),
         async remove() {

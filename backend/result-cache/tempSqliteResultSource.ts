@@ -1,10 +1,22 @@
+import { existsSync } from "node:fs";
 import type { ResultSource } from "./resultSource.ts";
 import { createTempSqliteReadPath } from "./tempSqliteCore.ts";
+
+export const noLongerKept = "These rows are no longer kept. Run the statement again.";
+
+function open(path: string, order: string | undefined): ResultSource {
+    try {
+        return createTempSqliteReadPath(path, order);
+    } catch (error) {
+        // Other programs clean the folder where it lies.
+        throw existsSync(path) ? error : new Error(noLongerKept, { cause: error });
+    }
+}
 
 /** The rows of a result from its file, which is opened when the first are asked for. */
 export function createTempSqliteResultSource(path: string, order?: string): ResultSource {
     let opened: ResultSource | undefined;
-    const source = (): ResultSource => (opened ??= createTempSqliteReadPath(path, order));
+    const source = (): ResultSource => (opened ??= open(path, order));
     return {
         window: (...given) => source().window(...given),
         value: (...given) => source().value(...given),

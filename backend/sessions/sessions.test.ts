@@ -135,6 +135,30 @@ test("a reloaded window finds the query running and its rows growing; a cancel k
     expect((await watched.run("tab", "select count(*) from basket")).entries).toMatchObject([{ kind: "result", state: "complete" }]);
 });
 
+test("a copy under way ends whole although the next run takes its result away, and an emptied cache folder is made again", async () => {
+    const { handlers, run, rows } = watched;
+    await handlers.connect("tab", "shop");
+    const { entries } = await run("tab", "with recursive n(i) as (select 1 union all select i + 1 from n where i < 60000) select i from n");
+    const { id } = entries[0] as Entry & { kind: "result" };
+    let copied = "";
+    const send = async (part: string): Promise<void> => {
+        if (copied === "") {
+            await run("tab", "select 1");
+        }
+        copied += part;
+    };
+    await handlers.text.lasting(
+        { signal: new AbortController().signal, send },
+        id,
+        { rows: [{ from: 0, to: 60_000 }], columns: [0] },
+        "tabs",
+        false,
+    );
+    expect(copied.split(/\r?\n/).slice(-1)).toEqual(["60000"]);
+    rmSync(join(folder, "results"), { recursive: true });
+    expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
+});
+
 test("a commit joins the run, and the rows that were looked at before stay", async () => {
     const { handlers, run, until, rows } = watched;
     await handlers.connect("tab", "shop");

@@ -64,6 +64,8 @@ export function createSessions({
         if (!folder) {
             folder = openResultsFolder(home);
             processes.keepSpare();
+        } else if (folder.restore()) {
+            noted = "";
         }
         return folder;
     }
@@ -200,7 +202,7 @@ export function createSessions({
             text: {
                 async lasting({ signal, send }, result, selection, form, withNames) {
                     const { copyText } = await import("../results-export/copyText.ts");
-                    return copyText(results.get(result), selection, form, withNames, send, signal);
+                    return results.readToEnd(result, (kept) => copyText(kept, selection, form, withNames, send, signal));
                 },
             },
         },

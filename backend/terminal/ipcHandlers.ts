@@ -25,8 +25,13 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
         open: {
             async lasting({ signal, send }, id, size, folder) {
                 // Whatever runs in there can read the token, so it ends with the terminal.
-                const admitted = await mcpServer.admit({ client: "Terminal", session: id });
                 const { connections: saved } = await connections.state();
+                const admitted = await mcpServer.admit({ client: "Terminal", session: id });
+                if (signal.aborted) {
+                    // The window went while this was prepared, so nobody would close the terminal.
+                    admitted?.end();
+                    signal.throwIfAborted();
+                }
                 const open = saved.flatMap(({ name, assistant, readOnly }) => (assistant ? [{ name, assistant, readOnly }] : []));
                 let exitCode: number | undefined;
                 const questions = new OpenQuestions();

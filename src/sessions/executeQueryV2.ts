@@ -1,8 +1,17 @@
 import type { Statement } from "../../backend/sessions/engineSession.ts";
-import { connectSession, forgetSession, runEnded, runStatements, sessionOf, sessionRequests, type Session } from "./sessionStore.ts";
+import {
+    connectSession,
+    forgetSession,
+    ownWork,
+    runEnded,
+    runStatements,
+    sessionOf,
+    sessionRequests,
+    type Session,
+} from "./sessionStore.ts";
 
 /** Names one execution for a part of the window that is no script. Whoever has it can cancel the execution and read its results. */
-export const createExplorerExecutionId = (): string => `explorer-${crypto.randomUUID()}`;
+export const createExplorerExecutionId = (): string => ownWork + crypto.randomUUID();
 
 interface Execution {
     connection: string;

@@ -35,20 +35,30 @@ export const isRunning = ({ run }: SessionState): boolean => run !== undefined &
 const dropSession = (owner: string): void =>
     useSessionStore.setState(({ sessions }) => ({ sessions: new Map([...sessions].filter(([other]) => other !== owner)) }));
 
+/** Begins the name of each session that no tab has, but a work of this page. */
+export const ownWork = `explorer-${crypto.randomUUID().slice(0, 8)}-`;
+
+/** A page that was reloaded has left its works, which nobody waits for any more. */
+const isAbandoned = (owner: string): boolean => owner.startsWith("explorer-") && !owner.startsWith(ownWork);
+
 /** Follows all sessions until the window ends. */
 export function followSessions(): void {
     sessionRequests
         .watch()
-        .onPart(({ owner, state, from, entries, isForgotten }) =>
-            isForgotten
-                ? dropSession(owner)
-                : useSessionStore.setState(({ sessions }) => ({
-                      sessions: new Map(sessions).set(owner, {
-                          state,
-                          entries: [...(sessions.get(owner)?.entries.slice(0, from) ?? []), ...entries],
-                      }),
-                  })),
-        )
+        .onPart(({ owner, state, from, entries, isForgotten }) => {
+            if (isForgotten) {
+                dropSession(owner);
+            } else if (isAbandoned(owner)) {
+                sessionRequests.end(owner, true).catch(failed);
+            } else {
+                useSessionStore.setState(({ sessions }) => ({
+                    sessions: new Map(sessions).set(owner, {
+                        state,
+                        entries: [...(sessions.get(owner)?.entries.slice(0, from) ?? []), ...entries],
+                    }),
+                }));
+            }
+        })
         // It ends with the back end, which the window tells in its own way.
         .catch(() => {});
 }
@@ -139,15 +149,6 @@ export async function maySessionEnd(owner: string, title: string, connection: st
         const text = isFailed
             ? `Its transaction on ${connection} has failed and can only be rolled back.`
             : `Its transaction on ${connection} is open: ${rows}.`;
-        if (isRunning(state)) {
-            const choice = await ask({
-                title: `Close ${title}?`,
-                text: `It is running a query. ${text}`,
-                stay: "Stay",
-                choices: [{ id: "end", label: "Cancel the query, roll back and close" }],
-            });
-            return choice === "end";
-        }
         const choice = await ask({
             title: `Close ${title}?`,
             text,
