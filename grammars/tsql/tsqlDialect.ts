@@ -15,6 +15,13 @@ const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser:
 /** Parses a whole T-SQL script. */
 export const parseTSql = (text: string): ParsedScript<Tsql_fileContext> => parseFrom(text, (parser) => parser.tsql_file());
 
+/** Parses statements that others of their batch stand in front of. */
+export const parseWithinBatch = (text: string): ParsedScript<Tsql_fileContext> =>
+    parseFrom(text, (parser) => {
+        parser.isWithinBatch = true;
+        return parser.tsql_file();
+    });
+
 export const tsqlDialect: Dialect = {
     ruleNames: TSqlParser.ruleNames,
     parse: (text, { rule = "tsql_file" } = {}) =>

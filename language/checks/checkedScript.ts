@@ -64,13 +64,13 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
             });
     }
 
-    private readingOf({ statement, written }: KnownStatement<Facts>): Reading<Facts> {
-        return this.read(parserText(this.text, this.engine, statement, written.slice(statement.end - statement.start)));
+    protected parserTextOf({ statement, written }: KnownStatement<Facts>): ParserText {
+        return parserText(this.text, this.engine, statement, written.slice(statement.end - statement.start));
     }
 
-    protected factsOf(known: KnownStatement<Facts>): Facts {
+    private factsOf(known: KnownStatement<Facts>): Facts {
         if (!known.facts) {
-            const reading = this.readingOf(known);
+            const reading = this.read(this.parserTextOf(known));
             known.facts = typeof reading === "function" ? reading() : reading;
         }
         return known.facts;
@@ -80,7 +80,7 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     public *check(): Generator<Stop, Findings> {
         for (const known of this.statements) {
             if (!known.facts) {
-                const reading = this.readingOf(known);
+                const reading = this.read(this.parserTextOf(known));
                 if (typeof reading === "function") {
                     yield "until nobody types";
                     known.facts = reading();

@@ -48,7 +48,7 @@ function* attachedWiths(words: readonly Word[], starts: ReadonlySet<number>): Ge
 const routine = /^\s*(?:begin|declare|create\b.{0,60}\b(?:function|package|procedure|trigger|type\s+body))\b/is;
 
 /** What a grammar lets pass, though each server of the engine refuses it. */
-export function laxitiesIn(text: string, engine: EngineId): Mistake[] {
+export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word[]): Mistake[] {
     const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
     const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
     const mayBeOpen = engine === "mssql" && /^\s*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
@@ -56,7 +56,7 @@ export function laxitiesIn(text: string, engine: EngineId): Mistake[] {
     if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark) {
         return [];
     }
-    const words = wordsIn(text, engine);
+    const words = known ?? wordsIn(text, engine);
     const open = mayBeOpen ? openBracket(words) : undefined;
     return [
         ...(mayLackName ? unnamedQueries(words) : []),

@@ -16,6 +16,7 @@ export const quietForms: Record<DialectId, string> = {
         COPY INTO *
         RENAME OBJECT *
         * » MOVE CONVERSATION *
+        MOVE CONVERSATION » *
 
         BACKUP * WITH » x *
         BACKUP * , » x *
@@ -66,6 +67,7 @@ export const quietForms: Record<DialectId, string> = {
         SELECT TOP * WITH » APPROXIMATE *
         * FROM|INTO|JOIN|, » OPENDATASOURCE|OPENQUERY|OPENROWSET *
         * OPENDATASOURCE|OPENQUERY|OPENROWSET ( * » *
+        * GROUP BY * » WITH CUBE|ROLLUP *
         * GROUP BY * WITH » CUBE|ROLLUP *
         * GROUP BY * WITH CUBE|ROLLUP » *
         * ORDER BY * » UNION *

@@ -20,14 +20,19 @@ const mostNested = 4;
 /** Words and whole brackets, up to the end of the bracket around them. */
 const inBracket = Array.from({ length: mostNested }).reduce<string>((inner) => `(?:(?![()] )[^ ]+ |\\( ${inner}\\) )*`, "");
 
-const patternOf = (form: string): RegExp => {
+/** A form with a place for the mark fits within another statement, too. */
+function patternOf(form: string): RegExp {
+    const hasMark = form.includes("»");
     const parts = form.split(" ");
-    const sources = parts.map((part, index) => {
-        const isInBracket = part === "*" && parts[index - 1] === "(" && parts[index + 1] === "»";
+    const first = hasMark && parts[0] === "*" ? 1 : 0;
+    const last = parts.at(-1) === "*" ? parts.length - 1 : parts.length;
+    const sources = parts.slice(first, last).map((part, index) => {
+        const at = first + index;
+        const isInBracket = part === "*" && parts[at - 1] === "(" && parts[at + 1] === "»";
         return isInBracket ? inBracket : (meanings[part] ?? `(?:${part.split("|").map(escaped).join("|")}) `);
     });
-    return new RegExp(`^${sources.join("")}$`);
-};
+    return new RegExp(`${hasMark ? "(?:^| )" : "^"}${sources.join("")}${last < parts.length ? "" : "$"}`);
+}
 
 /** A form without a place for the mark fits wherever the mark stands. */
 const patternsOf = (forms: string): RegExp[] =>
@@ -43,6 +48,9 @@ const patterns = new Map<DialectId, RegExp[]>();
 const mostAtStart = 20;
 const mostBefore = 300;
 const mostBehind = 300;
+
+/** What is special about a table says nothing about its columns. */
+const kindOfTable = /CREATE (?:(?:BLOCKCHAIN|DUPLICATED|GLOBAL|IMMUTABLE|LOCAL|PRIVATE|SHARDED|TEMP|TEMPORARY|UNLOGGED) )+TABLE /;
 
 /** No form has a longer word. */
 const longestWord = 40;
@@ -71,7 +79,8 @@ function markedWords(words: readonly Word[], first: number, at: number): string 
     const rest = words.slice(at, at + mostBehind);
     const end = rest.findIndex(({ key, kind }) => kind === "sign" && key === ";");
     const behind = end < 0 ? rest : rest.slice(0, end);
-    return [...[...start, ...before].map(written), "»", ...behind.map(written), ""].join(" ");
+    const marked = [...[...start, ...before].map(written), "»", ...behind.map(written), ""].join(" ");
+    return marked.replace(kindOfTable, "CREATE TABLE ");
 }
 
 /**

@@ -29,12 +29,12 @@ export function parseStatement<Parsed extends ParsedScript>(parse: (text: string
     return isWhole || parsed.errors.every(({ start }) => start < text.length) ? parsed : parse(text);
 }
 
-const sum = (...facts: StatementFacts[]): StatementFacts => ({
+export const sum = (...facts: StatementFacts[]): StatementFacts => ({
     errors: facts.flatMap(({ errors }) => errors),
     unchecked: facts.reduce((all, { unchecked }) => all + unchecked, 0),
 });
 
-const moved = (error: Mistake, by: number): Mistake => ({ ...error, start: error.start + by, end: error.end + by });
+export const moved = (error: Mistake, by: number): Mistake => ({ ...error, start: error.start + by, end: error.end + by });
 
 /** Judges statements of one kind of SQL by what its parser says. */
 export class StatementJudge {

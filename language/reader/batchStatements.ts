@@ -11,11 +11,13 @@ const verbs = new Set(
 /** Words that begin a statement only in front of these. Columns may be called so, too. */
 const phrases: Record<string, RegExp> = {
     ADD: /^(?:SIGNATURE|COUNTER|SENSITIVITY)$/,
+    COPY: /^INTO$/,
     DISABLE: /^TRIGGER$/,
     ENABLE: /^TRIGGER$/,
     END: /^CONVERSATION$/,
     GET: /^CONVERSATION$/,
     MOVE: /^CONVERSATION$/,
+    RENAME: /^OBJECT$/,
     RECEIVE: /^(?!(?:AND|AS|ASC|DESC|FROM|IN|IS|LIKE|OR|ORDER|WHERE)$)[*\w]/,
     SEND: /^ON$/,
     THROW: /^(?:;|END|ELSE|\d+|@.*)?$/,
@@ -85,6 +87,8 @@ function beginsAnother(words: readonly Word[], head: number, at: number): boolea
         case "REVOKE":
         case "DENY":
             return has(/^(?:TO|FROM)$/);
+        case "BULK":
+            return key !== "INSERT";
         case "ALTER":
             return beginsBehindAlter(words, head, at, has);
         default:
@@ -195,25 +199,55 @@ function pastStatement(words: readonly Word[], first: number): number {
     }
 }
 
-/** Where statements begin, also within others. An IF or WHILE, and a routine up to its AS, count as one of their own. */
-export function statementStarts(text: string, { start, end }: Span): number[] {
-    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
-    const starts: number[] = [];
+/** Where the body of a routine begins: behind its AS, which is neither that of `EXECUTE AS OWNER` nor of `@a AS int`. */
+function bodyOf(words: readonly Word[], first: number): number {
+    for (let at = first + 2; at < words.length; at++) {
+        if (isBlock(words, at)) {
+            return at;
+        }
+        if (keyAt(words, at) === "AS" && !/^(?:EXEC|EXECUTE|@.*)$/.test(keyAt(words, at - 1))) {
+            // The code of CLR routines isn't here.
+            return keyAt(words, at + 1) === "EXTERNAL" ? words.length : at + 1;
+        }
+    }
+    return words.length;
+}
+
+/** The statements of a batch, also those within others. */
+function* statementsWithin(words: readonly Word[]): Generator<{ first: number; next: number; isSimple: boolean }, void> {
     for (let at = 0; at < words.length;) {
         const key = keyAt(words, at);
         if (/^(?:;|ELSE)$/.test(key) || isEnd(words, at) || isBlock(words, at)) {
-            at += /^(?:TRY|CATCH)$/.test(keyAt(words, at + 1)) ? 2 : 1;
+            const next = keyAt(words, at + 1);
+            // BEGIN ATOMIC WITH (...)
+            at += /^(?:TRY|CATCH)$/.test(next) ? 2 : next === "ATOMIC" ? 5 : 1;
             continue;
         }
-        starts.push(words[at]!.start);
-        if (beginsRoutine(words, at)) {
-            const body = words.findIndex((word, index) => index > at && word.key === "AS");
-            at = body < 0 ? words.length : body + 1;
-        } else {
-            at = /^(?:IF|WHILE)$/.test(key) ? pastCondition(words, at) : pastSimple(words, at);
-        }
+        const first = at;
+        const isRoutine = beginsRoutine(words, at);
+        const isSimple = !isRoutine && !/^(?:IF|WHILE)$/.test(key);
+        at = isRoutine ? bodyOf(words, at) : isSimple ? pastSimple(words, at) : pastCondition(words, at);
+        yield { first, next: at, isSimple };
     }
-    return starts;
+}
+
+/** Where statements begin, also within others. An IF or WHILE, and a routine up to its AS, count as one of their own. */
+export function statementStarts(text: string, { start, end }: Span): number[] {
+    const words = wordsIn(text, "mssql", start, end).filter(({ depth }) => depth === 0);
+    return Array.from(statementsWithin(words), ({ first }) => words[first]!.start);
+}
+
+/** The statements of a batch that hold no others, without the semicolons behind them. */
+export function simpleStatements(words: readonly Word[]): Span[] {
+    const outer = words.filter(({ depth }) => depth === 0);
+    let index = 0;
+    return [...statementsWithin(outer)].flatMap(({ first, next, isSimple }) => {
+        const behind = outer[keyAt(outer, next - 1) === ";" && next - 1 > first ? next - 1 : next]?.start ?? Infinity;
+        while (index < words.length && words[index]!.start < behind) {
+            index += 1;
+        }
+        return isSimple ? [{ start: outer[first]!.start, end: words[index - 1]!.end }] : [];
+    });
 }
 
 /** The statements of a SQL Server batch. Few have a mark at their end, so words tell where the next begins. */

@@ -1,34 +1,44 @@
-import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
+import { parseTSql, parseWithinBatch } from "../../grammars/tsql/tsqlDialect.ts";
+import type { Tsql_fileContext } from "../../grammars/tsql/generated/TSqlParser.ts";
+import type { ParsedScript } from "../../grammars/common/parse.ts";
+import { BatchJudge } from "../checks/batchParts.ts";
 import { CheckedScript } from "../checks/checkedScript.ts";
 import type { ParserText } from "../checks/parserText.ts";
-import { StatementJudge, type StatementFacts } from "../checks/statementErrors.ts";
+import { StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
 import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
 import type { ScopedDeclarations } from "./declarations/records.ts";
 import { missingCommas } from "./missingCommas.ts";
 
-interface BatchFacts extends StatementFacts {
-    declarations: ScopedDeclarations;
-}
+/** In characters: longer batches are read in parts at once. */
+const longestWhole = 20_000;
 
 const { keywords } = await keywordsOf("mssql");
-const judge = new StatementJudge("tsql", "mssql", keywords, parseTSql);
+const commasIn = ({ tree, offsetOf }: ParsedScript, text: string): Mistake[] => missingCommas(tree, { text, offsetOf });
+const whole = new StatementJudge("tsql", "mssql", keywords, parseTSql);
+const parted = new BatchJudge(
+    { parse: parseTSql, judge: whole },
+    { parse: parseWithinBatch, judge: new StatementJudge("tsql", "mssql", keywords, parseWithinBatch) },
+    commasIn,
+);
 
-function readBatch(batch: ParserText): BatchFacts {
+function readBatch(batch: ParserText): StatementFacts {
     const text = batch.text + batch.closing;
-    const { tree, errors, offsetOf } = parseTSql(text);
-    const source = { text, offsetOf };
-    const declarations = declarationsIn(tree, source);
-    const judged = judge.judge(batch, errors);
-    const mistakes = errors.length === 0 ? [...judged.errors, ...missingCommas(tree, source)] : judged.errors;
-    // Names are cut from the text, and a cut may keep the whole script in memory. A copy doesn't.
-    return structuredClone({ ...judged, errors: mistakes, declarations });
+    const parsed = text.length > longestWhole ? undefined : parseTSql(text);
+    if (parsed?.errors.length === 0) {
+        const judged = whole.judge(batch, []);
+        return { ...judged, errors: [...judged.errors, ...commasIn(parsed, text)] };
+    }
+    return parted.judge(batch);
 }
 
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */
-export class TSqlScript extends CheckedScript<BatchFacts> {
+export class TSqlScript extends CheckedScript {
+    private declared: { text: string; declarations: ScopedDeclarations } | undefined;
+
     public constructor(text: string, before?: TSqlScript) {
         super(text, "mssql", readBatch, before);
+        this.declared = before?.declared;
     }
 
     /** What is in scope at an offset. Inside the word GO nothing is. */
@@ -38,7 +48,17 @@ export class TSqlScript extends CheckedScript<BatchFacts> {
             return { variables: [], cursors: [], tableVariables: [] };
         }
         const { start } = batch.statement;
-        return moved(declarationsAt(this.factsOf(batch).declarations, offset - start), start);
+        return moved(declarationsAt(this.declarationsOf(batch), offset - start), start);
+    }
+
+    private declarationsOf(batch: (typeof this.statements)[number]): ScopedDeclarations {
+        const readable = this.parserTextOf(batch);
+        const text = readable.text + readable.closing;
+        if (this.declared?.text !== text) {
+            const { tree, offsetOf }: ParsedScript<Tsql_fileContext> = parseTSql(text);
+            this.declared = { text, declarations: declarationsIn(tree, { text, offsetOf }) };
+        }
+        return this.declared.declarations;
     }
 }
 

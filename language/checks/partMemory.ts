@@ -1,0 +1,25 @@
+/** In characters. */
+const mostKept = 2_000_000;
+
+/** What was found out about texts: of those asked for lately. */
+export class PartMemory<Facts> {
+    private recent = new Map<string, Facts>();
+    private older = new Map<string, Facts>();
+    private length = 0;
+
+    public of(text: string, find: () => Facts): Facts {
+        const known = this.recent.get(text);
+        if (known) {
+            return known;
+        }
+        const facts = this.older.get(text) ?? find();
+        this.length += text.length;
+        if (this.length > mostKept) {
+            this.older = this.recent;
+            this.recent = new Map();
+            this.length = text.length;
+        }
+        this.recent.set(text, facts);
+        return facts;
+    }
+}
