@@ -1,11 +1,10 @@
 import type { Ipc } from "../../desktop/ipc.ts";
-import type { EngineId } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { QueryResult } from "../sessions/engineSession.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { databaseQueries } from "./schemaNames.ts";
-import { tableIndexesQuestions } from "./tableIndexes.ts";
+import { readTableIndexes } from "./tableIndexes.ts";
 import type { MetaInfoStore } from "./metaInfoStore.ts";
 import { META_INFO_CHANNELS, type MetaInfoRequests } from "./requests.ts";
 
@@ -14,16 +13,10 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
     void keepOnlySaved();
     connections.onChange(keepOnlySaved);
     /** What one question of our own gives. */
-    async function ask(
-        connection: string,
-        database: string | undefined,
-        signal: AbortSignal,
-        questionFor: (engine: EngineId) => Statement,
-    ): Promise<QueryResult> {
-        const { engine } = (await connections.target(connection)).connection;
+    async function ask(connection: string, database: string | undefined, signal: AbortSignal, statement: Statement): Promise<QueryResult> {
         const session = await sessions.open(connection, database, signal);
         try {
-            const { results } = await session.query(questionFor(engine), { signal });
+            const { results } = await session.query(statement, { signal });
             return results[0] ?? { columns: [], rows: [] };
         } finally {
             await session.close();
@@ -38,13 +31,15 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
                 if (!query) {
                     return [];
                 }
-                const { rows } = await ask(connection, undefined, signal, () => ({ text: query.text }));
+                const { rows } = await ask(connection, undefined, signal, { text: query.text });
                 return rows.filter(([, mayOpen]) => mayOpen === "1" || mayOpen === "true").map(([name]) => String(name));
             },
         },
         indexes: {
-            lasting: ({ signal }, connection, database, table) =>
-                ask(connection, database, signal, (engine) => tableIndexesQuestions[engine](table)),
+            async lasting({ signal }, connection, database, table) {
+                const { engine } = (await connections.target(connection)).connection;
+                return readTableIndexes(engine, (statement) => ask(connection, database, signal, statement), table);
+            },
         },
         watch: {
             lasting: ({ signal, send }, connection, database, mayConnect) =>

@@ -1,6 +1,6 @@
 import type { Channels, Failure, Lasting } from "../../desktop/requests.ts";
-import type { QueryResult } from "../sessions/engineSession.ts";
 import type { ObjectName, SchemaObject } from "./schemaModel.ts";
+import type { IndexState } from "./tableIndexes.ts";
 
 /** Where knowledge comes from. Of two readings the one with the higher stamp is newer. */
 export interface Provenance {
@@ -35,7 +35,7 @@ export interface MetaInfoRequests {
     /** The values that a column may hold, where its definition lists them. */
     columnValues: (connection: string, database: string | undefined, table: ObjectName, column: string) => string[] | undefined;
     /** A table's indexes as they are just now, with what the engine tells of them. */
-    indexes: (connection: string, database: string | undefined, table: ObjectName) => Lasting<never, QueryResult>;
+    indexes: (connection: string, database: string | undefined, table: ObjectName) => Lasting<never, IndexState[]>;
     /** Objects whole, as far as they are known, in the order of the names. */
     objects: (connection: string, database: string | undefined, names: ObjectName[]) => SchemaObject[];
 }

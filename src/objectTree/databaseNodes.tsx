@@ -18,7 +18,7 @@ import { Badge, EngineSign } from "../pieces/Signs.tsx";
 import type { Children, TreeNode } from "../pieces/treeRows.ts";
 import { nodeIdOf } from "./nodeIds.ts";
 import { rightsQueries } from "./rightsScript.ts";
-import { readServerList, useServerLists } from "./serverLists.ts";
+import { readIndexStates, readServerList, useServerLists } from "./serverLists.ts";
 import { serverPageNodes } from "./serverPages.tsx";
 import { isOfServer, serverQueries, type ServerList } from "./serverQueries.ts";
 import { stateLists } from "./stateLists.ts";
@@ -98,6 +98,21 @@ const leaves = (id: string, label: string, icon: IconName, items: { name: string
               },
           ];
 
+/** The server is asked for their sizes and the like when the user opens them. */
+function indexNodes(place: Place, id: string, object: Table | View): DatabaseNode[] {
+    const { connection, database } = place;
+    const states = useServerLists.getState().lists.get(nodeIdOf(id, "Indexes"));
+    const told = new Map(Array.isArray(states) ? (states as [name: string, note: string][]) : []);
+    const items = object.indexes.map(({ name, role, parts }) => ({
+        name,
+        note: [role === "index" ? "" : role, parts.map(({ column }) => column).join(", "), told.get(name) ?? ""].filter(Boolean).join(", "),
+    }));
+    return leaves(id, "Indexes", "index", items).map((node) => ({
+        ...node,
+        load: (mayConnect) => void (mayConnect && readIndexStates(node.id, connection.id, database, object)),
+    }));
+}
+
 function partsOf(place: Place, id: string, object: SchemaObject, names: readonly ObjectName[]): DatabaseNode[] {
     if (!("columns" in object)) {
         return [];
@@ -108,15 +123,7 @@ function partsOf(place: Place, id: string, object: SchemaObject, names: readonly
     const foreignKeys = object.kind === "table" ? object.foreignKeys : [];
     return [
         ...columnNodes(place, id, object),
-        ...leaves(
-            id,
-            "Indexes",
-            "index",
-            object.indexes.map(({ name, role, parts }) => ({
-                name,
-                note: `${role === "index" ? "" : `${role}, `}${parts.map(({ column }) => column).join(", ")}`,
-            })),
-        ),
+        ...indexNodes(place, id, object),
         ...leaves(
             id,
             "Foreign keys",

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
+import { Client } from "pg";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
@@ -56,4 +57,13 @@ test.each([
     await open("Users", ...way);
     await window.page.getByRole("searchbox", { name: "Find an object" }).fill(object);
     await row(object).waitFor();
+});
+
+test.runIf(postgresql)("an index shows its size when its table's indexes are opened", async () => {
+    const client = new Client({ host: "127.0.0.1", port: postgresql!.port, user: "postgres", database: "postgres" });
+    await client.connect();
+    await client.query("drop table if exists sized; create table sized (id int, code text); create index by_code on sized (code)");
+    await client.end();
+    await open("Ledger", "postgres", "Tables", "sized", "Indexes");
+    await row("by_code").filter({ hasText: "code, 8.0 KB" }).waitFor();
 });

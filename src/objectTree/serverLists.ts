@@ -1,7 +1,12 @@
 import { create } from "zustand";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
+import type { IndexState } from "../../backend/metaInfo/tableIndexes.ts";
 import type { Statement } from "../../backend/sessions/engineSession.ts";
 import { connectionOf } from "../connections/connectionStore.ts";
+import { sizeText } from "../files/fileFacts.ts";
+import { metaInfoRequests } from "../metaInfo/metaInfoStore.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { createExplorerExecutionId, endExecution, executeQueryV2 } from "../sessions/executeQueryV2.ts";
 import { sessionRequests } from "../sessions/sessionStore.ts";
 import { getConnectionFromNodeId, getDatabaseFromNodeId } from "./nodeIds.ts";
@@ -29,6 +34,25 @@ export async function rowsOf({ id: connection }: SavedConnection, database: stri
         return rows.map((row) => row.map((value) => value ?? ""));
     } finally {
         void endExecution(id);
+    }
+}
+
+const noteOf = ({ bytes, values, whyUnused }: IndexState): string =>
+    whyUnused ?? (bytes === undefined ? (values === undefined ? "" : counted(values, "value")) : sizeText(bytes));
+
+/** Learns what the server tells of a table's indexes just now: their names, each with a note. */
+export async function readIndexStates(nodeId: string, connection: string, database: string | undefined, table: ObjectName): Promise<void> {
+    if (useServerLists.getState().lists.get(nodeId) !== "loading") {
+        put(nodeId, "loading");
+        try {
+            const states = await metaInfoRequests.indexes(connection, database, table);
+            put(
+                nodeId,
+                states.map((state) => [state.name, noteOf(state)]),
+            );
+        } catch (error) {
+            put(nodeId, { failure: (error as Error).message });
+        }
     }
 }
 
