@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Stats } from "node:fs";
-import { access, chmod, constants, link, open, readFile, realpath, rm, stat } from "node:fs/promises";
+import { access, chmod, chown, constants, link, open, readFile, realpath, rm, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { moveFile, replaceFile } from "../../desktop/safeFiles.ts";
 import { codeOf, explained, ifThere } from "./problems.ts";
@@ -74,7 +74,7 @@ export async function readText(path: string, encoding?: TextFormat["encoding"]):
 }
 
 /** Where the disk knows no second names for a file, another program has a moment between the look and the move. */
-async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
+export async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
     try {
         await link(fresh, path);
         await rm(fresh);
@@ -134,12 +134,17 @@ async function writeInto(path: string, bytes: Uint8Array, before: Uint8Array): P
     }
 }
 
-/** Another owner, a second name or a folder in which nothing new may be made: there the file itself has to stay. */
-async function mustStay(path: string, { uid, nlink }: Stats): Promise<boolean> {
-    const isOwn = !process.getuid || uid === process.getuid();
+/** Whether a file that this user makes can have the same owner and group. */
+function isOwn({ uid, gid }: Stats): boolean {
+    const [user, groups] = [process.getuid?.(), process.getgroups?.() ?? []];
+    return user === undefined || (uid === user && (user === 0 || gid === process.getgid!() || groups.includes(gid)));
+}
+
+/** Another owner or group, a second name or a folder in which nothing new may be made: there the file itself has to stay. */
+async function mustStay(path: string, stats: Stats): Promise<boolean> {
     return (
-        !isOwn
-        || nlink > 1
+        !isOwn(stats)
+        || stats.nlink > 1
         || !(await access(dirname(path), constants.W_OK).then(
             () => true,
             () => false,
@@ -172,6 +177,7 @@ export async function writeText(path: string, text: string, format: TextFormat, 
             await writeInto(target, bytes, before.bytes);
         } else {
             await replaceFile(target, bytes, 0o600, async (fresh) => {
+                await chown(fresh, stats.uid, stats.gid);
                 await chmod(fresh, stats.mode & 0o7777);
                 isPut = await putInPlaceOf(before.state.stamp, fresh, target);
             });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { TextFormat } from "./requests.ts";
 import { decodeText, encodeText, restoreLineEnds } from "./textFormat.ts";
 
 const utf16 = (text: string): Buffer => Buffer.from(text, "utf16le");
@@ -13,7 +14,7 @@ function save(bytes: Uint8Array, change: (text: string) => string, chosen?: "win
 const script = "SELECT 'Grüße 🐘';\nGO\n";
 const windows = script.replaceAll("\n", "\r\n");
 
-test.each<[string, Buffer, encoding: string]>([
+test.each<[string, Buffer, encoding: TextFormat["encoding"]]>([
     ["nothing", Buffer.from(""), "utf-8"],
     ["UTF-8", Buffer.from(script), "utf-8"],
     ["UTF-8 with a mark", Buffer.from(mark + windows), "utf-8"],
@@ -25,6 +26,7 @@ test.each<[string, Buffer, encoding: string]>([
     ["mixed line ends", Buffer.from("a\r\nb\nc\rd\n\n\r\ne"), "utf-8"],
 ])("%s comes back byte by byte, and a change costs no other line", (_, bytes, encoding) => {
     expect(decodeText(bytes)!.format.encoding).toBe(encoding);
+    expect(decodeText(bytes, encoding)).toEqual(decodeText(bytes));
     expect(Buffer.from(save(bytes, (text) => text))).toEqual(bytes);
     const changed = decodeText(save(bytes, (text) => `${text}--`))!;
     expect(changed.text).toBe(`${decodeText(bytes)!.text}--`);

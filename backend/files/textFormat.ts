@@ -42,7 +42,8 @@ function usualLineEnd(text: string): TextFormat["lineEnd"] {
 
 /** The text with the line ends that it has, or undefined when the bytes are none. */
 export function decodeText(bytes: Uint8Array, chosen?: Encoding): { text: string; format: TextFormat } | undefined {
-    const [marked, mark] = (chosen === undefined && marks.find(([, mark]) => mark.every((byte, at) => bytes[at] === byte))) || [];
+    const [marked, mark] =
+        marks.find(([encoding, mark]) => encoding === (chosen ?? encoding) && mark.every((byte, at) => bytes[at] === byte)) ?? [];
     const encoding = chosen ?? marked ?? guessEncoding(bytes);
     const content = bytes.subarray(mark?.length ?? 0);
     try {

@@ -1,3 +1,5 @@
+import type { EngineId } from "../../language/engines.ts";
+
 /** Written so that nothing here fits the same characters in two ways: a text of many comments is read once. */
 const beginning = /^(?:\s|;|(?:--|#).*\n|\/\*[^*]*(?:\*(?!\/)[^*]*)*\*\/)*(\w*)/;
 
@@ -11,5 +13,16 @@ export const changesData = (text: string): boolean => changing.has(firstWord(tex
 
 const structural = new Set(["create", "alter", "drop", "rename", "comment"]);
 
-/** Whether a statement may have changed what the database consists of. */
-export const changesStructure = (text: string): boolean => structural.has(firstWord(text));
+/** A batch of SQL Server has many statements. Temporary tables are its session's own. */
+const structuralInBatch =
+    /\b(?:create|alter|drop)\s+(?!table\s+(?:if\s+exists\s+)?#)|(?<!\b(?:insert|merge)\s+)\binto\s+(?![#@])|\bsp_rename\b/i;
+
+/** Whether a statement may have changed what the database consists of. To say so once too often does no harm. */
+export function changesStructure(text: string, engine: EngineId): boolean {
+    const word = firstWord(text);
+    return (
+        structural.has(word)
+        || (engine === "mssql" && structuralInBatch.test(text))
+        || (engine === "pgsql" && word === "select" && /\binto\s/i.test(text))
+    );
+}

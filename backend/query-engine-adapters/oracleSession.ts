@@ -62,7 +62,7 @@ export function createOracleSession(port: OraclePort, lifeline: Lifeline): Oracl
         for (const rows of results) {
             await giveRows(rows, sink);
         }
-        if (changed > 0 || changesData(text)) {
+        if (changed > 0 || (results.length === 0 && changesData(text))) {
             sink.changed(changed);
         }
         if (isFaulty) {

@@ -47,7 +47,7 @@ const people: Cell[][] = [
     ["-1", `${long}a`, "infinity", null],
 ];
 
-test("rows are ordered and filtered by what their values mean", () => {
+test("rows are ordered and filtered by what their values mean", async () => {
     const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
     keep("people", kinds, people);
     const arrangement = join(folder, "arranged");
@@ -81,6 +81,8 @@ test("rows are ordered and filtered by what their values mean", () => {
         [{ column: 1, is: "contained", value: "zb" }, ["b"]],
         [{ column: 2, is: "less", value: "2024-03-01 09:10:00Z" }, ["Zoë", "Bert 100%"]],
         [{ column: 3, is: "contained", value: "FF" }, ["anna", "Ärne"]],
+        [{ column: 3, is: "more", value: "0x00" }, ["anna", "Ärne"]],
+        [{ column: 3, is: "less", value: "ff" }, ["anna", "Bert 100%"]],
         [{ is: "contained", value: "ff" }, ["anna", "Ärne"]],
         [{ is: "contained", value: "'; drop table r0; --" }, []],
     ];
@@ -91,6 +93,19 @@ test("rows are ordered and filtered by what their values mean", () => {
         "anna",
         "Ärne",
     ]);
+    // SQLite has times in either form.
+    const times = ["2024-01-01 09:00", "2024-01-01T10:00", "2024-01-01 11:00"];
+    keep(
+        "times",
+        ["timestamp"],
+        times.toReversed().map((time) => [time]),
+    );
+    arrangeRows({ result: join(folder, "times"), arrangement, kinds: ["timestamp"], order: [{ column: 0 }], filters: [] });
+    const ordered = createTempSqliteReadPath(join(folder, "times"), arrangement);
+    expect([...ordered.rows(0, 3, [0])].flat()).toEqual(times);
+    ordered.close();
+    rmSync(arrangement);
+    await store.remove(["times"]);
 });
 
 test("a text is found in any column, on from a row or back from it", () => {

@@ -77,7 +77,8 @@ export function createResultStore(processes: Processes, folder: () => string): R
 
     async function whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done> {
         const result = get(id);
-        const reading = { paths: [result.path, result.arrangement?.path], end: work(result) };
+        // The work begins when its files are guarded.
+        const reading = { paths: [result.path, result.arrangement?.path], end: Promise.resolve(result).then(work) };
         readings.add(reading);
         try {
             return await reading.end;

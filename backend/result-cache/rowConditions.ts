@@ -16,6 +16,11 @@ export function anyOf(conditions: string[]): string {
     return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
 }
 
+/** SQLite gives an empty text for NULL. */
+const hex = (value: string): string => `iif(${value} is null, null, hex(${value}))`;
+/** Bytes are typed as their digits. */
+const digits = (typed: string): string => literal(typed.toUpperCase().replace(/^0X/, ""));
+
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);
 
 export function condition(value: string, kind: ValueKind, { is, value: wanted = "" }: Filter): string {
@@ -25,7 +30,7 @@ export function condition(value: string, kind: ValueKind, { is, value: wanted = 
             return `${value} is null`;
         case "contained":
             if (exact === "") {
-                return `instr(hex(${value}), ${literal(wanted.toUpperCase().replace(/^0X/, ""))})`;
+                return `instr(${hex(value)}, ${digits(wanted)})`;
             }
             return hasPlainLetters(wanted)
                 ? `${value} like ${literal(`%${wanted.replaceAll(/[%_\\]/g, String.raw`\$&`)}%`)} escape '\\'`
@@ -34,10 +39,12 @@ export function condition(value: string, kind: ValueKind, { is, value: wanted = 
             return exact === "text_key"
                 ? `text_fold(${value}) = text_fold(${literal(wanted)})`
                 : exact === ""
-                  ? `hex(${value}) = ${literal(wanted.toUpperCase().replace(/^0X/, ""))}`
+                  ? `${hex(value)} = ${digits(wanted)}`
                   : `${exact}(${value}) = ${exact}(${literal(wanted)})`;
-        default:
-            return `${exact || "hex"}(${value}) ${is === "less" ? "<" : ">"} ${exact || "hex"}(${literal(wanted)})`;
+        default: {
+            const sign = is === "less" ? "<" : ">";
+            return exact === "" ? `${hex(value)} ${sign} ${digits(wanted)}` : `${exact}(${value}) ${sign} ${exact}(${literal(wanted)})`;
+        }
     }
 }
 

@@ -1,8 +1,10 @@
+import { existsSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { basename, dirname, extname } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
-import { replaceFile } from "../../desktop/safeFiles.ts";
+import { moveFile, replaceFile } from "../../desktop/safeFiles.ts";
 import { explained } from "../files/problems.ts";
+import { putWhereNothingIs } from "../files/textFiles.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
 import { createTempSqliteReadPath } from "../result-cache/tempSqliteCore.ts";
@@ -24,6 +26,8 @@ export interface ExportOrder {
     rows: number;
     file: string;
     as: ExportForm;
+    /** Whether it may take the place of another file. */
+    replace: boolean;
 }
 
 /** How much is written at once, in cells and in UTF-16 units, and how often the user is told (ms). */
@@ -113,12 +117,20 @@ async function writeRows(
 /** Answers what the file has otherwise than the result. */
 export default job(async (order: ExportOrder, send: (written: number) => Promise<void>, signal): Promise<string[]> => {
     watchParent();
-    const { file } = order;
+    const { file, replace } = order;
+    const refuse = (): never => {
+        throw Object.assign(new Error(`There is a file ${file} already.`), { name: "exists" });
+    };
+    if (!replace && existsSync(file)) {
+        refuse();
+    }
+    // Another program may make one while the rows are written.
+    const put = async (fresh: string, path: string): Promise<void> => void ((await putWhereNothingIs(fresh, path)) || refuse());
     let tooLong = 0;
     const write = async (handle: FileHandle): Promise<void> => {
         tooLong = await writeRows(handle, order, send, signal);
     };
-    await explained(dirname(file), () => replaceFile(file, write, usualMode));
+    await explained(dirname(file), () => replaceFile(file, write, usualMode, replace ? moveFile : put));
     return tooLong === 0
         ? []
         : [

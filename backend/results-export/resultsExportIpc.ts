@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import type { Ipc } from "../../desktop/ipc.ts";
 import type { Handlers } from "../../desktop/requests.ts";
 import { wholePath } from "../files/folders.ts";
@@ -16,15 +15,12 @@ export function createResultsExport(processes: Processes, results: ResultStore):
                     throw new Error(`Rows are still arriving, ${rows} until now. Export them when all are here.`);
                 }
                 const file = wholePath(typed);
-                if (!replace && existsSync(file)) {
-                    throw Object.assign(new Error(`There is a file ${file} already.`), { kind: "exists" });
-                }
                 // The next run may take the result away long before its last row is written.
                 const notes = await results.whileKept(id, ({ path, arrangement }) =>
                     doJob(
                         processes,
                         "export",
-                        { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as },
+                        { result: path, arrangement: arrangement?.path, columns, engine, rows, file, as, replace },
                         signal,
                         (written) => void send({ rows: written, of: rows }),
                     ),

@@ -60,6 +60,9 @@ test("what was a double stays a number that can be summed; other long numbers ke
     const [, numeric, bigint] = row.map(untouched);
     expect(excelCsvText(result, false).row(row, 0)).toBe(`${row[0]},${numeric},${bigint}\r\n`);
     expect(row.map((text, at) => xlsxCell("pgsql", columns[at]!, text)!.startsWith("><v>"))).toEqual([true, false, false]);
+    // No calendar has the last one, so no number says it.
+    const days = ["2024-02-29", "2023-02-29"].map((day) => xlsxCell("sqlite", { name: "d", type: "date", kind: "date" }, day));
+    expect(days).toEqual(['s="1"><v>45351</v>', expect.stringContaining(">2023-02-29<")]);
     expect(jsonText(result).row(row, 0)).toBe(
         '\n{"double precision":0.30000000000000004,"numeric":"2.3333333333333333","bigint":"326335020369620480"}',
     );

@@ -47,7 +47,12 @@ function timeCell(text: string): string | undefined {
     if (found === undefined) {
         return undefined;
     }
-    const day = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`) / msInDay + dayOf1970;
+    const since1970 = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`);
+    if (Number.isNaN(since1970) || !new Date(since1970).toISOString().startsWith(date!)) {
+        // Text columns hold days that no calendar has, such as February 30.
+        return undefined;
+    }
+    const day = since1970 / msInDay + dayOf1970;
     const style = time === undefined ? styles.date : fraction === undefined ? styles.moment : styles.exactMoment;
     return day >= firstRightDay ? `s="${style}"><v>${day}</v>` : undefined;
 }

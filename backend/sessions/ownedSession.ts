@@ -2,7 +2,6 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Failure } from "../../desktop/requests.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
-import { changesStructure } from "../query-engine-adapters/firstWord.ts";
 import type { ResultStore } from "../result-cache/resultStore.ts";
 import { whatIsLost } from "./lostSession.ts";
 import type { Message } from "./engineSession.ts";
@@ -147,7 +146,6 @@ export class OwnedSession {
         // It may have been cancelled meanwhile, or its session ended, and another one opened.
         if (this.running === run) {
             run.isSent = true;
-            this.isRestructured ||= statements.some(({ text }) => changesStructure(text));
             this.change({ phase: "running" });
             this.surroundings.changed(0, true);
             this.process!.order({ do: "run", run: number, statements, folder: this.surroundings.folder() });
@@ -315,6 +313,7 @@ export class OwnedSession {
     private take(report: SessionReport): void {
         switch (report.is) {
             case "statement":
+                this.isRestructured ||= report.changesStructure;
                 this.stand(report.standing);
                 this.change({ run: { ...this.state.run!, statement: this.running!.joinedAt + report.index } });
                 this.surroundings.changed(this.entries.length, false);

@@ -32,7 +32,7 @@ export type SessionReport =
     | { is: "refused"; failure: Failure }
     /** `wasIdle` when the server knows nothing of the statement that was to run. */
     | { is: "lost"; why: string; wasIdle?: boolean }
-    | { is: "statement"; index: number; standing: SessionStanding }
+    | { is: "statement"; index: number; changesStructure: boolean; standing: SessionStanding }
     | { is: "entry"; entry: Entry }
     /** `first` are the next rows of the first window. */
     | { is: "rows"; id: string; rows: number; state: "arriving" | "complete" | "cut off"; ms: number; first?: RowWindow }

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
 import type { ConnectError } from "../network/connectError.ts";
-import { firstWord } from "../query-engine-adapters/firstWord.ts";
+import { changesStructure, firstWord } from "../query-engine-adapters/firstWord.ts";
 import { statementKeyword } from "../readOnlySql.ts";
 import type { Task } from "../processes/tasks.ts";
 import { Brake } from "./brake.ts";
@@ -127,9 +127,10 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         isCancelled = false;
         for (const [index, statement] of statements.entries()) {
             let succeeds = true;
+            const isStructural = changesStructure(statement.text, engine);
             const keyword = statementKeyword(statement.text.slice(0, longestHead));
             for (let time = 0; time < (statement.times ?? 1) && succeeds; time++) {
-                void report({ is: "statement", index, standing: standing() });
+                void report({ is: "statement", index, changesStructure: isStructural, standing: standing() });
                 if (statement.message) {
                     void report({ is: "entry", entry: { statement: index, kind: "message", ...statement.message } });
                     succeeds = statement.message.severity !== "error";
