@@ -2,6 +2,9 @@ import { readFileSync } from "node:fs";
 import react from "@vitejs/plugin-react";
 import { build, defineConfig, type Plugin, type Rolldown } from "vite";
 
+/** On a slow machine the bundler would tell whoever starts Pelquin for the first time where its time went. */
+const checks = { bundlerTimings: false };
+
 /** Nearly every start shows a script, so the browser fetches and compiles the editor while the interface starts; it runs when a script is shown. */
 const preloadEditor: Plugin = {
     name: "preload-editor",
@@ -33,7 +36,7 @@ const editorDirectory: Plugin = {
             const built = (await build({
                 configFile: false,
                 logLevel: "warn",
-                build: { write: false, rolldownOptions: { input, output: { format: "iife" } } },
+                build: { write: false, rolldownOptions: { input, output: { format: "iife" }, checks } },
             })) as Rolldown.RolldownOutput;
             this.emitFile({ type: "asset", fileName: `editor/${file}`, source: built.output[0].code });
         }
@@ -60,7 +63,7 @@ export default defineConfig({
         target: "chrome120",
         chunkSizeWarningLimit: 5000,
         // What every start needs is one file: fetching fifty takes the browser longer than running them.
-        rolldownOptions: { output: { codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] } } },
+        rolldownOptions: { checks, output: { codeSplitting: { groups: [{ name: "start", tags: ["$initial"] }] } } },
     },
     worker: {
         format: "es",
@@ -70,7 +73,7 @@ export default defineConfig({
                     hasHash.test(name) ? "assets/[name][extname]" : "assets/[name]-[hash][extname]",
             },
             // The incremental parsing library has an eval that no grammar here makes it use.
-            checks: { eval: false },
+            checks: { ...checks, eval: false },
         },
     },
 });

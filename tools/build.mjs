@@ -39,6 +39,9 @@ const isNeeded = (path) =>
     !/[\\/](src|deps|docs|scripts|test|vendor)$|\.map$/.test(path)
     && (!/[\\/]prebuilds[\\/][^\\/]+$/.test(path) || path.endsWith(`${platform}-${arch}`));
 
+/** As in `vite.config.ts`. */
+const checks = { bundlerTimings: false };
+
 const target = process.argv[2] ?? join(root, "dist/app");
 const fresh = `${target}.${process.pid}`;
 try {
@@ -57,7 +60,7 @@ try {
             ssr: { noExternal: true, external: nativePackages },
             build: {
                 ssr: true,
-                rolldownOptions: { input: { main: "backend/main.ts", process: "backend/processes/process.ts" } },
+                rolldownOptions: { checks, input: { main: "backend/main.ts", process: "backend/processes/process.ts" } },
                 outDir: join(fresh, "backend"),
                 emptyOutDir: false,
                 target: "node20",
@@ -71,7 +74,7 @@ try {
             ssr: { noExternal: true },
             build: {
                 ssr: true,
-                rolldownOptions: { input: { bridge: "backend/mcp-bridge/bridge.ts" }, output: { codeSplitting: false } },
+                rolldownOptions: { checks, input: { bridge: "backend/mcp-bridge/bridge.ts" }, output: { codeSplitting: false } },
                 outDir: join(fresh, "bridge"),
                 emptyOutDir: false,
                 target: "node20",
