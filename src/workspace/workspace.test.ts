@@ -111,7 +111,10 @@ test("a window that closes right behind the last key keeps it, in a large script
     const texts = join(window.userData, "workspace/texts");
     await expect.poll(textFiles).toHaveLength(1);
     await window.page.close();
+    // It may still be writing what was typed.
+    await window.app.end();
     writeFileSync(join(texts, textFiles()[0]!), "SELECT 1;\n".repeat(300_000));
+    await window.start();
     await window.open();
     await window.page.keyboard.type("last");
     await window.page.close();
