@@ -9,6 +9,8 @@ import { databaseServer } from "../../tools/databaseServers.ts";
 import { freePort, hasSshServer, makeKey, startSshServer, type SshServer } from "../../tools/sshServer.ts";
 import { startScriptedSqlServer } from "../../tools/scriptedSqlServer.ts";
 import type { SavedConnection, SshTunnel, Target } from "../connections/savedConnection.ts";
+import { refusalOf } from "../connections/refusals.ts";
+import { openEngineSession } from "../sessions/openEngineSession.ts";
 import type { Diagnosis, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
 import { diagnose } from "./diagnosisTask.ts";
 
@@ -78,6 +80,20 @@ describe.runIf(server)("a server with TLS", () => {
         });
     });
 
+    test("offers encryption where a user may not do without", async () => {
+        const session = await openEngineSession(
+            { connection: { id: "a", engine: "mysql", name: "A", host: "127.0.0.1", ...good }, secrets: {} },
+            () => {},
+        );
+        const sink = { result: () => ({ add: () => undefined, end() {} }), message() {}, changed() {} };
+        await session.run({ text: "create or replace user careful require ssl" }, sink);
+        const careful = { ...good, user: "careful", database: undefined, tls: "off" } as const;
+        expect((await tryOut(careful)).steps.tls).toBe("done Off: nothing leaves this computer");
+        expect(await heal(careful)).toMatchObject({ server: expect.any(String) as string });
+        await session.run({ text: "drop user careful" }, sink);
+        await session.close();
+    });
+
     test("gives its sessions the time zone that is wanted, and says when the server knows none such", async () => {
         expect(await tryOut({ ...good, timeZone: "+05:30" })).toMatchObject({ server: expect.any(String) as string });
         for (const timeZone of ["Middle/Earth", "'; drop table x; --"]) {
@@ -100,6 +116,16 @@ describe.runIf(server)("a server with TLS", () => {
 });
 
 const postgresql = await databaseServer("postgresql");
+
+test.each([
+    [`28000: no pg_hba.conf entry for host "1.2.3.4", user "anna", database "shop", no encryption`, { tls: "verify" }],
+    [`28000: pg_hba.conf rejects connection for host "1.2.3.4", user "anna", database "shop", no encryption`, { tls: "verify" }],
+    [`28000: no pg_hba.conf entry for host "1.2.3.4", user "anna", database "shop", SSL encryption`, undefined],
+    [`3D000: database "anna" does not exist`, { database: "postgres" }],
+])("PostgreSQL's %s leads to what helps", (said, change) => {
+    expect(refusalOf("pgsql", said)?.remedies?.[0]?.change).toEqual(change);
+});
+
 describe.runIf(postgresql && hasSshServer)("through an SSH server", () => {
     let ssh: SshServer;
     let tunnel: SshTunnel;

@@ -5,13 +5,13 @@ import type { Target } from "../connections/savedConnection.ts";
 import { ConnectError, connectErrorIn } from "../network/connectError.ts";
 import { addressOf } from "../network/openServer.ts";
 import { openStream } from "../network/openStream.ts";
-import { isReachedDirectly } from "../network/proxy.ts";
+import { isReachedDirectly, isThisComputer } from "../network/proxy.ts";
 import { tlsOptions } from "../network/tlsOptions.ts";
 import { job } from "../processes/job.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { isSshTunnelError } from "../sshTunnelErrors.ts";
 import type { ConnectionProblem, ConnectionStep, Diagnosis, Remedy, StepReport } from "./connectionDiagnosticsServiceTypes.ts";
-import { refusalOf } from "../connections/refusals.ts";
+import { isWrongPassword, refusalOf, withEncryption } from "../connections/refusals.ts";
 import { certificateProblem, handshakeError, readServerCertificate } from "./serverCertificate.ts";
 import { startTls } from "./startTls.ts";
 
@@ -61,7 +61,13 @@ async function checkTls(target: Target, stream: Duplex, tell: Tell): Promise<voi
     const trust = tlsOptions(connection);
     if (!trust || connection.engine === "sqlite") {
         stream.destroy();
-        tell("tls", "done", "Off: what is sent can be read on the way");
+        const { tunnel, host = "" } = connection;
+        const why = tunnel
+            ? "the tunnel encrypts what is sent, as far as the SSH server"
+            : isThisComputer(host)
+              ? "nothing leaves this computer"
+              : "what is sent can be read on the way";
+        tell("tls", "done", `Off: ${why}`);
         return;
     }
     tell("tls", "running");
@@ -112,7 +118,7 @@ function remediesOf(error: ConnectError): Remedy[] {
     return isUnknownHost ? [{ label: "Trust this key and test again", trustedHostKey: error.about.fingerprint }] : [];
 }
 
-function problemOf(error: unknown, { connection: { engine } }: Target): ConnectionProblem {
+function problemOf(error: unknown, { connection: { engine, tls } }: Target): ConnectionProblem {
     if (error instanceof Problem) {
         return error.problem;
     }
@@ -126,8 +132,17 @@ function problemOf(error: unknown, { connection: { engine } }: Target): Connecti
     const refusal = refusalOf(engine, `${code} ${message}`);
     const detail = `${code ? `${code}: ` : ""}${message}`;
     if (refusal) {
-        const { step, what, advice } = refusal;
-        return { step, what, advice, detail, remedies: [] };
+        const { step, what, advice, remedies = [] } = refusal;
+        // MySQL says the same to a user who has to encrypt.
+        return engine === "mysql" && tls === "off" && isWrongPassword(engine, detail)
+            ? {
+                  step,
+                  what,
+                  advice: "Type both again. The server may also want encryption for this user.",
+                  detail,
+                  remedies: [withEncryption],
+              }
+            : { step, what, advice, detail, remedies };
     }
     return engine === "sqlite"
         ? { step: "database", what: message, advice: "Choose the file of a SQLite database.", remedies: [] }

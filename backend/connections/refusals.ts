@@ -1,5 +1,5 @@
 import type { EngineId } from "../../language/engines.ts";
-import type { ConnectionStep } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
+import type { ConnectionStep, Remedy } from "../connection-diagnostics/connectionDiagnosticsServiceTypes.ts";
 
 interface Refusal {
     /** Looked for in the server's code and words. */
@@ -7,7 +7,10 @@ interface Refusal {
     step: ConnectionStep;
     what: string;
     advice: string;
+    remedies?: Remedy[];
 }
+
+export const withEncryption: Remedy = { label: "Connect with encryption", change: { tls: "verify" } };
 
 const wrongPassword = { step: "sign-in", what: "The server refused the user or the password.", advice: "Type both again." } as const;
 const unknownDatabase = {
@@ -37,13 +40,26 @@ const refusals = {
     pgsql: [
         { sign: /28P01/, ...wrongPassword },
         {
+            sign: /pg_hba[^]*no encryption/,
+            step: "sign-in",
+            what: "The server takes no connection of this user without encryption.",
+            advice: "With encryption it may. If it doesn't, its administrator can allow the user in pg_hba.conf.",
+            remedies: [withEncryption],
+        },
+        {
             sign: /pg_hba/,
             step: "sign-in",
             what: "The server takes no connections of this user from this computer.",
             advice: "Its administrator can allow them in pg_hba.conf.",
         },
         { sign: /28000/, ...wrongPassword },
-        { sign: /3D000/, ...unknownDatabase },
+        {
+            sign: /3D000/,
+            ...unknownDatabase,
+            // Where none is given, the server looks for one that is called like the user.
+            advice: "Give the name of one that is there. Nearly every server has a database called postgres.",
+            remedies: [{ label: "Connect to postgres", change: { database: "postgres" } }],
+        },
         { sign: /42501/, ...closedDatabase },
         { sign: /53300/, ...full },
         { sign: /57P03/, step: "sign-in", what: "The server is starting or stopping.", advice: "Try again in a moment." },

@@ -4,11 +4,15 @@ import { ConnectError } from "./connectError.ts";
 import { openDirectSocket } from "./directSocket.ts";
 import { readAnswer } from "./readAnswer.ts";
 
+export function isThisComputer(host: string): boolean {
+    const name = host.toLowerCase();
+    return name === "localhost" || name === "::1" || name.startsWith("/") || (isIPv4(name) && name.startsWith("127."));
+}
+
 export function isReachedDirectly(host: string, { direct = [] }: Proxy): boolean {
     const name = host.toLowerCase();
-    const isHere = name === "localhost" || name === "::1" || name.startsWith("/") || (isIPv4(name) && name.startsWith("127."));
     return (
-        isHere
+        isThisComputer(host)
         || direct.some((entry) => {
             const suffix = entry.trim().toLowerCase().replace(/^\*/, "");
             return suffix.startsWith(".") ? name.endsWith(suffix) : name === suffix;
