@@ -20,6 +20,14 @@ export interface Offer {
     detail?: string;
     /** The best comes first. */
     score: number;
+    /** What a column belongs to. */
+    of?: Owner;
+}
+
+/** A source as the script names it, and how many queries lie between it and the cursor. */
+export interface Owner {
+    name: string;
+    distance: number;
 }
 
 /** What may stand at a place, and what only a database can add to that. */
@@ -28,7 +36,7 @@ export interface Completion {
     /** What kinds of names fit, and how well they do. */
     names: { kinds: NameKind[]; score: number };
     /** Tables whose columns fit, which the script doesn't tell. */
-    columnsOf: { table: readonly string[]; score: number }[];
+    columnsOf: { table: readonly string[]; score: number; of?: Owner }[];
 }
 
 /** What stands for the rows that a statement changes. */
@@ -239,10 +247,11 @@ export class Completer {
                 for (const source of sources) {
                     const score = nameScore - distance;
                     const columns = columnsOfSource(source, known);
-                    offers.push(...(columns ?? []).map((column) => offerOf(column, "column", score)));
+                    const of = { name: source.written ?? source.name, distance };
+                    offers.push(...(columns ?? []).map((column) => ({ ...offerOf(column, "column", score), of })));
                     offers.push({ text: source.name, kind: "table", score: score - 0.7 });
                     if (!columns && source.table) {
-                        columnsOf.push({ table: source.table, score });
+                        columnsOf.push({ table: source.table, score, of });
                     }
                 }
             }
@@ -392,14 +401,15 @@ function guessedKinds(before: readonly Word[]): ReadonlySet<NameKind> {
     return new Set<NameKind>(before.length === 0 ? [] : isNew ? ["new"] : ["column", "type"]);
 }
 
-/** Each word once, the best first. */
+/** Each word once, the best first; a column once for each source that has it. */
 function best(offers: readonly Offer[]): Offer[] {
-    const found = new Map<string, Offer>();
+    const found = new Map<string, Offer[]>();
     for (const offer of offers.toSorted((one, other) => other.score - one.score)) {
         const key = offer.text.toUpperCase();
-        if (!found.has(key)) {
-            found.set(key, offer);
+        const others = found.get(key) ?? [];
+        if (others.every(({ of }) => offer.of && of && of.name !== offer.of.name)) {
+            found.set(key, [...others, offer]);
         }
     }
-    return [...found.values()];
+    return [...found.values()].flat().toSorted((one, other) => other.score - one.score);
 }

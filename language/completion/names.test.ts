@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineId } from "../engines.ts";
 import { wordsIn } from "../reader/index.ts";
 import { atCursor } from "../testSupport.ts";
+import { withOwners } from "./owners.ts";
 import { QueryNames, sourceNamed, type Source } from "./queryNames.ts";
 import { variablesIn } from "./variables.ts";
 
@@ -78,4 +79,10 @@ test.each<[EngineId, string, string]>([
 ])("in %s %j declares", (engine, text, expected) => {
     const found = variablesIn(text, engine, wordsIn(text, engine));
     expect(found.map(({ name, type }) => `${name} ${type}`).join(", ")).toBe(expected);
+});
+
+test("columns that several sources have are written with theirs, but for the nearest one", () => {
+    const column = (text: string, name: string, distance = 0) => ({ text, kind: "column" as const, score: 1, of: { name, distance } });
+    const offers = [column("film_id", "f"), column("film_id", '"I"'), column("title", "f"), column("id", "f"), column("ID", "outer", 1)];
+    expect(withOwners(offers).map(({ text, written = text }) => written)).toEqual(["f.film_id", '"I".film_id', "title", "id", "outer.ID"]);
 });

@@ -11,6 +11,8 @@ export interface Column {
 export interface Source {
     /** The alias, or the last part of the table's own name. */
     name: string;
+    /** The same as the script writes it, with its quotes. */
+    written?: string;
     /** The parts of the table's own name; nothing for a query in brackets. */
     table?: readonly string[];
     /** As far as the text itself tells them. */
@@ -76,9 +78,13 @@ export class QueryNames {
         return word?.kind === "name" || (word?.kind === "word" && !/^\d/.test(word.key));
     }
 
+    private writtenAt(index: number): string {
+        const { start, end } = this.words[index]!;
+        return this.text.slice(start, end);
+    }
+
     private columnAt(index: number): Column {
-        const { start, end, kind } = this.words[index]!;
-        return { name: this.nameAt(index), ...(kind === "name" && { written: this.text.slice(start, end) }) };
+        return { name: this.nameAt(index), ...(this.words[index]!.kind === "name" && { written: this.writtenAt(index) }) };
     }
 
     private nameAt(index: number): string {
@@ -179,7 +185,7 @@ export class QueryNames {
         }
         // The columns of INSERT INTO t (a, b), or the arguments of a function.
         const last = this.key(index + 1) === "(" && this.key(start - 1) !== "INTO" ? this.endOf(index + 1) : index;
-        return this.readAlias(last, { name: table.at(-1)!, table }, found);
+        return this.readAlias(last, { name: table.at(-1)!, written: this.writtenAt(index), table }, found);
     }
 
     /** Behind a query or a function the alias may name the columns, too: `(VALUES (1, 2)) AS v (a, b)`. */
@@ -190,7 +196,7 @@ export class QueryNames {
         if (hasAlias || source.name) {
             const namesColumns = hasAlias && this.key(last) === ")" && this.key(at + 1) === "(";
             const columns = namesColumns && { columns: this.definedColumns(at + 1) };
-            found.push(hasAlias ? { ...source, name: this.nameAt(at), ...columns } : source);
+            found.push(hasAlias ? { ...source, name: this.nameAt(at), written: this.writtenAt(at), ...columns } : source);
         }
         return hasAlias ? at : last;
     }

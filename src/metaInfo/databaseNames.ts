@@ -142,7 +142,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
         columnsOf.map(({ table }) => table),
     );
     const offers = [...completion.offers, ...(await valueOffers(place, before, tables))];
-    for (const { table, score } of columnsOf) {
+    for (const { table, score, of } of columnsOf) {
         const known = tables.find(({ name }) => isSame(name, table.at(-1)!));
         offers.push(
             ...(known?.columns ?? []).map(({ name, type }, at): Offer => ({
@@ -151,6 +151,7 @@ export async function withDatabaseNames(tabId: string, completion: Completion, b
                 kind: "column",
                 detail: type,
                 score: score - at / 1000,
+                of,
             })),
         );
     }

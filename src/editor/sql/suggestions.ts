@@ -1,4 +1,5 @@
 import type { Completion, Offer } from "../../../language/parseClient.ts";
+import { withOwners } from "../../../language/completion/owners.ts";
 import { monaco, type Model } from "../monaco.ts";
 
 const { CompletionItemKind } = monaco.languages;
@@ -22,6 +23,9 @@ const lineBefore = (model: Model, { lineNumber, column }: monaco.Position): stri
 const nameBeforeCursor = /[\p{L}\p{N}_@#$]*$/u;
 /** The last word in front of the cursor that people may write in capitals or not. */
 const lastWord = /[a-z]{2,}(?=[^a-z]*$)/i;
+
+/** There columns stand without their source: `JOIN t USING (`, and in PostgreSQL `SET`. */
+const takesBareColumns = /\b(?:using\s*\([^)]*|set\s+)$/i;
 
 /** In lines. */
 const farthestWord = 50;
@@ -63,7 +67,9 @@ export function offerWords(
             const [typed] = nameBeforeCursor.exec(line)!;
             const version = model.getVersionId();
             const own = await completionAt(model, model.getOffsetAt(position)).catch(() => null);
-            const completion = own && (await complete(model, own, line.slice(0, line.length - typed.length), typed));
+            const before = line.slice(0, line.length - typed.length);
+            const completion = own && (await complete(model, own, before, typed));
+            const offers = completion?.offers ?? [];
             const start = position.delta(0, -typed.length);
             if (!token.isCancellationRequested && !model.isDisposed() && model.getVersionId() !== version) {
                 // Once the editor has taken this answer.
@@ -71,7 +77,9 @@ export function offerWords(
             }
             const range = monaco.Range.fromPositions(start, position);
             const isSmall = isTypedSmall(model, line, position.lineNumber, typed);
-            const fitting = (completion?.offers ?? []).filter(({ text }) => text.toUpperCase().includes(typed.toUpperCase()));
+            const fitting = (takesBareColumns.test(before) ? offers : withOwners(offers)).filter(({ text }) =>
+                text.toUpperCase().includes(typed.toUpperCase()),
+            );
             return {
                 suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
                     const isWord = kind === "keyword" || kind === "function" || kind === "type";

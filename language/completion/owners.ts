@@ -1,0 +1,15 @@
+import type { Offer, Owner } from "./completion.ts";
+
+/** Columns that several sources have are written with theirs: the server wouldn't know which one is meant. */
+export function withOwners(offers: readonly Offer[]): Offer[] {
+    const owners = new Map<string, Owner[]>();
+    for (const { text, of } of offers) {
+        const key = text.toUpperCase();
+        owners.set(key, [...(owners.get(key) ?? []), ...(of ? [of] : [])]);
+    }
+    return offers.map((offer) => {
+        const { text, written = text, of } = offer;
+        const isClear = owners.get(text.toUpperCase())!.every((other) => other.name === of?.name || other.distance > of!.distance);
+        return !of || isClear ? offer : { ...offer, text: `${of.name}.${text}`, written: `${of.name}.${written}` };
+    });
+}
