@@ -307,8 +307,24 @@ function databasesOf(connection: SavedConnection, id: string): Children | undefi
         const others = (list as string[]).filter((name) => name !== connection.database);
         return [...own, ...others.map((name) => databaseNode(connection, name)), ...lists];
     }
-    return own.length > 0 ? [...own, ...lists] : list === undefined || list === "loading" ? list : { failure: (list as Failure).message };
+    if (own.length === 0) {
+        return list === undefined || list === "loading" ? list : { failure: (list as Failure).message };
+    }
+    return [...own, otherDatabasesNode(connection, id), ...lists];
 }
+
+/** After a reload the tree is open as before, but nobody has asked the server yet. Opened, the databases take its place. */
+const otherDatabasesNode = (connection: SavedConnection, id: string): DatabaseNode => ({
+    id: nodeIdOf(id, "", "others"),
+    label: "Other databases",
+    sign: <Icon name="folder" />,
+    meant: { is: "group" },
+    children() {
+        const list = useMetaInfoStore.getState().lists.get(connection.id);
+        return list === undefined || list === "loading" ? list : { failure: (list as Failure).message };
+    },
+    load: (mayConnect) => void (mayConnect && listDatabases(connection.id)),
+});
 
 export function connectionNode(connection: SavedConnection, isConnected: boolean): DatabaseNode {
     const id = nodeIdOf(undefined, connection.id);
