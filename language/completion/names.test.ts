@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { EngineId } from "../engines.ts";
 import { wordsIn } from "../reader/index.ts";
 import { atCursor } from "../testSupport.ts";
+import type { Offer } from "./completion.ts";
 import { withOwners } from "./owners.ts";
 import { QueryNames, sourceNamed, type Source } from "./queryNames.ts";
 import { variablesIn } from "./variables.ts";
@@ -81,8 +82,15 @@ test.each<[EngineId, string, string]>([
     expect(found.map(({ name, type }) => `${name} ${type}`).join(", ")).toBe(expected);
 });
 
+const ofSource = (text: string, name: string, distance = 0): Offer => ({ text, kind: "column", score: 1, of: { name, distance } });
+
 test("columns that several sources have are written with theirs, but for the nearest one", () => {
-    const column = (text: string, name: string, distance = 0) => ({ text, kind: "column" as const, score: 1, of: { name, distance } });
-    const offers = [column("film_id", "f"), column("film_id", '"I"'), column("title", "f"), column("id", "f"), column("ID", "outer", 1)];
+    const offers = [
+        ofSource("film_id", "f"),
+        ofSource("film_id", '"I"'),
+        ofSource("title", "f"),
+        ofSource("id", "f"),
+        ofSource("ID", "outer", 1),
+    ];
     expect(withOwners(offers).map(({ text, written = text }) => written)).toEqual(["f.film_id", '"I".film_id', "title", "id", "outer.ID"]);
 });

@@ -10,11 +10,18 @@ import { formsOf, type ValueForm } from "./valueForms.ts";
 /** A shorter wait is not worth a sign (ms). */
 const patience = 200;
 
+/** As the servers count them: a character outside of the first 65,536 is one, too. */
+function charactersIn(text: string): number {
+    let count = text.length;
+    for (let at = 0; at < text.length; at++) {
+        count -= (text.charCodeAt(at) & 0xfc00) === 0xdc00 ? 1 : 0;
+    }
+    return count;
+}
+
 function sizeOf(value: Value): string {
-    const count = value.length.toLocaleString("en");
-    return typeof value === "string"
-        ? `${count} ${value.length === 1 ? "character" : "characters"}`
-        : `${count} ${value.length === 1 ? "byte" : "bytes"}`;
+    const [count, unit] = typeof value === "string" ? [charactersIn(value), "character"] : [value.length, "byte"];
+    return `${count.toLocaleString("en")} ${unit}${count === 1 ? "" : "s"}`;
 }
 
 /** The whole value of the active cell, in the form that suits it. It follows the cell. */
