@@ -3,7 +3,7 @@ import { describe, expect, test } from "vitest";
 import { analyzeDeadlockReport, type AnalyzerOptions } from "./analyzer.ts";
 import { deadlockProcessLabel, deadlockProcessStatement } from "./processes.ts";
 import type { DeadlockIncident, DeadlockReport } from "./report.ts";
-import { analyzeXeDeadlockEvents } from "./xeEvents.ts";
+import { analyzeXeDeadlockEvents, deadlockEventsIn } from "./xeEvents.ts";
 
 const fixture = (name: string): Uint8Array => readFileSync(new URL(`fixtures/${name}`, import.meta.url));
 
@@ -242,4 +242,11 @@ test("a list of events: a bad one doesn't hide the others", () => {
         [1, "k3", "own"],
     ]);
     expect(failedEvents).toEqual([{ key: "k2", timestampUtc: "t2", error: expect.stringMatching(/^No <deadlock> element found\./) }]);
+
+    const document =
+        '<events>\n<event name="e" timestamp="t1"><deadlock/></event>\n<event timestamp="t2"><deadlock>\n<event/><event><deadlock/></event></events>';
+    expect(refusalOf(document)).toMatch(/^invalid_xml/);
+    const found = analyzeXeDeadlockEvents(deadlockEventsIn(document));
+    expect(found.report.incidents.map(({ timestamp }) => timestamp)).toEqual(["t1", undefined]);
+    expect(found.failedEvents.map(({ timestampUtc }) => timestampUtc)).toEqual(["t2"]);
 });

@@ -14,6 +14,19 @@ export interface FailedXeEvent {
     error: string;
 }
 
+/** The events of a document that is a list of them. Those that tell of something else are left out. */
+export function deadlockEventsIn(text: string): XeDeadlockEvent[] {
+    const events = /^\s*<events\b/.test(text)
+        ? text
+              .replace(/<\/events>\s*$/, "")
+              .split(/(?=<event\b)/)
+              .slice(1)
+        : [];
+    return events
+        .filter((xml) => xml.includes("<deadlock"))
+        .map((xml, at) => ({ key: `event-${at}`, xml, timestampUtc: /^<event\b[^>]*?\btimestamp="([^"]*)"/.exec(xml)?.[1] }));
+}
+
 /** Analyses each event on its own, so that a bad one doesn't hide the others. */
 export function analyzeXeDeadlockEvents(events: readonly XeDeadlockEvent[]): { report: DeadlockReport; failedEvents: FailedXeEvent[] } {
     const incidents: DeadlockIncident[] = [];

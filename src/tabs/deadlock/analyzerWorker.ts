@@ -5,6 +5,7 @@ import { groupIncidents } from "../../deadlock/incidentList.ts";
 import { drawIncident } from "../../deadlock/picture.ts";
 import type { DeadlockIncident } from "../../deadlock/report.ts";
 import { decodeReportBytes, reportTooLargeError } from "../../deadlock/reportInput.ts";
+import { analyzeXeDeadlockEvents, deadlockEventsIn } from "../../deadlock/xeEvents.ts";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
 
 /** In characters. Saving a longer text would hold up the window; its file has to be opened again after a restart. */
@@ -29,14 +30,29 @@ async function readFile(file: File): Promise<Outcome<{ text: string }>> {
     }
 }
 
+/** Where a list of events is refused as a whole, each is read on its own. */
+function analyzeText(text: string): Outcome<{ found: DeadlockIncident[]; failures: string[] }> {
+    const analysis = analyzeDeadlockReport(text);
+    if (analysis.ok) {
+        return { ok: true, found: analysis.report.incidents, failures: [] };
+    }
+    const { report, failedEvents } = analyzeXeDeadlockEvents(deadlockEventsIn(text));
+    return report.incidents.length > 0 ? { ok: true, found: report.incidents, failures: failedEvents.map(({ error }) => error) } : analysis;
+}
+
 async function analyze(report: string | File): Promise<void> {
     const read: Outcome<{ text: string }> = typeof report === "string" ? { ok: true, text: report } : await readFile(report);
     reply({ started: true });
-    const analysis = read.ok ? analyzeDeadlockReport(read.text) : read;
+    const analysis = read.ok ? analyzeText(read.text) : read;
     if (read.ok && analysis.ok) {
-        ({ incidents } = analysis.report);
+        incidents = analysis.found;
         const isToBeSaved = typeof report !== "string" && read.text.length <= longestSaved;
-        reply({ incidentCount: incidents.length, groups: groupIncidents(incidents), text: isToBeSaved ? read.text : undefined });
+        reply({
+            incidentCount: incidents.length,
+            groups: groupIncidents(incidents),
+            text: isToBeSaved ? read.text : undefined,
+            failures: analysis.failures,
+        });
     } else if (!analysis.ok) {
         reply({ refusal: analysis.error.message });
     }

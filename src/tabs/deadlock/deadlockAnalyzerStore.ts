@@ -2,6 +2,8 @@ import { create } from "zustand";
 import { DEFAULT_DEADLOCK_LIMITS, overBudgetError } from "../../deadlock/limits.ts";
 import type { IncidentGroup } from "../../deadlock/incidentList.ts";
 import type { DeadlockPicture } from "../../deadlock/picture.ts";
+import { counted } from "../../pieces/shownTimes.ts";
+import { tell } from "../../pieces/toasts.tsx";
 import { onTabClosed, openTab, readTabText, setTabState, writeTabText } from "../../stores/workspaceStore.ts";
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, type DeadlockState } from "./deadlockTab.tsx";
 import type { AnalyzerReply, AnalyzerRequest } from "./messages.ts";
@@ -66,7 +68,10 @@ function analyze(tabId: string, report: string | File): void {
             refuse(data.refusal);
         } else if ("incidentCount" in data) {
             clearTimeout(workers.get(tabId)?.alarm);
-            const { incidentCount, groups, text } = data;
+            const { incidentCount, groups, text, failures } = data;
+            if (failures.length > 0) {
+                tell(`${counted(failures.length, "deadlock")} could not be read: ${failures[0]}`, { failed: true });
+            }
             if (text !== undefined) {
                 writeTabText(tabId, () => text);
             }

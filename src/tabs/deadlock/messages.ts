@@ -8,6 +8,6 @@ export type AnalyzerReply =
     /** The time budget runs from here. */
     | { started: true }
     | { refusal: string }
-    /** `text` is what is to be saved. */
-    | { incidentCount: number; groups: IncidentGroup[]; text?: string }
+    /** `text` is what is to be saved, `failures` say why deadlocks of a list couldn't be read. */
+    | { incidentCount: number; groups: IncidentGroup[]; text?: string; failures: string[] }
     | { picture: DeadlockPicture };
