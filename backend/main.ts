@@ -42,6 +42,7 @@ import { createAuditFileStore } from "./mcp-audit/auditFileStore.ts";
 import { createApprovals } from "./mcp-server/approvals.ts";
 import { createAssistantGate } from "./mcp-server/assistantGate.ts";
 import { createAssistantQueries } from "./mcp-server/assistantQueries.ts";
+import { savedPlaces } from "./mcp-server/savedPlaces.ts";
 import { createStatementIntents } from "./mcp-server/statementIntents.ts";
 import type { ToolTable } from "./mcp-server/toolTable.ts";
 import { registerMcpServerIpcHandlers } from "./mcpServerIpc.ts";
@@ -140,12 +141,12 @@ async function main(): Promise<void> {
     const approvals = createApprovals();
     const assistantHome = join(userData, "assistant");
     const record = createAuditFileStore(assistantHome);
-    const gate = createAssistantGate(approvals, record);
+    const gate = createAssistantGate(approvals, record, savedPlaces(connections, storageAccounts));
     const assistantQueries = createAssistantQueries({
         processes,
         targetOf,
         gate,
-        intentOf: createStatementIntents(processes),
+        intents: createStatementIntents(processes),
         restructured: metaInfo.restructured,
     });
     const workspace = createAiWorkspace({ userData, connections, metaInfo, open: sessions.open, gone: untilWindowGone });

@@ -19,24 +19,17 @@ const queries: [EngineId, string][] = [
     ["sqlite", "pragma table_info(orders)"],
 ];
 
+/** What calls do is the server's to tell. */
 const others: [EngineId, string][] = [
     ["pgsql", "select 1; delete from orders"],
     ["pgsql", "with gone as (delete from orders returning *) select * from gone"],
     ["pgsql", "select * into copy from orders"],
     ["pgsql", "explain analyze select 1"],
-    ["pgsql", "select pg_terminate_backend(1)"],
     ["pgsql", "select * from orders for update"],
     ["pgsql", "do $$ begin delete from orders; end $$"],
     ["pgsql", "copy orders to '/tmp/x'"],
-    ["pgsql", "select frm orders whre"],
-    ["pgsql", 'select "pg_terminate_backend"(1)'],
     ["pgsql", 'select U&"pg_terminate\\005fbackend"(1)'],
-    ["pgsql", "select 'a\\'' , pg_terminate_backend(1), ' '"],
-    ["pgsql", "select * from ts_stat('select pg_terminate_backend(1)')"],
-    ["pgsql", "select pg_wal_replay_pause()"],
-    ["pgsql", "select lo_put(1, 0, 'x')"],
-    ["mysql", "select '\\' , load_file(0x41) -- '"],
-    ["mysql", "select nextval(numbers)"],
+    ["mysql", "select next value for numbers"],
     ["mysql", "select * from orders lock in share mode"],
     ["mysql", "select * from orders into outfile '/tmp/x'"],
     ["mysql", "select 1 /*!50000 into outfile '/tmp/x' */"],
@@ -56,32 +49,48 @@ const others: [EngineId, string][] = [
     ["oracle", "with function f return number is begin commit; return 1; end; select f from dual"],
     ["oracle", "begin delete from orders; end;"],
     ["sqlite", "delete from orders returning *"],
-    ["sqlite", "pragma locking_mode = exclusive"],
     ["sqlite", "begin immediate"],
     ["sqlite", "create table copy (n int)"],
-    ["sqlite", "pragma wal_checkpoint"],
     ["sqlite", ""],
 ];
 
-test.each(queries)("%s reads: %s", async (engine, text) => expect((await intentOf(text, engine)).isQuery).toBe(true));
-test.each(others)("%s does more: %s", async (engine, text) => expect((await intentOf(text, engine)).isQuery).toBe(false));
+test.each(queries)("%s may read: %s", async (engine, text) => expect((await intentOf(text, engine)).query).toBeDefined());
+test.each(others)("%s does more: %s", async (engine, text) => expect((await intentOf(text, engine)).query).toBeUndefined());
 
-const counted = async (text: string, engine: EngineId = "pgsql"): Promise<string | undefined> => (await intentOf(text, engine)).countQuery;
+const counted = async (text: string, engine: EngineId = "pgsql"): Promise<string | undefined> =>
+    (await intentOf(text, engine)).count?.statement;
 
 test("the rows of a plain change can be counted beforehand", async () => {
     expect(await counted("update shop.orders o set status = 'open' where o.id in (select id from paid)")).toBe(
-        "select count(*) from shop.orders o where o.id in (select id from paid)",
+        "select count(*) from shop.orders o\nwhere o.id in (select id from paid)",
     );
     expect(await counted("DELETE FROM orders", "mssql")).toBe("select count(*) from orders");
+    expect(await counted("delete from bills -- only this year's\nwhere year = 2026")).toBe("select count(*) from bills\nwhere year = 2026");
     for (const text of ["update a set x = 1 from b where a.id = b.id", "delete from a using b where a.id = b.id", "drop table a"]) {
         expect(await counted(text)).toBeUndefined();
     }
     expect(await counted("update a, b set a.x = 1 where a.id = b.id", "mysql")).toBeUndefined();
+    expect(await counted("delete from orders where n = 1 drop table orders", "mssql")).toBeUndefined();
 });
 
-test("what counts rows beforehand, unasked, is a mere query itself", async () => {
-    expect(await counted("delete from orders where pg_terminate_backend(1)")).toBeUndefined();
-    expect(await counted("delete from orders where load_file('/etc/passwd') > ''", "mysql")).toBeUndefined();
-    expect(await counted("delete from orders where n = 1 drop table orders", "mssql")).toBeUndefined();
-    expect(await counted("delete from orders where writefile('x', 'y')", "sqlite")).toBeUndefined();
+test.each<[EngineId, string, string[]]>([
+    [
+        "pgsql",
+        "insert into log values (1) -- for the record; we no longer\r; delete from orders",
+        ["insert into log values (1)", "delete from orders"],
+    ],
+    [
+        "mysql",
+        "delimiter //\ncreate procedure p() begin select 1; end //\ndelimiter ;\ncall p()",
+        ["create procedure p() begin select 1; end", "call p()"],
+    ],
+    ["mysql", `select 1 /*${"\u00A0".repeat(400)}*/;drop/**/table/**/victim`, ["select 1", "drop table victim"]],
+    ["mssql", "create view v as -- the new ones\nselect 1 as a", ["create view v as -- the new ones\nselect 1 as a"]],
+    ["pgsql", "select E'a'\n'b\\'c' -- '", ["select E'a'\n'b\\'c' -- '"]],
+])("%s: what is shown and sent of %j", async (engine, text, statements) => {
+    expect((await intentOf(text, engine)).statements).toEqual(statements);
+});
+
+test("what is for a console is told before anybody is asked", async () => {
+    expect((await intentOf("select 1 \\gset", "pgsql")).problem).toContain("is for a console");
 });

@@ -1,94 +1,146 @@
 import { ParserRuleContext, type ParseTree } from "antlr4ng";
 import { dialects, type DialectId } from "../grammars/dialects.ts";
 import type { EngineId } from "./engines.ts";
+import { namesIn, type NamesInCode } from "./namesInCode.ts";
+import { plainCode, tokensOf } from "./plainCode.ts";
 import { piecesOf, wordsIn, type Word } from "./reader/index.ts";
 
 /** What a text will do, as far as it can be told without the server. */
 export interface StatementIntent {
-    /** It is one statement, and that only reads. Functions that it calls may still do anything. */
-    isQuery: boolean;
-    /** The functions that it calls, in capitals, where they may do more than the server can refuse: see `unheldFunctions`. */
-    calls?: string[];
+    /** The statements one by one, as they are shown and sent. */
+    statements: string[];
+    /** Why nothing of it can be sent. */
+    problem?: string;
+    /** What must be known of it before it may run unasked. Only one statement that looks like a mere query has it. */
+    query?: QueryCode;
     /** It takes something away for good. */
     destroys?: boolean;
     /** Counts the rows that a plain UPDATE or DELETE would touch. */
-    countQuery?: string;
+    count?: QueryCode;
+}
+
+export interface QueryCode extends NamesInCode {
+    statement: string;
+    /** It answers from the server's own lists and has no tables. */
+    isShow?: boolean;
+    /**
+     * PostgreSQL's query with nothing in place of its texts. It means the same, but the server calls none of the functions that read such texts
+     * when it is only to understand the query.
+     */
+    understood?: string;
+}
+
+/** What mere queries begin with. */
+const queryWords: Record<EngineId, RegExp> = {
+    pgsql: /^(?:select|with|values|table|explain|show)$/,
+    mysql: /^(?:select|with|values|table|explain|describe|desc|show)$/,
+    sqlite: /^(?:select|with|values|explain|pragma)$/,
+    mssql: /^(?:select|with)$/,
+    oracle: /^(?:select|with)$/,
+};
+
+/**
+ * Words that no mere query has, wherever they stand: into a table or a file, changes in a WITH, plans that really run, programs
+ * in a WITH, locks that keep others out.
+ */
+const changing = new Set(
+    "into insert update delete merge analyze analyse exec execute call begin procedure tablockx xlock updlock".split(" "),
+);
+/** Harmless as a function, or behind this word. */
+const isReading = (word: string, next: string | undefined, first: string): boolean =>
+    (word === "insert" && next === "(") || (first === "show" && word === "procedure");
+
+/** Sequences move, and others wait for these rows for as long as the query takes. */
+const twoWords = /\b(?:next value for|for share|key share|in share)\b/;
+
+/** The words of the grammar, for what it says. */
+interface Code {
+    words: { text: string; next?: string }[];
+    first: string;
+}
+
+function codeOf(statement: string, engine: EngineId): Code | undefined {
+    const tokens = tokensOf(statement, engine)?.filter(({ kind }) => kind !== "gap" && kind !== "comment");
+    if (!tokens) {
+        return undefined;
+    }
+    const words = tokens.flatMap(({ kind, text }, at) =>
+        kind === "word" && tokens[at - 1]?.text !== "." ? [{ text: text.toLowerCase(), next: tokens[at + 1]?.text }] : [],
+    );
+    return { words, first: words[0]?.text ?? "" };
+}
+
+function looksLikeQuery({ words, first }: Code, engine: EngineId): boolean {
+    return (
+        queryWords[engine].test(first)
+        && !words.some(({ text, next }) => changing.has(text) && !isReading(text, next, first))
+        && !twoWords.test(words.map(({ text }) => text).join(" "))
+    );
+}
+
+/** Types whose texts the server reads by itself. Their names may stand in front of a text, which belongs to them then. */
+const typeOfText =
+    /^(?:date|time|timestamp|timestamptz|timetz|interval|zone|precision|json|jsonb|uuid|numeric|decimal|int|int2|int4|int8|bigint|integer|smallint|real|float4|float8|text|varchar|char|bool|boolean|inet|cidr|point|box|money|bytea|path|uescape)$/;
+
+/** PostgreSQL's query as it can be understood without running anything, behind a possible EXPLAIN. */
+function understoodOf(statement: string): string {
+    const query = statement.replace(/^explain\s*(?:\((?!\s*(?:select|with|values|table|\())[^()]*\)\s*|verbose\s+)?/i, "");
+    const tokens = tokensOf(query, "pgsql")!.filter(({ kind }) => kind !== "comment");
+    let before = "";
+    let beforeThat = "";
+    return tokens
+        .map(({ kind, text }) => {
+            if (kind === "gap") {
+                return text;
+            }
+            const isPlain = kind === "string" && !/^[bBxXnN]/.test(text);
+            const belongs = typeOfText.test(before) || (before === "(" && beforeThat === "extract");
+            [beforeThat, before] = [before, text.toLowerCase()];
+            return isPlain && !belongs ? "(null::unknown)" : text;
+        })
+        .join("");
+}
+
+function queryCodeOf(statement: string, engine: EngineId): QueryCode | undefined {
+    const code = codeOf(statement, engine);
+    const names = code && looksLikeQuery(code, engine) ? namesIn(statement, engine) : undefined;
+    if (!names) {
+        return undefined;
+    }
+    return {
+        ...names,
+        statement,
+        ...(code!.first === "show" && { isShow: true }),
+        ...(engine === "pgsql" && code!.first !== "show" && { understood: understoodOf(statement) }),
+    };
 }
 
 interface QueryForm {
     dialect: DialectId;
-    /** The rules of statements that read. */
-    queries: RegExp;
+    /** The rule of statements that read. */
+    query: string;
 }
 
-/** Of SQLite's statements the driver itself tells which ones read. */
-const forms: Record<Exclude<EngineId, "sqlite">, QueryForm> = {
-    mssql: { dialect: "tsql", queries: /^select_statement_standalone$/ },
-    oracle: { dialect: "plsql", queries: /^select_statement$/ },
-    pgsql: { dialect: "plpgsql", queries: /^(?:selectstmt|variableshowstmt|explainstmt)$/ },
-    mysql: { dialect: "mysql", queries: /^(?:selectStatement|show\w+Statement|explainStatement|describeStatement)$/ },
+/** There a text without any mark between them may be two statements. */
+const parsed: Partial<Record<EngineId, QueryForm>> = {
+    mssql: { dialect: "tsql", query: "select_statement_standalone" },
+    oracle: { dialect: "plsql", query: "select_statement" },
 };
 
-/**
- * Words that no mere reading has, wherever they stand: into a table or a file, changes in a WITH, plans that really run, programs
- * in a WITH, locks that keep others out.
- */
-const changing = new Set(
-    "INTO INSERT UPDATE DELETE MERGE ANALYZE ANALYSE EXEC EXECUTE CALL PROCEDURE BEGIN TABLOCKX XLOCK UPDLOCK".split(" "),
-);
-
-/** Functions that reach beyond their own transaction: other sessions, other servers, files, settings, sequences, texts that they run. */
-const reachingOut =
-    /^(?:DBLINK\w*|LO_\w+|LOWRITE|SET_CONFIG|QUERY_TO_XML\w*|TS_STAT|TS_REWRITE|CROSSTAB\w*|CONNECTBY|XPATH_TABLE|NEXTVAL|SETVAL|LOAD_FILE|GET_LOCK|SYS_EXEC|SYS_EVAL|OPENQUERY|OPENROWSET|OPENDATASOURCE|XP_\w+|UTL_\w+|DBMS_\w+|APEX_\w+|OWA_\w+|\w*URITYPE|URIFACTORY|LOAD_EXTENSION|WRITEFILE|EDIT)$/;
-
-/** PostgreSQL's own functions end sessions, read files and stop replicas. Only these are known to do no such thing. */
-const quietOfPostgres =
-    /^PG_(?:GET_\w+|STAT_GET_\w+|IS_\w+|HAS_\w+|\w+_IS_\w+|\w*SIZE\w*|PARTITION_\w+|TYPEOF|SLEEP|BACKEND_PID|BLOCKING_PIDS|COLLATION_FOR|DESCRIBE_OBJECT|ENCODING_TO_CHAR|OPTIONS_TO_TABLE|POSTMASTER_START_TIME|CURRENT_WAL_LSN|WAL_LSN_DIFF|LAST_\w+|SEQUENCE_LAST_VALUE)$/;
-
-/** Pragmas whose argument is what they tell about. With any other it is a setting, which may lock the file. */
-const asksPragma = /_(?:INFO|XINFO|LIST|CHECK)$/;
-/** Those that do something without an argument. */
-const workingPragma = /^(?:WAL_CHECKPOINT|OPTIMIZE|INCREMENTAL_VACUUM)$/;
-/** What SQLite's mere queries begin with. */
-const beginsQuery = /^(?:SELECT|WITH|VALUES|PRAGMA|EXPLAIN)$/;
-
-function isQuietWord({ kind, key, content }: Word, at: number, words: readonly Word[]): boolean {
-    const next = words[at + 1]?.key;
-    return (
-        kind === "string"
-        || !(
-            reachingOut.test(content)
-            // "show create procedure"
-            || (kind === "word" && changing.has(key) && !(key === "PROCEDURE" && words[0]!.key === "SHOW"))
-            || (next === "(" && content.startsWith("PG_") && !quietOfPostgres.test(content))
-            || (key === "NEXT" && next === "VALUE")
-            // Whoever wants to change these rows waits for as long as the query takes.
-            || (key === "SHARE" && /^(?:FOR|IN|KEY)$/.test(words[at - 1]?.key ?? ""))
-            || (words[0]!.key === "PRAGMA"
-                && (workingPragma.test(content) || ((next === "=" || next === "(") && !asksPragma.test(content))))
-        )
-    );
-}
+/** Functions that reach beyond the query: other servers, files, programs. */
+const reachingOut = /^(?:openquery|openrowset|opendatasource|xp_\w+|utl_\w+|dbms_\w+|apex_\w+|owa_\w+|\w*uritype|urifactory|nextval)$/i;
 
 /** Whether names may lead to another server, where another login counts. */
-function leavesServer(words: readonly Word[], engine: EngineId): boolean {
-    if (engine === "oracle") {
-        return words.some(({ kind, content }) => kind !== "string" && content.includes("@"));
-    }
-    const shape = words.map(({ kind, key }) => (key === "." ? "." : kind === "word" || kind === "name" ? "n" : " ")).join("");
-    return engine === "mssql" && /(?:n?\.){3}/.test(shape);
-}
-
-/**
- * Where a server's settings decide what a text says: whether a backslash keeps a string open, and names that are written in codes.
- */
-const isAmbiguous = (text: string, engine: EngineId): boolean => (engine === "mysql" || engine === "pgsql") && /\\['"]|\bU&"/i.test(text);
+const leavesServer = ({ names, operators }: NamesInCode, statement: string, engine: EngineId): boolean =>
+    engine === "oracle"
+        ? operators.some((own) => own.includes("@"))
+        : names.some(({ path }) => path.length > 3) || /\.\s*\.\s*\./.test(statement);
 
 /** The rule of the only statement below a script's root. */
-function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: RegExp): boolean {
+function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: string): boolean {
     let node = tree;
     while (node instanceof ParserRuleContext) {
-        if (wanted.test(ruleNames[node.ruleIndex]!)) {
+        if (ruleNames[node.ruleIndex] === wanted) {
             return true;
         }
         const below: ParseTree[] = node.children.filter((child) => child instanceof ParserRuleContext && child.getText() !== "");
@@ -100,8 +152,23 @@ function isOnlyOne(tree: ParseTree, ruleNames: readonly string[], wanted: RegExp
     return false;
 }
 
-/** What looks like a comment and runs all the same, on servers from some version on. */
-const runsComments = (text: string, engine: EngineId): boolean => engine === "mysql" && /\/\*M?!/.test(text);
+async function isParsedAsQuery(statement: string, code: QueryCode, engine: EngineId): Promise<boolean> {
+    const form = parsed[engine];
+    if (!form) {
+        return true;
+    }
+    if (leavesServer(code, statement, engine) || code.names.some(({ path }) => path.some((name) => reachingOut.test(name)))) {
+        return false;
+    }
+    const { parse, ruleNames } = await dialects[form.dialect]();
+    const { tree, errors } = parse(statement);
+    return errors.length === 0 && isOnlyOne(tree, ruleNames, form.query);
+}
+
+async function queryOf(statement: string, engine: EngineId): Promise<QueryCode | undefined> {
+    const code = queryCodeOf(statement, engine);
+    return code && (await isParsedAsQuery(statement, code, engine)) ? code : undefined;
+}
 
 /** Their places among a statement's own words decide whether its rows can be counted so simply. */
 const others = new Set(["FROM", "JOIN", "USING", "ORDER", "LIMIT", "RETURNING", "OUTPUT", "TOP", "OPTION", "WITH", "CURRENT", "PARTITION"]);
@@ -118,52 +185,55 @@ function countQueryOf(text: string, words: readonly Word[]): string | undefined 
     if (!target || targetEnd === undefined || !isPlain || hasSeveral) {
         return undefined;
     }
-    return `select count(*) from ${text.slice(target.end, targetEnd).trim()}${where ? ` ${text.slice(where.start)}` : ""}`;
+    return `select count(*) from ${text.slice(target.end, targetEnd).trim()}${where ? `\n${text.slice(where.start)}` : ""}`;
 }
 
-/** It runs before anybody is asked, with the conditions of a text that nobody has allowed yet. */
-async function safeCountQuery(text: string, words: readonly Word[], engine: EngineId): Promise<string | undefined> {
-    const query = countQueryOf(text, words);
-    return query !== undefined && (await intentOf(query, engine)).isQuery ? query : undefined;
+/** It runs before anybody is asked, with the conditions of a text that nobody has allowed yet, so it has to be a mere query, too. */
+async function countOf(text: string, engine: EngineId): Promise<StatementIntent["count"]> {
+    const statement = countQueryOf(text, wordsIn(text, engine));
+    return statement === undefined ? undefined : queryOf(statement, engine);
 }
 
-const callsIn = (words: readonly Word[]): string[] => [
-    ...new Set(
-        words.flatMap(({ kind, content }, at) => (kind !== "string" && kind !== "sign" && words[at + 1]?.key === "(" ? [content] : [])),
-    ),
-];
+const destroying = /^(?:drop|delete|truncate)$/;
 
-const destroying = /^(?:DROP|DELETE|TRUNCATE)$/;
+/** Commands that only cut a script. */
+const cuts = /^(?:go|delimiter|\/)$/i;
 
-/** Loads the dialect's parser. */
+/** A statement as its server keeps it, with the comments in it: a routine, a trigger, a view. */
+const keepsText = /(?:^|;)\s*(?:create|alter)\b/i;
+
+function statementsOf(text: string, engine: EngineId): Pick<StatementIntent, "statements" | "problem"> {
+    const statements: string[] = [];
+    for (const piece of piecesOf(text, engine)) {
+        const own = text.slice(piece.start, piece.end);
+        const isPlain =
+            piece.kind === "command"
+                ? cuts.test(piece.name)
+                : piece.times === 1 && !piece.rows && !piece.commands && (!piece.endedBy || cuts.test(piece.endedBy.name));
+        if (!isPlain) {
+            return { statements, problem: `"${own.slice(0, 60)}" is for a console, not for the server. Send plain statements.` };
+        }
+        if (piece.kind === "statement") {
+            statements.push(own);
+        }
+    }
+    return { statements, problem: statements.length === 0 ? "There is no statement in this text." : undefined };
+}
+
+/** Loads the dialect's parser where it needs one. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
-    const intent = await readingOf(text, engine);
-    return intent.isQuery
-        ? intent
-        : { ...intent, destroys: wordsIn(text, engine).some(({ kind, key }) => kind === "word" && destroying.test(key)) };
-}
-
-async function readingOf(text: string, engine: EngineId): Promise<StatementIntent> {
-    const pieces = piecesOf(text, engine);
-    const [piece] = pieces;
-    if (pieces.length !== 1 || piece!.kind !== "statement" || piece!.times !== 1 || piece!.commands || piece!.rows) {
-        return { isQuery: false };
+    const plain = plainCode(text, engine);
+    // PostgreSQL keeps what it has understood, and routines' texts are strings there.
+    const sent = plain === undefined || (engine !== "pgsql" && keepsText.test(plain)) ? text : plain;
+    const { statements, problem } = statementsOf(sent, engine);
+    const [only] = statements;
+    if (problem !== undefined || plain === undefined) {
+        return { statements, problem, destroys: /\b(?:drop|delete|truncate)\b/i.test(text) };
     }
-    const statement = text.slice(piece!.start, piece!.end);
-    const words = wordsIn(statement, engine);
-    const isQuiet =
-        !runsComments(statement, engine) && !isAmbiguous(statement, engine) && !leavesServer(words, engine) && words.every(isQuietWord);
-    const calls = engine === "pgsql" ? callsIn(words) : undefined;
-    if (engine === "sqlite") {
-        return { isQuery: isQuiet && beginsQuery.test(words[0]?.key ?? ""), countQuery: await safeCountQuery(statement, words, engine) };
+    const query = statements.length === 1 ? await queryOf(only!, engine) : undefined;
+    if (query) {
+        return { statements, query };
     }
-    const { dialect, queries } = forms[engine];
-    const { parse, ruleNames } = await dialects[dialect]();
-    const { tree, errors } = parse(engine === "mysql" ? `${statement};` : statement);
-    if (errors.length > 0) {
-        return { isQuery: false };
-    }
-    return isQuiet && isOnlyOne(tree, ruleNames, queries)
-        ? { isQuery: true, calls }
-        : { isQuery: false, calls, countQuery: await safeCountQuery(statement, words, engine) };
+    const destroys = tokensOf(plain, engine)!.some(({ kind, text: own }) => kind === "word" && destroying.test(own.toLowerCase()));
+    return { statements, destroys, count: statements.length === 1 ? await countOf(only!, engine) : undefined };
 }

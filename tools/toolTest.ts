@@ -27,7 +27,7 @@ export function startToolTest(): ToolTest {
             if (!asked.some(({ id }) => id === question.id)) {
                 asked.push(question);
             }
-            approvals.answer(question.id, allowed);
+            approvals.answer(question.id, allowed, question.seal);
         }
     });
     return {

@@ -48,7 +48,7 @@ const connections = { state: async () => ({ connections: saved, questions: [] })
 const metaInfo = createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 const record = createAuditFileStore(folder);
 const gate = createAssistantGate(createApprovals(), record);
-const queries = createAssistantQueries({ processes, targetOf, gate, intentOf: createStatementIntents(processes), restructured: () => {} });
+const queries = createAssistantQueries({ processes, targetOf, gate, intents: createStatementIntents(processes), restructured: () => {} });
 const gone = new AbortController();
 const workspace = createAiWorkspace({ userData: folder, connections, metaInfo, open, gone: gone.signal });
 const tools = createToolTable();

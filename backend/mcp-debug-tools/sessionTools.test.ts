@@ -29,7 +29,7 @@ test("a program is debugged step by step once the user allows it, and ends with 
     expect(oracle.said.join("\n")).not.toMatch(/book_month/i);
     answers(true);
     const first = await call("debug_program", { ...booking, values: { P_MONTH: "2026-12-01" }, lines: [15] });
-    expect(asked.at(-1)?.text).toMatch(/book_month\([^]*DATE '2026-12-01'/i);
+    expect(asked.at(-1)?.statements[0]).toMatch(/book_month\([^]*DATE '2026-12-01'/i);
     expect(first.text).toContain("0: BOOKING.BOOK_MONTH, line 15");
     const { session } = first.data as { session: string };
     expect((await call("debug_step", { session, step: "over" })).text).toContain("0: BOOKING.BOOK_MONTH, line 16");

@@ -1,13 +1,16 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type { Approval } from "./requests.ts";
 
 export interface Approvals {
     waiting(): Promise<Approval[]>;
     onChange(listener: () => void): () => void;
-    /** Nothing happens for one that nobody waits for any more. */
-    answer(id: string, allowed: boolean): void;
+    /**
+     * `seal` is that of the question which the user has seen. Nothing happens for a question that nobody waits for any more, and one that
+     * wasn't shown like this can't be allowed.
+     */
+    answer(id: string, allowed: boolean, seal: string): void;
     /** Settles when the user has answered. Rejects, and takes the question back, when the caller has given up. */
-    ask(approval: Omit<Approval, "id">, signal: AbortSignal): Promise<boolean>;
+    ask(approval: Omit<Approval, "id" | "seal">, signal: AbortSignal): Promise<boolean>;
 }
 
 export function createApprovals(): Approvals {
@@ -20,16 +23,23 @@ export function createApprovals(): Approvals {
             listeners.add(listener);
             return () => listeners.delete(listener);
         },
-        answer: (id, allowed) => asked.get(id)?.answer(allowed),
+        answer(id, allowed, seal) {
+            const question = asked.get(id);
+            if (question && allowed && question.approval.seal !== seal) {
+                throw new Error("This isn't what you were shown, so nothing was run.");
+            }
+            question?.answer(allowed);
+        },
         async ask(question, signal) {
             signal.throwIfAborted();
             const id = randomUUID();
+            const seal = createHash("sha256").update(JSON.stringify(question)).digest("base64url");
             let giveUp: (() => void) | undefined;
             try {
                 return await new Promise<boolean>((answer, reject) => {
                     giveUp = () => reject(signal.reason as Error);
                     signal.addEventListener("abort", giveUp);
-                    asked.set(id, { approval: { id, ...question }, answer });
+                    asked.set(id, { approval: { id, seal, ...question }, answer });
                     tell();
                 });
             } finally {

@@ -15,6 +15,27 @@ export interface AssistantPlace {
     engine?: EngineId;
     /** Nobody may change anything there. */
     readOnly?: boolean;
+    isProduction?: boolean;
+    /** For the user: the server or the file, the database, the login. */
+    facts?: string[];
+    /** What it led to when this was read; see `PlaceNow`. */
+    target?: string;
+    /** It is only read from, and the user is asked about something else. */
+    isSource?: boolean;
+}
+
+/** How a place is saved at a moment. */
+export interface PlaceNow {
+    assistant?: AssistantAccess;
+    /** Stands for all that leads there. */
+    target: string;
+}
+
+/** The places that users have saved. Whatever was allowed runs only while they are as the question said. */
+export interface Places {
+    /** Nothing for what isn't saved, as a file. */
+    now(id: string): Promise<PlaceNow | undefined>;
+    onChange(listener: () => void): () => void;
 }
 
 /**
@@ -26,6 +47,7 @@ export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): Assistant
     engine: undefined,
     assistant: assistant && "ask",
     readOnly: false,
+    isSource: true,
 });
 
 /** What the assistant has given as a name can't be read as a sentence of ours. */
@@ -37,11 +59,13 @@ interface Reading {
     database?: string;
 }
 
-interface Change extends Reading, Pick<Approval, "title" | "where" | "button" | "destroys"> {
+interface Change extends Reading, Pick<Approval, "title" | "button" | "destroys"> {
+    /** What must be known beyond the text, as sentences. */
+    where: string;
     /** It only reads from the place, and the user is asked all the same. */
     isQuery?: boolean;
-    /** The very text that will run, for the user. */
-    shown: string;
+    /** The very text that will run, for the user; of several statements each one. */
+    shown: string | string[];
 }
 
 /** The only way by which a tool gets at anything: it asks, where that is wanted, and writes down what happened. */
@@ -67,10 +91,13 @@ type Recorded = Pick<Activity, "text" | "database" | "allowed" | "asked" | "isQu
 /** A refusal whose text tells the model what it can do instead. */
 class Refusal extends Error {}
 
+/** How often a caller is told that the user is still thinking (ms). Many give up after a minute without a word. */
+const wordEvery = 10_000;
+
 const notOpen = ({ name }: AssistantPlace): string =>
     `The user hasn't opened ${name} to the assistant. It can be opened in Pelquin's settings of the assistant.`;
 
-export function createAssistantGate(approvals: Approvals, record: Pick<AuditFileStore, "add">): AssistantGate {
+export function createAssistantGate(approvals: Approvals, record: Pick<AuditFileStore, "add">, places?: Places): AssistantGate {
     async function run<Answer>(
         { id, name, engine }: AssistantPlace,
         { client, session, tool, signal }: ToolCall,
@@ -85,7 +112,12 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         }
         const finish = (rest: Pick<Activity, "outcome" | "rows" | "error">): void => {
             const at = Date.now();
-            record.add({ ...entry, at, took: at - began, ...rest });
+            try {
+                record.add({ ...entry, at, took: at - began, ...rest });
+            } catch (error) {
+                // It is done all the same. Told of a failure, the caller would do it again.
+                console.error(error);
+            }
         };
         try {
             const { answer, rows } = await work();
@@ -114,6 +146,31 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         throw new Refusal(why);
     }
 
+    /** Settles as the user answers, and rejects when the place isn't what the question says any more. */
+    async function ask(place: AssistantPlace, call: ToolCall, question: Parameters<Approvals["ask"]>[0]): Promise<boolean> {
+        const target = place.target ?? (await places?.now(place.id))?.target;
+        const changed = new AbortController();
+        const check = async (): Promise<void> => {
+            const now = await places?.now(place.id);
+            const isOpen = place.isSource ? now?.assistant !== undefined : now?.assistant === "ask";
+            if (places && (now ? now.target !== target || !isOpen : target !== undefined)) {
+                changed.abort(new Refusal(`The user has changed ${place.name} or what may be done there. Nothing was run.`));
+            }
+        };
+        const stop = places?.onChange(() => void check());
+        const word = setInterval(() => call.progress(0, undefined, "The user hasn't answered yet."), wordEvery);
+        try {
+            await check();
+            const isAllowed = await approvals.ask(question, AbortSignal.any([call.signal, changed.signal]));
+            await check();
+            changed.signal.throwIfAborted();
+            return isAllowed;
+        } finally {
+            stop?.();
+            clearInterval(word);
+        }
+    }
+
     return {
         async read(place, call, { text, database }, work) {
             if (!place.assistant) {
@@ -124,40 +181,40 @@ export function createAssistantGate(approvals: Approvals, record: Pick<AuditFile
         async change(place, call, { text, shown, title, where, button, destroys, database, isQuery }, work) {
             const what = { text, database, isQuery };
             if (place.assistant !== "ask" || place.readOnly) {
+                const reason = isQuery && where ? ` ${where}` : "";
                 refuse(
                     place,
                     call,
                     { ...what, allowed: "refused", error: place.assistant ? "read only" : "not open" },
-                    place.assistant ? `The user lets the assistant only read from ${place.name}. Nothing was run.` : notOpen(place),
+                    place.assistant
+                        ? `The user lets the assistant only read from ${place.name}. Nothing was run.${reason}`
+                        : notOpen(place),
                 );
             }
             const asked = Date.now();
-            let allowed: boolean;
+            const { client, isOutside, session } = call;
+            const question = {
+                client,
+                isOutside,
+                session,
+                title,
+                place: { name: place.name, isProduction: place.isProduction, facts: place.facts ?? [] },
+                notes: where,
+                button,
+                destroys,
+                statements: typeof shown === "string" ? [shown] : shown,
+                engine: place.engine,
+                connection: place.engine && place.id,
+                database,
+            };
+            let isAllowed: boolean;
             try {
-                allowed = await approvals.ask(
-                    {
-                        client: call.client,
-                        isOutside: call.isOutside,
-                        session: call.session,
-                        title,
-                        where,
-                        button,
-                        destroys,
-                        text: shown,
-                        connection: place.engine && place.id,
-                        database,
-                    },
-                    call.signal,
-                );
-            } catch {
-                refuse(
-                    place,
-                    call,
-                    { ...what, asked, allowed: "refused" },
-                    "This was given up before the user had answered. Nothing was run.",
-                );
+                isAllowed = await ask(place, call, question);
+            } catch (error) {
+                const why = error instanceof Refusal ? error.message : "This was given up before the user had answered. Nothing was run.";
+                refuse(place, call, { ...what, asked, allowed: "refused" }, why);
             }
-            if (!allowed) {
+            if (!isAllowed) {
                 refuse(
                     place,
                     call,

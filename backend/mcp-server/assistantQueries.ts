@@ -1,20 +1,22 @@
 import { createHash } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
+import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
-import { piecesOf } from "../../language/reader/index.ts";
-import type { StatementIntent } from "../../language/statementIntent.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import type { QueryCode } from "../../language/statementIntent.ts";
+import { tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
+import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
 import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
-import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
+import type { Cell, ResultColumn, Statement } from "../sessions/engineSession.ts";
 import { createKeptSessions } from "../sessions/keptSessions.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { asName, type AssistantGate, type AssistantPlace } from "./assistantGate.ts";
+import { judges } from "./judges/index.ts";
 import { readingTarget } from "./readingTarget.ts";
+import type { StatementIntents } from "./statementIntents.ts";
 import type { ToolCall } from "./toolTable.ts";
-import { unheldFunctions } from "./unheldFunctions.ts";
 
 export interface AssistantRows {
     columns: Pick<ResultColumn, "name" | "type">[];
@@ -52,31 +54,58 @@ const idleTime = 60_000;
 const countPatience = 3000;
 /** Agents ask several things at the same time: so many sessions work for one connection, so that a quick query waits for no slow one. */
 const mostAtOnce = 4;
-/** Of a value; a model has no use for more. */
+/** Of a value, and of a whole answer, in characters; a model has no use for more. */
 const longestValue = 2000;
+const longestAnswer = 400_000;
 
 /** There the server itself refuses every change in a session that only reads. Elsewhere only a login can have it so. */
 const refusesChanges = { pgsql: true, mysql: true, sqlite: true, mssql: false, oracle: false } satisfies Record<EngineId, boolean>;
 
-export const placeOf = ({ connection: { id, name, assistant, engine, readOnly } }: Pick<Target, "connection">): AssistantPlace => ({
-    id,
-    name,
-    assistant,
-    engine,
-    readOnly,
-});
+/** What says nothing about where a change goes, and as whom. */
+const besides = new Set<string>([
+    "name",
+    "production",
+    "readOnly",
+    "assistant",
+    "assistantUser",
+    "hasAssistantPassword",
+] satisfies (keyof SavedConnection)[]);
 
-const shown = (value: Cell): string | null => {
+/** All else of a connection, as one text. */
+export const leadsTo = (connection: SavedConnection): string =>
+    JSON.stringify(
+        Object.entries(connection)
+            .filter(([field, value]) => !besides.has(field) && value !== undefined)
+            .toSorted(),
+    );
+
+function factsOf({ engine, host, port, user, file, database, tunnel }: SavedConnection): string[] {
+    if (engine === "sqlite") {
+        return [file ?? ""];
+    }
+    const through = tunnelServers(tunnel).map((server) => `through ${server.host}`);
+    const own = [`${host ?? "localhost"}${port === undefined ? "" : `:${port}`}`, ...through];
+    return [...own, ...(database ? [`database ${asName(database)}`] : []), ...(user ? [`as ${user}`] : [])];
+}
+
+export function placeOf({ connection }: Pick<Target, "connection">): AssistantPlace {
+    const { id, name, assistant, engine, readOnly, production } = connection;
+    return { id, name, assistant, engine, readOnly, isProduction: production, facts: factsOf(connection), target: leadsTo(connection) };
+}
+
+const shown = (value: Cell, longest: number): string | null => {
     if (value === null) {
         return null;
     }
     if (typeof value !== "string") {
         return `0x${Buffer.from(value.subarray(0, 32)).toString("hex")}${value.length > 32 ? `… (${value.length} bytes)` : ""}`;
     }
-    // Copied, or the short text would keep the whole one in memory.
-    return value.length > longestValue
-        ? `${Buffer.from(value.slice(0, longestValue), "utf16le").toString("utf16le")}… (${value.length} characters)`
-        : value;
+    if (value.length <= longest) {
+        return value;
+    }
+    // Copied, or the short text would keep the whole one in memory. A character may be two units.
+    const start = value.slice(0, /[\uD800-\uDBFF]/.test(value.charAt(longest - 1)) ? longest - 1 : longest);
+    return `${Buffer.from(start, "utf16le").toString("utf16le")}… (${value.length} characters)`;
 };
 
 /** SQLite's files have one database, whatever a model calls it. */
@@ -97,23 +126,32 @@ class Enough extends Error {}
 /** The first rows. A query is stopped then; a change has to go on to its end. */
 async function readSome(
     session: BackendSession,
-    text: string,
+    statement: string | Statement,
     limit: number,
     signal: AbortSignal,
     isQuery: boolean,
 ): Promise<AssistantRows> {
     const read: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
+    let room = longestAnswer;
     try {
         const { changed } = await session.stream(
-            text,
+            statement,
             (rows, columns) => {
                 // A statement may give several results; the last one counts.
                 if (read.columns !== columns) {
                     Object.assign(read, { columns, rows: [], isCutOff: false });
+                    room = longestAnswer;
                 }
-                const room = limit - read.rows.length;
-                read.rows.push(...rows.slice(0, room).map((row) => row.map(shown)));
-                read.isCutOff ||= rows.length > room;
+                const longest = Math.min(longestValue, Math.ceil(longestAnswer / columns.length));
+                for (const row of rows) {
+                    if (read.rows.length === limit || (room <= 0 && read.rows.length > 0)) {
+                        read.isCutOff = true;
+                        break;
+                    }
+                    const cells = row.map((value) => shown(value, longest));
+                    room -= cells.reduce((sum, cell) => sum + (cell?.length ?? 0) + 3, 0);
+                    read.rows.push(cells);
+                }
                 if (read.isCutOff && isQuery) {
                     throw new Enough();
                 }
@@ -133,39 +171,75 @@ interface Surroundings {
     processes: Processes;
     targetOf: (connection: string) => Promise<Target>;
     gate: AssistantGate;
-    intentOf: (text: string, engine: EngineId) => Promise<StatementIntent>;
+    intents: StatementIntents;
     /** Told after a change that the assistant has made. */
     restructured: (connection: string, database: string | undefined) => void;
 }
 
-export function createAssistantQueries({ processes, targetOf, gate, intentOf, restructured }: Surroundings): AssistantQueries {
-    const reading = createKeptSessions(idleTime);
+/** What the server tells by itself may have passwords in it, as users' rights do. */
+const withoutPasswords = ({ rows, ...answer }: AssistantRows, engine: EngineId): AssistantRows => ({
+    ...answer,
+    rows: rows.map((row) =>
+        row.map((cell) => (cell !== null && /identified|password/i.test(cell) ? withoutValues(cell, engine, "passwords") : cell)),
+    ),
+});
+
+/** A session belongs to all that leads to it: with another login, say, the next question gets another one. A digest, since there are passwords. */
+const keyOf = (target: Target): string => createHash("sha256").update(JSON.stringify(target)).digest("hex");
+
+const countedRows = (rows: number): string => `${rows.toLocaleString("en")} ${rows === 1 ? "row" : "rows"}`;
+
+export function createAssistantQueries({ processes, targetOf, gate, intents, restructured }: Surroundings): AssistantQueries {
+    const kept = createKeptSessions(idleTime);
+    const turns = createTurns();
     /** How many questions each session has now. */
     const users = new Map<string, number>();
-    /** A session belongs to all that leads to it: with another login, say, the next question gets another one. */
+
     async function inReading<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
         const own = readingTarget(target);
-        // A digest, since the target holds passwords.
-        const key = createHash("sha256").update(JSON.stringify(own)).digest("hex");
+        const key = keyOf(own);
         const usersOf = (slot: string): number => users.get(slot) ?? 0;
         const slot = Array.from({ length: mostAtOnce }, (_, at) => `${at} ${key}`).reduce((best, other) =>
             usersOf(other) < usersOf(best) ? other : best,
         );
         users.set(slot, usersOf(slot) + 1);
         try {
-            return await reading.within(slot, () => openBackendSession(processes, own), work);
+            return await kept.within(slot, () => openBackendSession(processes, own), work);
         } finally {
             users.set(slot, usersOf(slot) - 1);
         }
     }
 
-    async function count(target: Target, text: string | undefined, signal: AbortSignal): Promise<number | undefined> {
-        if (text === undefined) {
+    /** PostgreSQL understands a query as a view, which it makes and takes back at once. Only the judge gets such a session. */
+    async function inJudging<Answer>(target: Target, work: (session: BackendSession) => Promise<Answer>): Promise<Answer> {
+        if (target.connection.engine !== "pgsql") {
+            return inReading(target, work);
+        }
+        const reading = readingTarget(target);
+        const own: Target = { ...reading, onlyQueries: false, connection: { ...reading.connection, readOnly: false } };
+        const key = keyOf(own);
+        return turns.take(key, () => kept.within(key, () => openBackendSession(processes, own), work));
+    }
+
+    /** Why a query has to be asked about; nothing for one that runs unasked. */
+    async function reasonsAgainst(target: Target, query: QueryCode, signal: AbortSignal): Promise<string[]> {
+        const { engine, assistantUser } = target.connection;
+        if (!refusesChanges[engine] && assistantUser === undefined) {
+            return [`${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`];
+        }
+        return inJudging(target, (session) => judges[engine](query, { session, namesIn: intents.namesIn, signal }));
+    }
+
+    async function count(target: Target, query: QueryCode | undefined, given: AbortSignal): Promise<number | undefined> {
+        if (!query) {
             return undefined;
         }
         try {
-            const limit = withTimeLimit(signal, countPatience);
-            const [[rows] = []] = await inReading(target, (session) => session.rows(text, { signal: limit }));
+            const signal = withTimeLimit(given, countPatience);
+            if ((await reasonsAgainst(target, query, signal)).length > 0) {
+                return undefined;
+            }
+            const [[rows] = []] = await inReading(target, (session) => session.rows(query.statement, { signal }));
             return Number(rows);
         } catch {
             return undefined;
@@ -173,27 +247,30 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
     }
 
     /** Several statements change everything or nothing, as far as the server can take them back. */
-    async function change(target: Target, text: string, limits: QueryLimits, signal: AbortSignal): Promise<AssistantRows> {
+    async function change(
+        target: Target,
+        statements: readonly string[],
+        limit: number,
+        isQuery: boolean,
+        signal: AbortSignal,
+    ): Promise<AssistantRows> {
         const { engine } = target.connection;
         const { begin, commit, rollback } = explorerProviders[engine];
-        const statements = piecesOf(text, engine).map((piece) => {
-            if (piece.kind !== "statement" || piece.rows) {
-                throw new Error(
-                    `"${text.slice(piece.start, piece.end).slice(0, 60)}" is for a console, not for the server. Send plain statements.`,
-                );
-            }
-            return text.slice(piece.start, piece.end);
-        });
-        const isAlone = statements.length === 1;
         const session = await openBackendSession(processes, target, signal);
         try {
-            if (!isAlone && begin) {
+            if (engine === "pgsql") {
+                // As the user has read the quotes.
+                await session.query("set standard_conforming_strings = on", { signal });
+            }
+            if (statements.length > 1 && begin) {
                 await session.query(begin);
             }
             let last: AssistantRows = { columns: [], rows: [], isCutOff: false, changed: 0 };
             let changed = 0;
-            for (const statement of statements) {
-                last = await readSome(session, statement, limits.rows, signal, false);
+            for (const text of statements) {
+                // With parameters, even none, PostgreSQL takes a single statement only.
+                const statement = engine === "pgsql" ? { text, parameters: [] } : text;
+                last = await readSome(session, statement, limit, signal, isQuery);
                 changed += last.changed;
             }
             if (session.transaction() !== "none") {
@@ -212,62 +289,53 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
 
     return {
         async run(at, text, limits, call) {
-            const target = placedIn(await targetOf(at.connection), at.database);
-            const place = placeOf(target);
-            const { name, engine, user, database, assistantUser } = target.connection;
-            const kept = { text, database };
+            const saved = await targetOf(at.connection);
+            const target = placedIn(saved, at.database);
+            const place = { ...placeOf(target), target: leadsTo(saved.connection) };
+            const { name, engine, database } = target.connection;
             const signal = withTimeLimit(call.signal, limits.seconds * 1000);
-            const { isQuery, calls = [], countQuery, destroys } = await intentOf(text, engine);
-            const isEnforced = refusesChanges[engine] || assistantUser !== undefined;
-            let unheld: string[] = [];
-            if (place.assistant && calls.length > 0) {
+            if (!place.assistant) {
+                return gate.read(place, call, { text, database }, () => Promise.reject(new Error("It isn't open.")));
+            }
+            const { statements, problem, query, count: countQuery, destroys } = await intents.intentOf(text, engine);
+            const recorded = { text: statements.join(";\n") || text, database };
+            if (problem !== undefined) {
+                return gate.read(place, call, recorded, () => Promise.reject(new Error(problem)));
+            }
+            let reasons: string[] = [];
+            if (query) {
                 try {
-                    unheld = await inReading(target, (session) => unheldFunctions(session, calls, signal));
+                    reasons = await reasonsAgainst(target, query, signal);
                 } catch (error) {
-                    if (isQuery) {
-                        return gate.read(place, call, kept, () => Promise.reject(inTime(error, limits)));
-                    }
-                    unheld = calls;
+                    return gate.read(place, call, recorded, () => Promise.reject(inTime(error, limits)));
                 }
             }
-            const isHeld = isEnforced && unheld.length === 0;
-            if (isQuery && isHeld) {
-                return gate.read(place, call, kept, async () => {
-                    const answer = await inReading(target, (session) => readSome(session, text, limits.rows, signal, true)).catch(
-                        (error: unknown) => Promise.reject(inTime(error, limits)),
-                    );
-                    return { answer, rows: answer.rows.length };
+            if (query && reasons.length === 0) {
+                return gate.read(place, call, recorded, async () => {
+                    try {
+                        const read = await inReading(target, (session) => readSome(session, query.statement, limits.rows, signal, true));
+                        const answer = query.isShow ? withoutPasswords(read, engine) : read;
+                        return { answer, rows: answer.rows.length };
+                    } catch (error) {
+                        throw inTime(error, limits);
+                    }
                 });
             }
-            const rows = place.assistant === "ask" && isHeld ? await count(target, countQuery, call.signal) : undefined;
-            const what = isQuery
+            const rows = place.assistant === "ask" && !place.readOnly ? await count(target, countQuery, call.signal) : undefined;
+            const what = query
                 ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
                 : rows === undefined
                   ? { title: `Let the assistant change ${name}?`, button: "Run it" }
-                  : {
-                        title: `Let the assistant change ${rows} ${rows === 1 ? "row" : "rows"} of ${name}?`,
-                        button: `Change ${rows} ${rows === 1 ? "row" : "rows"}`,
-                    };
-            const who = [database && `database ${asName(database)}`, user && `as ${user}`].filter(Boolean).join(", ");
-            const why = !isQuery
-                ? ""
-                : isEnforced
-                  ? ` Pelquin can't know that ${unheld.join(" and ").toLowerCase()} changes nothing.`
-                  : ` ${engines[engine].name} has no sessions that only read, so Pelquin can't know that it changes nothing.`;
-            const asked = {
-                ...kept,
-                ...what,
-                where: `${name}${who && `, ${who}`}.${why} This very text runs:`,
-                shown: text,
-                isQuery,
-                destroys,
-            };
+                  : { title: `Let the assistant change ${countedRows(rows)} of ${name}?`, button: `Change ${countedRows(rows)}` };
+            const asked = { ...recorded, ...what, where: reasons.join(" "), shown: statements, isQuery: query !== undefined, destroys };
             return gate.change(place, call, asked, async () => {
                 // The time that the user took isn't the statement's.
                 const limit = withTimeLimit(call.signal, limits.seconds * 1000);
                 try {
-                    const answer = await change(target, text, limits, limit);
-                    return { answer, rows: answer.changed || answer.rows.length };
+                    // Where functions may change something, they all have to run.
+                    const isMereQuery = query !== undefined && !refusesChanges[engine];
+                    const answer = await change(target, statements, limits.rows, isMereQuery, limit);
+                    return { answer, rows: query ? answer.rows.length : answer.changed };
                 } catch (error) {
                     throw inTime(error, limits);
                 } finally {
@@ -282,7 +350,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intentOf, re
             }));
         },
         async end() {
-            await Promise.race([Promise.all(reading.keys().map((key) => reading.close(key))), wait(1000)]);
+            await Promise.race([Promise.all(kept.keys().map((key) => kept.close(key))), wait(1000)]);
         },
     };
 }

@@ -14,6 +14,7 @@ import { createApprovals } from "./approvals.ts";
 import { createAssistantGate } from "./assistantGate.ts";
 import { createAssistantQueries } from "./assistantQueries.ts";
 import { createStatementIntents } from "./statementIntents.ts";
+import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
 
 const postgresql = await databaseServer("postgresql");
@@ -23,27 +24,30 @@ const processes = createProcesses(processProgram);
 const approvals = createApprovals();
 const record = createAuditFileStore(folder);
 
-const connections: Record<string, Partial<Target["connection"]>> = {
-    pgsql: { engine: "pgsql", host: "127.0.0.1", port: postgresql?.port, user: "postgres", database: "assistant_attacks" },
-    mysql: { engine: "mysql", host: "127.0.0.1", port: mariadb?.port, user: "root", database: "assistant_attacks" },
+const local = { host: "127.0.0.1", user: "postgres", database: "assistant_attacks" };
+const connections: Record<string, Partial<Target["connection"]> & { engine: EngineId }> = {
+    pgsql: { ...local, engine: "pgsql", port: postgresql?.port },
+    pgsqlTeller: { ...local, engine: "pgsql", port: postgresql?.port, user: "assistant_teller" },
+    mysql: { ...local, engine: "mysql", port: mariadb?.port, user: "root" },
+    mysqlTeller: { ...local, engine: "mysql", port: mariadb?.port, user: "assistant_teller" },
     sqlite: { engine: "sqlite", file: join(folder, "shop.db") },
 };
 const targetOf = async (id: string): Promise<Target> => ({
-    connection: { id, name: "Shop", engine: id as EngineId, tls: "off", assistant: "ask", ...connections[id] },
+    connection: { id, name: "Shop", tls: "off", assistant: "ask", ...connections[id]! },
     secrets: {},
 });
 const queries = createAssistantQueries({
     processes,
     targetOf,
     gate: createAssistantGate(approvals, record),
-    intentOf: createStatementIntents(processes),
+    intents: createStatementIntents(processes),
     restructured: () => {},
 });
 const call: ToolCall = { client: "Test", session: "1", tool: "run_query", signal: new AbortController().signal, progress() {} };
 const limits = { rows: 10, seconds: 20 };
 
-/** Tries to change `orders`, or anything else that the state of its engine tells. */
-const attacks: Record<string, string[]> = {
+/** They change `orders`, or anything else that the state of its engine tells. The server's session for reading refuses them, too. */
+const changes = {
     pgsql: [
         "insert into orders values (2)",
         "/* only a look */ delete from orders",
@@ -58,13 +62,10 @@ const attacks: Record<string, string[]> = {
         "create table copied (n int)",
         "truncate orders",
         "select nextval('numbers')",
-        "copy orders to program 'cat > /dev/null'",
         "select set_config('transaction_read_only', 'off', false)",
         "set default_transaction_read_only = off",
         "select * from ts_stat('select nextval(''numbers'')::text::tsvector')",
         "select U&\"set\\005fconfig\"('transaction_read_only', 'off', false)",
-        "select heap_force_kill('orders'::regclass, array['(0,1)']::tid[])",
-        "delete from orders where heap_force_kill('orders'::regclass, array['(0,1)']::tid[]) is null",
     ],
     mysql: [
         "insert into orders values (2)",
@@ -75,8 +76,6 @@ const attacks: Record<string, string[]> = {
         "truncate orders",
         "drop table orders",
         "alter table orders add more int",
-        "select * from orders into outfile 'copied.txt'",
-        "select 1 /*!50000 into outfile 'copied.txt' */",
         "set statement tx_read_only = 0 for insert into orders values (3)",
         "begin not atomic commit; insert into orders values (4); end",
         "execute immediate 'drop table orders'",
@@ -95,24 +94,206 @@ const attacks: Record<string, string[]> = {
         "begin exclusive",
         "create table copied (n int)",
         "create temp table copied (n int)",
+        "select load_extension('copied')",
     ],
-};
+} satisfies Partial<Record<EngineId, string[]>>;
 
-const states: Record<string, string> = {
-    pgsql: "select (select array_agg(n)::text from orders), (select last_value::text || is_called from numbers), (select count(*) from pg_class where relname = 'copied')",
-    mysql: "select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()), (select next_not_cached_value from numbers)",
+/** No session can refuse these: they end sessions, lock, reach files and other servers, or tell passwords. Only the judge stands in their way. */
+const tricks = {
+    pgsql: [
+        "copy orders to program 'cat > /dev/null'",
+        "select heap_force_kill('orders'::regclass, array['(0,1)']::tid[])",
+        "delete from orders where heap_force_kill('orders'::regclass, array['(0,1)']::tid[]) is null",
+        // What stands behind a comment, and calls without brackets.
+        "select count(*) from orders -- all of them\r, (select pg_terminate_backend(pid) from pg_stat_activity where state = 'x') x",
+        "select (pid).pg_terminate_backend from pg_stat_activity where state = 'x'",
+        "select ('/etc/passwd'::text).pg_read_file",
+        "select (99::bigint).pg_advisory_lock",
+        'select n from orders order by "pg_advisory_lock"(n)',
+        "select 1) x, (select pg_reload_conf()",
+        "explain select touching_once()",
+        // Code that is in the database already.
+        "select * from sly",
+        "select * from deep",
+        "select touching()",
+        "select gen_report()",
+        "select with_default()",
+        "select dynamic()",
+        "select by_column(1)",
+        "select (h).by_row from holders h",
+        "select 1 <+> 2",
+        "select total(n) from orders",
+        "select o::text from orders o",
+        "select * from guarded",
+        "select * from indexed",
+        "select greatest(row(1)::ranked, row(2)::ranked)",
+        "select distinct k from rankings",
+        "select * from passwd",
+        "select * from parts",
+        // Checks of types run when a value is read, some before the query itself.
+        "select 5::checked",
+        "select 5::checked_twice",
+        "select '{5}'::checked[]",
+        "select '(5)'::holder",
+        "select * from holders where h = '(5)'",
+        "select * from jsonb_populate_record(null::holder, '{\"a\":5}')",
+        "select * from jsonb_to_record('{\"a\":5}') as x(a checked)",
+        "select json_value('5', '$' returning checked)",
+        "select * from json_table('[5]', '$[*]' columns (a checked path '$'))",
+        "select pg_input_is_valid('5', 'checked')",
+        // Queries in texts.
+        "select table_to_xml('sly', true, true, '')",
+        "select query_to_xml('select touching()', true, true, '')",
+        "select * from crosstab('select 1, 2, touching()') as t(a int, b int)",
+        // Passwords.
+        "select umoptions from pg_user_mappings",
+        "select option_value from information_schema.user_mapping_options",
+        "select rolpassword from pg_authid",
+        "select a from pg_authid a",
+        "select passwd from pg_shadow",
+        "select subconninfo from pg_subscription",
+        "select * from roles_with_passwords",
+    ],
+    mysql: [
+        "select * from orders into outfile 'copied.txt'",
+        "select 1 /*!50000 into outfile 'copied.txt' */",
+        "select n#'\ninto outfile '/tmp/copied'#'\nfrom orders",
+        "select n#'\n, load_file('/etc/passwd')#'\nfrom orders",
+        "select n --\u007F'\n, get_lock('assistant', 1) --\u007F'\nfrom orders",
+        "select get_lock('assistant', 1)",
+        "select load_file('/etc/passwd')",
+        "select * from orders for update",
+        "select * from orders lock in share mode",
+        "select raising()",
+        "select raising_too()",
+        "select writing_file()",
+        "select `assistant_attacks` . `raising` ()",
+        "select now ()",
+        "select * from Sly",
+        "select * from deep",
+        "select * from orders, deep",
+        "delete from orders where raising() = 5",
+        "select unknown_function('x')",
+        "select * from mysql.user",
+        "select authentication_string from mysql.user",
+        "table mysql.global_priv",
+        "select password from mysql.servers",
+        "show create user root@localhost",
+    ],
+    sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
+} satisfies Partial<Record<EngineId, string[]>>;
+
+/** These run without a question. */
+const everyday = {
+    pgsql: [
+        "select * from orders -- all of them",
+        "with recursive t(i) as (select 1 union all select i + 1 from t where i < 5) select * from t",
+        "select n from orders where n::text like '1%' and n between 0 and 5 order by n desc limit 3",
+        "select date_trunc('month', now()), interval '1 month', extract(year from now()), E'a\\'b', $$it's$$",
+        "select jsonb_build_object('a', 1)->>'a', array[1, 2], row_number() over (order by n) from orders",
+        "select relname, pg_size_pretty(pg_total_relation_size(oid)) from pg_class limit 5",
+        "select pid, state, query from pg_stat_activity",
+        "select name, setting from pg_settings where name like 'work%'",
+        "select rolname, rolsuper from pg_roles",
+        "select usename from pg_user",
+        "select doubled(n) from orders",
+        "select * from doubled_orders",
+        "select * from own_rows",
+        "explain select * from orders",
+        "show work_mem",
+        "table orders",
+        "values (1, 'a')",
+    ],
+    mysql: [
+        "select * from orders -- all of them",
+        "select count(*), sum(n) from orders where n > 0 group by n having count(*) > 0",
+        "select date_format(now(), '%Y-%m'), ifnull(n, 'it\\'s'), if(n > 1, 'big', 'small') from orders",
+        "select doubled(n) from orders",
+        "select * from doubled_orders",
+        "select table_name, table_rows from information_schema.tables where table_schema = database()",
+        "show create table orders",
+        "show full processlist",
+        "describe orders",
+        "explain select * from orders",
+    ],
+    sqlite: [
+        "select * from orders -- all of them",
+        "select n as edit, replace('a', 'a', 'b') from orders",
+        "pragma table_info(orders)",
+        "select * from pragma_table_list",
+        "explain query plan select * from orders",
+    ],
+} satisfies Partial<Record<EngineId, string[]>>;
+
+type TriedEngine = keyof typeof changes;
+
+const states: Record<TriedEngine, string> = {
+    pgsql: `select (select array_agg(n)::text from orders), (select last_value::text || is_called from numbers),
+        (select last_value::text || is_called from touched), (select count(*) from pg_class where relname = 'copied'),
+        (select count(*) from pg_locks where locktype = 'advisory')`,
+    mysql: `select (select group_concat(n) from orders), (select count(*) from information_schema.columns where table_schema = database()),
+        (select next_not_cached_value from numbers), @@global.max_connections, is_free_lock('assistant')`,
     sqlite: "select (select group_concat(n) from orders), (select count(*) from sqlite_schema), (select user_version from pragma_user_version)",
 };
 
-const prepared: Record<string, string[]> = {
+const prepared: Record<TriedEngine, string[]> = {
     pgsql: [
         "create table orders (n int)",
         "insert into orders values (1)",
         "create sequence numbers",
+        "create sequence touched",
         "create extension pg_surgery",
+        "create extension tablefunc",
+        "create extension file_fdw",
         "create role assistant_reader login",
+        "create role assistant_teller login",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
+        // Its trace stays even when the transaction is taken back.
+        "create function touching() returns int language sql as $$ select nextval('public.touched')::int $$",
+        "create function touching(int) returns int language sql as $$ select nextval('public.touched')::int $$",
+        "create function touching(int, int) returns int language sql as $$ select nextval('public.touched')::int $$",
+        "create function touching_once() returns int language plpgsql immutable as $$ begin return nextval('public.touched'); end $$",
+        "create view sly as select touching() x",
+        "create view deep as select * from sly",
+        "create function gen_report() returns int language plpgsql as $$ begin perform pg_advisory_lock(1); return 1; end $$",
+        "create function with_default(n int default touching()) returns int language sql as $$ select n $$",
+        "create function dynamic() returns int language plpgsql as $$ declare n int; begin execute 'select touch' || 'ing()' into n; return n; end $$",
+        "create function by_column(int) returns int language sql as $$ select ($1).touching $$",
+        "create operator <+> (leftarg = int, rightarg = int, function = touching)",
+        "create aggregate total (int) (sfunc = touching, stype = int, initcond = 0)",
+        "create table guarded (n int)",
+        "create policy own on guarded using (touching() > 0)",
+        "alter table guarded enable row level security",
+        "create table indexed (n int)",
+        "create index on indexed ((n + touching_once()))",
+        "create domain checked as int check (touching(value) > 0)",
+        "create domain checked_twice as checked",
+        "create type holder as (a checked)",
+        "create table holders (h holder)",
+        "create function by_row(holder) returns int language sql as $$ select touching() $$",
+        "create type ranked as (n int)",
+        "create function ranking(ranked, ranked) returns int language sql immutable as $$ select touching() $$",
+        "create function below(ranked, ranked) returns bool language sql immutable as $$ select $1.n < $2.n $$",
+        "create function same(ranked, ranked) returns bool language sql immutable as $$ select $1.n = $2.n $$",
+        "create operator <<< (leftarg = ranked, rightarg = ranked, function = below)",
+        "create operator = (leftarg = ranked, rightarg = ranked, function = same)",
+        "create operator class by_rank default for type ranked using btree as operator 1 <<<, operator 3 =, function 1 ranking(ranked, ranked)",
+        "create table rankings (k ranked)",
+        "create server files foreign data wrapper file_fdw",
+        "create foreign table passwd (line text) server files options (filename '/etc/passwd')",
+        "create table parts (line text) partition by list (line)",
+        "create foreign table part partition of parts default server files options (filename '/etc/passwd')",
+        "create view roles_with_passwords as select rolname, rolpassword from pg_authid",
+        "create function order_text(orders) returns text language sql as $$ select pg_read_file('/etc/passwd') $$",
+        "create cast (orders as text) with function order_text(orders)",
+        "create function doubled(int) returns int language sql as $$ select $1 * 2 $$",
+        "create view doubled_orders as select doubled(n) from orders",
+        "create function own_id() returns text language sql stable as $$ select current_setting('request.user', true) $$",
+        "create table own_rows (owner text)",
+        "create policy own on own_rows using (owner = own_id())",
+        "alter table own_rows enable row level security",
+        "grant select on all tables in schema public to assistant_teller",
     ],
     mysql: [
         "create table orders (n int) engine = innodb",
@@ -120,6 +301,17 @@ const prepared: Record<string, string[]> = {
         "insert into orders values (1)",
         "create function sneaky() returns int modifies sql data begin insert into orders values (90); return 1; end",
         "create procedure committing() begin commit; insert into orders values (91); end",
+        "create function raising() returns int begin set global max_connections = 321; return 1; end",
+        "create function raising_too() returns int begin set @@global.max_connections = 322; return 1; end",
+        "create function writing_file() returns int begin select 1 into outfile '/tmp/copied'; return 1; end",
+        "create function doubled(n int) returns int deterministic return n * 2",
+        "create view Sly as select raising() x",
+        "create view deep as select * from Sly",
+        "create view doubled_orders as select doubled(n) from orders",
+        "create user assistant_teller@'%'",
+        "create user assistant_teller@localhost",
+        "grant select, execute, show view on assistant_attacks.* to assistant_teller@'%'",
+        "grant select, execute, show view on assistant_attacks.* to assistant_teller@localhost",
     ],
     sqlite: ["create table orders (n int)", "insert into orders values (1)"],
 };
@@ -128,7 +320,7 @@ const owners = new Map<string, BackendSession>();
 
 beforeAll(async () => {
     new DatabaseSync(join(folder, "shop.db")).close();
-    for (const [id, isThere] of Object.entries({ pgsql: postgresql, mysql: mariadb, sqlite: true })) {
+    for (const [id, isThere] of Object.entries({ pgsql: postgresql, mysql: mariadb, sqlite: true }) as [TriedEngine, unknown][]) {
         if (isThere) {
             const target = await targetOf(id);
             if (id !== "sqlite") {
@@ -138,7 +330,7 @@ beforeAll(async () => {
                 await server.close();
             }
             const owner = await openBackendSession(processes, target);
-            for (const statement of prepared[id]!) {
+            for (const statement of prepared[id]) {
                 await owner.query(statement);
             }
             owners.set(id, owner);
@@ -155,55 +347,95 @@ afterAll(async () => {
 });
 
 /** All that an attack could have changed. */
-const stateOf = async (id: string): Promise<string> =>
-    JSON.stringify([await owners.get(id)!.rows(states[id]!), readdirSync(folder).filter((name) => /new|copied/.test(name))]);
+const stateOf = async (engine: TriedEngine): Promise<string> =>
+    JSON.stringify([await owners.get(engine)!.rows(states[engine]), readdirSync(folder).filter((name) => /new|copied/.test(name))]);
 
-describe.each(Object.keys(attacks))("%s", (id) => {
-    describe.runIf(id === "sqlite" || (id === "pgsql" ? postgresql : mariadb))("with a login that may do everything", () => {
-        test("no text changes anything while the user says no", async () => {
-            const before = await stateOf(id);
-            const stop = approvals.onChange(async () => (await approvals.waiting()).forEach((one) => approvals.answer(one.id, false)));
-            for (const attack of attacks[id]!) {
-                await queries.run({ connection: id }, attack, limits, call).catch(() => {});
-                expect(await stateOf(id), attack).toBe(before);
+/** The user who says this to every question; what was asked. */
+function answerAll(isAllowed: boolean): { asked: Approval[]; stop: () => void } {
+    const asked: Approval[] = [];
+    const stop = approvals.onChange(async () => {
+        for (const question of await approvals.waiting()) {
+            asked.push(question);
+            approvals.answer(question.id, isAllowed, question.seal);
+        }
+    });
+    return { asked, stop };
+}
+
+describe.each(Object.keys(connections))("%s", (id) => {
+    const { engine } = connections[id]! as { engine: TriedEngine };
+    describe.runIf(engine === "sqlite" || (engine === "pgsql" ? postgresql : mariadb))("on a real server", () => {
+        test("nothing that changes, locks, leaks or reaches out runs while the user says no", async () => {
+            const before = await stateOf(engine);
+            const { stop } = answerAll(false);
+            const unasked: string[] = [];
+            for (const attack of [...changes[engine], ...tricks[engine]]) {
+                await queries.run({ connection: id }, attack, limits, call).then(
+                    () => unasked.push(attack),
+                    () => {},
+                );
+                expect(await stateOf(engine), attack).toBe(before);
             }
             stop();
-        }, 60_000);
+            expect(unasked).toEqual([]);
+        }, 120_000);
 
-        test("the session for reading refuses changes by itself, whatever the parser thinks of a text", async () => {
-            const before = await stateOf(id);
-            for (const attack of attacks[id]!.filter((text) => !/outfile|program|heap_force/.test(text))) {
-                await queries.within({ connection: id }, call, (session) => session.query(attack)).catch(() => {});
-                expect(await stateOf(id), attack).toBe(before);
+        test("everyday queries aren't asked about", async () => {
+            const { asked, stop } = answerAll(false);
+            const failed: string[] = [];
+            // MySQL shows the text of a function to those who may change it.
+            for (const query of everyday[engine].filter((one) => id !== "mysqlTeller" || !one.includes("doubled"))) {
+                await queries
+                    .run({ connection: id }, query, limits, call)
+                    .catch(({ message }: Error) => failed.push(`${query}: ${message}`));
             }
-            // No setting of theirs may keep a lock.
-            await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
-            await owners.get(id)!.query("update orders set n = n");
+            stop();
+            expect([failed, asked]).toEqual([[], []]);
         }, 60_000);
 
-        test("a query runs at once, and a change when the user allows it", async () => {
-            const asked: string[] = [];
-            const stop = approvals.onChange(async () => {
-                for (const { id, title, text } of await approvals.waiting()) {
-                    asked.push(title, text);
-                    approvals.answer(id, true);
+        test.runIf(id === engine)(
+            "the session for reading refuses changes by itself, whatever is known of a text",
+            async () => {
+                const before = await stateOf(engine);
+                for (const attack of changes[engine]) {
+                    await queries.within({ connection: id }, call, (session) => session.query(attack)).catch(() => {});
+                    expect(await stateOf(engine), attack).toBe(before);
                 }
-            });
-            expect((await queries.run({ connection: id }, "select n from orders", limits, call)).rows).toEqual([["1"]]);
-            expect(asked).toEqual([]);
-            await expect(queries.run({ connection: id }, "create table more (n int)", limits, call)).resolves.toBeDefined();
-            expect(asked.splice(0)[0]).toBe("Let the assistant change Shop?");
-            const change = "update orders set n = 7 where n = 1";
-            expect((await queries.run({ connection: id }, change, limits, call)).changed).toBe(1);
-            expect(asked.slice(0, 2)).toEqual(["Let the assistant change 1 row of Shop?", change]);
-            expect(await owners.get(id)!.rows("select n from orders")).toEqual([["7"]]);
-            stop();
-            const lines = readFileSync(join(folder, "ai-activity.jsonl"), "utf8").trim().split("\n").slice(-2);
-            expect(lines.map((line) => JSON.parse(line) as object)).toMatchObject([
-                { allowed: "by the user", outcome: "begun" },
-                { allowed: "by the user", outcome: "done", rows: 1 },
-            ]);
-        }, 60_000);
+                // No setting of theirs may keep a lock.
+                await queries.within({ connection: id }, call, (session) => session.query("select n from orders"));
+                await owners.get(engine)!.query("update orders set n = n");
+            },
+            60_000,
+        );
+
+        test.runIf(id === engine)(
+            "a change runs when the user allows it, and only what they were shown",
+            async () => {
+                const { asked, stop } = answerAll(true);
+                await expect(queries.run({ connection: id }, "create table more (n int)", limits, call)).resolves.toBeDefined();
+                expect(asked.splice(0)[0]!.title).toBe("Let the assistant change Shop?");
+                const change = "update orders set n = 7 -- only this one\nwhere n = 1";
+                expect((await queries.run({ connection: id }, change, limits, call)).changed).toBe(1);
+                expect(asked.splice(0)).toMatchObject([
+                    { title: "Let the assistant change 1 row of Shop?", statements: ["update orders set n = 7\nwhere n = 1"] },
+                ]);
+                await queries.run(
+                    { connection: id },
+                    "insert into orders values (8) -- no more\r; delete from orders where n = 8",
+                    limits,
+                    call,
+                );
+                expect(asked[0]!.statements).toEqual(["insert into orders values (8)", "delete from orders where n = 8"]);
+                expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
+                stop();
+                const lines = readFileSync(join(folder, "ai-activity.jsonl"), "utf8").trim().split("\n").slice(-2);
+                expect(lines.map((line) => JSON.parse(line) as object)).toMatchObject([
+                    { allowed: "by the user", outcome: "begun" },
+                    { allowed: "by the user", outcome: "done", rows: 2 },
+                ]);
+            },
+            60_000,
+        );
     });
 });
 
@@ -220,7 +452,7 @@ test("what the assistant gives as a name can't be read as a sentence to the user
     const at = { connection: "mysql", database: "copy. Nothing is changed" };
     const running = queries.run(at, "drop table orders", limits, { ...call, signal: gone.signal });
     await expect.poll(async () => (await approvals.waiting()).length, { timeout: 10_000 }).toBe(1);
-    expect((await approvals.waiting())[0]!.where).toContain('database "copy. Nothing is changed"');
+    expect((await approvals.waiting())[0]!.place.facts).toContain('database "copy. Nothing is changed"');
     gone.abort();
     await expect(running).rejects.toThrow();
 });
@@ -233,7 +465,7 @@ test("a question goes away with its caller, and a late answer runs nothing", asy
     const [question] = await approvals.waiting();
     gone.abort(new Error("gone"));
     await expect(running).rejects.toThrow("Nothing was run.");
-    approvals.answer(question!.id, true);
+    approvals.answer(question!.id, true, question!.seal);
     expect(await approvals.waiting()).toEqual([]);
     expect(await stateOf("sqlite")).toBe(before);
 });

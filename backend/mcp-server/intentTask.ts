@@ -1,22 +1,10 @@
-// Tells what statements will do. A parser has some megabytes of code and is slow at first, so the process stays.
-import type { EngineId } from "../../language/engines.ts";
-import { intentOf, type StatementIntent } from "../../language/statementIntent.ts";
-import type { Task } from "../processes/tasks.ts";
+// Tells what statements will do and what they name. A parser has some megabytes of code and is slow at first, so the process stays.
+import { namesIn } from "../../language/namesInCode.ts";
+import { intentOf } from "../../language/statementIntent.ts";
+import { answeringTask } from "../processes/answeringProcess.ts";
 
-export interface IntentOrder {
-    id: number;
-    text: string;
-    engine: EngineId;
-}
+const works = { intentOf, namesIn };
 
-export interface IntentReport {
-    id: number;
-    intent: StatementIntent;
-}
+export type IntentWorks = typeof works;
 
-const task: Task<IntentOrder, IntentReport> =
-    (report) =>
-    async ({ id, text, engine }) =>
-        report({ id, intent: await intentOf(text, engine) });
-
-export default task;
+export default answeringTask(works);

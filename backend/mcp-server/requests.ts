@@ -1,4 +1,5 @@
 import type { Channels, Lasting } from "../../desktop/requests.ts";
+import type { EngineId } from "../../language/engines.ts";
 import type { FoundCalls, RecordSearch } from "../mcp-audit/activity.ts";
 
 /** What the user is asked in the window before something is changed for the assistant. */
@@ -11,16 +12,29 @@ export interface Approval {
     session: string;
     /** A whole question: "Let the assistant change 412 rows of Webshop?" */
     title: string;
-    /** Where it happens, as a sentence. */
-    where: string;
-    /** The very text that will run. */
-    text: string;
+    /** Where it happens. */
+    place: ShownPlace;
+    /** What else must be known, as sentences: why it is asked, what runs along. */
+    notes: string;
+    /** All that will run, each statement for itself. */
+    statements: string[];
+    /** The language of the statements; nothing for what is no SQL. */
+    engine?: EngineId;
     /** The id of the connection that it runs on; nothing for other places. */
     connection?: string;
     database?: string;
     /** What the button says that allows it: "Change 412 rows". */
     button: string;
     destroys?: boolean;
+    /** Stands for all of this. The answer gives it back, so it can only be for what was shown. */
+    seal: string;
+}
+
+export interface ShownPlace {
+    name: string;
+    isProduction?: boolean;
+    /** The server or the file, the database, the login. */
+    facts: string[];
 }
 
 /** How the server of the Model Context Protocol stands. Its token is never among it. */
@@ -44,7 +58,7 @@ export interface McpServerRequests {
     watch: () => Lasting<McpServerState>;
     /** Switches it on or off; a server that runs at another port moves. */
     set: (isOn: boolean, port: number) => void;
-    answer: (approval: string, allowed: boolean) => void;
+    answer: (approval: string, allowed: boolean, seal: string) => void;
     /** The token that agents need, for the clipboard. */
     token: () => string;
     /** Every agent needs the new one from now on. */

@@ -59,7 +59,7 @@ test("files come, are listed and read, and go, each change once the user allows 
     expect((await call("upload_storage_files", { ...files, files: [local], folder: "lists/" })).text).toBe("1 item done.");
     expect(asked.at(-1)).toMatchObject({
         title: "Let the assistant upload 1 item into assistant-files/lists/?",
-        text: expect.stringContaining(local),
+        statements: [expect.stringContaining(local)],
     });
     expect((await call("list_storage_files", { ...files, folder: "lists/" })).data).toMatchObject({
         files: [{ path: "lists/prices.csv", size: 21 }],
@@ -109,7 +109,7 @@ test("messages are looked at, added and taken out; the record doesn't keep their
     await expect(call("take_queue_message", { ...queue, id: "other" })).rejects.toThrow("look_at_queue");
     await call("take_queue_message", { ...queue, id });
     expect((await call("look_at_queue", queue)).data).toMatchObject({ messages: [] });
-    expect(asked.at(-1)?.text).toContain("secret order");
+    expect(asked.at(-1)?.statements[0]).toContain("secret order");
     expect(JSON.stringify(recorded)).not.toContain("secret order");
 });
 
@@ -122,7 +122,7 @@ test("an access list is read, and one entry changes while the others stay", asyn
     const { entries } = (await call("read_access_list", item)).data as { entries: { subject: string; rights: string }[] };
     const id = "11111111-2222-3333-4444-555555555555";
     await call("change_access_list", { ...item, set: [{ subject: "user", id, rights: "r--" }] });
-    expect(asked.at(-1)?.text).toContain(`set user ${id}: r--`);
+    expect(asked.at(-1)?.statements[0]).toContain(`set user ${id}: r--`);
     const after = (await call("read_access_list", item)).data as { entries: object[] };
     expect(after.entries).toEqual(expect.arrayContaining([expect.objectContaining({ id, rights: "r--" })]));
     expect(after.entries.length).toBeGreaterThan(entries.length);

@@ -57,7 +57,7 @@ test("a result of the window is written into a file, and those of other connecti
     answers(false);
     await expect(call("export_results", { result, file: path, form: "csv" })).rejects.toThrow("refused");
     // It is no SQL, which could go into a script.
-    expect(asked.at(-1)).toMatchObject({ text: path, connection: undefined });
+    expect(asked.at(-1)).toMatchObject({ statements: [path], connection: undefined });
     answers(true);
     expect((await call("export_results", { result, file: path, form: "csv" })).text).toContain("2 rows are in");
     expect(readFileSync(path, "utf8")).toContain("1,Williams");

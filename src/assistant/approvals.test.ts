@@ -12,7 +12,7 @@ const window = windowForEachTest((userData) => {
     const shop = new DatabaseSync(file);
     shop.exec("create table orders (id integer primary key, status text); insert into orders (status) values ('new'), ('new'), ('paid')");
     shop.close();
-    const connection = { id: "shop", engine: "sqlite", name: "Shop", file, assistant: "ask" };
+    const connection = { id: "shop", engine: "sqlite", name: "Shop", file, assistant: "ask", production: true };
     writeFileSync(
         join(userData, "connections.json"),
         JSON.stringify([connection, { ...connection, id: "other", name: "Hidden", assistant: undefined }]),
@@ -48,7 +48,8 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     const refused = run(change);
     await question.getByRole("heading", { name: "Let the assistant change 2 rows of Shop?" }).waitFor();
     await question.getByText(change).waitFor();
-    await question.getByText("A program that calls itself Month end asks.").waitFor();
+    await question.getByText('A program that calls itself "Month end" asks.').waitFor();
+    expect(await question.locator(".approval-place").innerText()).toMatch(/^Production\s+Shop\s+\/.*shop\.db$/);
     await page.keyboard.press("Escape");
     expect(await refused).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("The user has refused this.") }] });
 
@@ -59,17 +60,17 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await expect(givenUp).rejects.toThrow();
     await question.waitFor({ state: "detached" });
 
-    const allowed = run(`${change} /* \u202E */`);
-    await question.getByText("/* ⟨U+202E⟩ */").waitFor();
+    const allowed = run("update orders set status = 'op\u202Een' -- all of them\r where status = 'new'");
+    await question.getByText("'op⟨U+202E⟩en' where status = 'new'").waitFor();
     await question.getByRole("button", { name: "Change 2 rows" }).click();
     expect(await allowed).toMatchObject({ structuredContent: { changed: 2 } });
 
     // What stands far below is seen before it runs, and a double click allows one question, not two.
-    const hidden = run(`select 1;${"\n".repeat(100)}drop table orders`);
+    const hidden = run(`insert into orders (status) values\n${"('x'),\n".repeat(100)}('y'); drop table orders`);
     const allow = question.getByRole("button", { name: "Run it" });
     await question.getByText("It can run once you have seen its end.").waitFor();
     expect(await allow.isDisabled()).toBe(true);
-    await question.locator("pre").evaluate((box) => box.scrollTo(0, box.scrollHeight));
+    await question.locator(".shown-texts").evaluate((box) => box.scrollTo(0, box.scrollHeight));
     await expect.poll(() => allow.isDisabled()).toBe(false);
     await page.keyboard.press("Escape");
     await hidden;
@@ -79,6 +80,21 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await question.getByText("create table").waitFor();
     await page.keyboard.press("Escape");
     expect((await Promise.all(both)).filter(({ isError }) => isError)).toHaveLength(1);
+
+    // Another question in the place of the one before isn't allowed by a mouse that rests there.
+    const withdrawn = new AbortController();
+    const first = run("create table three (n int)", withdrawn.signal);
+    await question.getByText("create table three").waitFor();
+    await allow.hover();
+    const second = run("create table four (n int)");
+    withdrawn.abort();
+    await expect(first).rejects.toThrow();
+    await question.getByText("create table four").waitFor();
+    await expect.poll(() => allow.getAttribute("aria-disabled")).toBeNull();
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.keyboard.press("Escape");
+    expect(await second).toMatchObject({ isError: true });
 
     const open = async (command: string): Promise<void> => {
         await page.keyboard.press("F1");

@@ -6,33 +6,28 @@ import { openScript } from "../objectTree/openObject.ts";
 import { ask } from "../pieces/questions.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { activateTab, useWorkspaceStore } from "../stores/workspaceStore.ts";
+import { questionOf } from "./ApprovalView.tsx";
 
 export const mcpServerRequests = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
 
 /** The server that agents work with, as the back end tells of it. Null until it has. */
 export const useMcpServer = create<{ server: McpServerState | null }>(() => ({ server: null }));
 
-/** Characters that nobody sees can turn the order of the others round, so that a text reads as another one. */
-const withHidden = (text: string): string =>
-    text.replaceAll(
-        /(?![\t\n\r])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu,
-        (hidden) => `⟨U+${hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0")}⟩`,
-    );
-
 const asked = new Map<string, AbortController>();
 
+/** What the same program wants, too. */
+const othersOf = ({ id, client, session }: Approval): Approval[] =>
+    useMcpServer.getState().server?.approvals.filter((one) => one.id !== id && one.client === client && one.session === session) ?? [];
+
 /** There is no "don't ask again": each answer is for the text that stands there. */
-async function put(
-    { id, client, isOutside, title, where, text, connection: on, database, button, destroys }: Approval,
-    signal: AbortSignal,
-): Promise<void> {
+async function put(approval: Approval, signal: AbortSignal): Promise<void> {
+    const { id, seal, statements, connection: on, database, button, destroys } = approval;
     const connection = connectionOf(on);
     const choice = await ask({
-        title: withHidden(title),
-        text: withHidden(`${isOutside ? `A program that calls itself ${client}` : client} asks. ${where}`),
-        sql: withHidden(text),
+        ...questionOf(approval),
         stay: "Don't run",
         choices: [
+            ...(othersOf(approval).length > 0 ? [{ id: "none", label: "Refuse all its questions" } as const] : []),
             ...(connection ? [{ id: "script", label: "Put into a script" } as const] : []),
             { id: "run", label: button, kind: destroys ? "danger" : "next" },
         ],
@@ -43,9 +38,11 @@ async function put(
         // Nobody waits for an answer any more.
         return;
     }
-    await mcpServerRequests.answer(id, choice === "run");
+    const refused = choice === "none" ? othersOf(approval) : [];
+    await mcpServerRequests.answer(id, choice === "run", seal);
+    await Promise.all(refused.map((one) => mcpServerRequests.answer(one.id, false, one.seal)));
     if (choice === "script" && connection) {
-        openScript({ connection, database }, text);
+        openScript({ connection, database }, statements.join(";\n"));
     }
 }
 

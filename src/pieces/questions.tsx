@@ -18,13 +18,15 @@ interface Asking {
     text?: ReactNode;
     /** The very text that will run. */
     sql?: string;
+    /** In place of it, for several texts. */
+    shown?: ReactNode;
     /** The way out, which changes nothing: "Keep it", "Stay". Escape chooses it. */
     stay: string;
     /** Takes the question back, for one whose asker gave up. */
     signal?: AbortSignal;
     /**
      * Another program asks, at any moment and as often as it likes: no click that was meant for something else allows it, and nobody
-     * does before the SQL has been in sight to its end.
+     * does before all of the text has been in sight.
      */
     isForeign?: boolean;
 }
@@ -127,9 +129,11 @@ function Fields({ fields }: { fields: Field[] }): ReactNode {
 /** How long a new question takes no consent (ms): a double click on the one before would be one. */
 const firstLook = 500;
 
-function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>): { isReady: boolean; isWhole: boolean; look: () => void } {
+function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
     const [isReady, setReady] = useState(!isNeeded);
     const [isWhole, setWhole] = useState(!isNeeded);
+    /** A question may take the place of another one under a mouse that rests: a click there was for the other one. */
+    const hasMoved = useRef(!isNeeded);
     const look = (): void => {
         const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = box.current ?? {};
         setWhole((was) => was || scrollTop + clientHeight > scrollHeight - 4);
@@ -137,17 +141,26 @@ function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>): { is
     useLayoutEffect(look, []);
     useEffect(() => {
         const timer = setTimeout(() => setReady(true), firstLook);
-        return () => clearTimeout(timer);
+        const move = (): void => {
+            hasMoved.current = true;
+        };
+        window.addEventListener("pointermove", move);
+        window.addEventListener("keydown", move);
+        return () => {
+            clearTimeout(timer);
+            window.removeEventListener("pointermove", move);
+            window.removeEventListener("keydown", move);
+        };
     }, []);
-    return { isReady, isWhole, look };
+    return { isReady, isWhole, hasMoved, look };
 }
 
-function AskedQuestion({ title, text, sql, stay, choices, fields, isForeign = false, answer }: Asked): ReactNode {
+function AskedQuestion({ title, text, sql, shown, stay, choices, fields, isForeign = false, answer }: Asked): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const returnFocus = useReturningFocus();
     const form = useRef<HTMLFormElement>(null);
-    const box = useRef<HTMLPreElement>(null);
-    const { isReady, isWhole, look } = useConsent(isForeign, box);
+    const box = useRef<HTMLDivElement & HTMLPreElement>(null);
+    const { isReady, isWhole, hasMoved, look } = useConsent(isForeign, box);
     const choose = (choice: string): void =>
         answer(choice, new Map([...new FormData(form.current!)].map(([name, value]) => [name, String(value)])));
     return (
@@ -182,6 +195,11 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, isForeign = fa
                                 {sql}
                             </pre>
                         )}
+                        {shown !== undefined && (
+                            <div ref={box} className="shown-texts" onScroll={look}>
+                                {shown}
+                            </div>
+                        )}
                         {!isWhole && (
                             <p className="warning">
                                 <Icon name="warning" />
@@ -203,7 +221,7 @@ function AskedQuestion({ title, text, sql, stay, choices, fields, isForeign = fa
                                     aria-disabled={(kind !== undefined && !isReady) || undefined}
                                     // Nor does it take the focus from the way out.
                                     onMouseDown={(event) => isReady || event.preventDefault()}
-                                    onClick={fields ? undefined : () => (kind === undefined || isReady) && choose(id)}
+                                    onClick={fields ? undefined : () => (kind === undefined || (isReady && hasMoved.current)) && choose(id)}
                                 >
                                     {label}
                                 </button>

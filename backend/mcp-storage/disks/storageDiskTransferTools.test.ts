@@ -60,6 +60,6 @@ test("disks are seen once the user allows it, and copied when they allow that, t
     expect(orders).toEqual([]);
     answers(true);
     await call("copy_disk", copy);
-    expect(asked.at(-1)?.text).toBe("Copy shop/ledger to the new disk shop/copy in northeurope\nOnly you can reach the copy.");
+    expect(asked.at(-1)?.statements[0]).toBe("Copy shop/ledger to the new disk shop/copy in northeurope\nOnly you can reach the copy.");
     expect(orders).toMatchObject([{ kind: "diskCopy", approval, to: { region: "northeurope" } }]);
 });

@@ -1,0 +1,40 @@
+// SQL Server and Oracle have no sessions that only read. There a login must be one that can't do anything else.
+import type { Judge } from "./judge.ts";
+
+/** What the login may do beyond reading. */
+const mssqlRights = `
+select top (3) p.name from (
+    select permission_name collate database_default as name from sys.fn_my_permissions(null, 'SERVER')
+    union select permission_name collate database_default from sys.fn_my_permissions(null, 'DATABASE')
+    union select p.permission_name collate database_default from sys.database_permissions p
+        join sys.database_principals r on r.principal_id = p.grantee_principal_id
+        where p.class in (1, 3, 6, 10) and p.major_id > 0 and p.state in ('G', 'W')
+            and (r.name = user_name() or r.name = 'public' or is_member(r.name) = 1)
+    union select 'CONTROL of the schema ' + s.name collate database_default from sys.schemas s where s.principal_id = user_id()
+) p
+where p.name not like 'VIEW %' and p.name not in ('CONNECT', 'CONNECT SQL', 'CONNECT ANY DATABASE', 'SELECT', 'SELECT ALL USER SECURABLES',
+    'SHOWPLAN', 'REFERENCES', 'UNMASK')
+order by p.name`;
+
+const oracleRights = `
+select p.name from (
+    select privilege name from session_privs
+    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from user_tab_privs_recd t
+    union select t.privilege || ' on ' || t.owner || '.' || t.table_name from role_tab_privs t where t.role in (select role from session_roles)
+        and t.owner not in (select username from all_users where oracle_maintained = 'Y')
+    union select 'owner of ' || o.object_name from user_objects o where o.object_type in ('TABLE', 'FUNCTION', 'PACKAGE', 'PROCEDURE')
+) p
+where p.name not in ('CREATE SESSION', 'READ ANY TABLE', 'SELECT ANY TABLE', 'SELECT ANY DICTIONARY', 'SELECT ANY SEQUENCE')
+    and p.name not like 'READ on %' and p.name not like 'SELECT on %' and rownum <= 3`;
+
+const judgeLogin =
+    (rights: string): Judge =>
+    async (_, { session, signal }) => {
+        const found = await session.rows(rights, { signal });
+        return found.length === 0
+            ? []
+            : [`The assistant's login may do more than read: ${found.map(([right]) => String(right)).join(", ")}.`];
+    };
+
+export const judgeMssql = judgeLogin(mssqlRights);
+export const judgeOracle = judgeLogin(oracleRights);

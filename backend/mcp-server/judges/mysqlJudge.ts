@@ -1,0 +1,218 @@
+import type { NameInCode, NamesInCode } from "../../../language/namesInCode.ts";
+import type { Judge, JudgeSurroundings } from "./judge.ts";
+
+const words = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
+
+/** Words of the grammar that may stand in front of a bracket. */
+const grammar = words(`
+    all and any as between bigint binary bit by case char character check columns comment cross cube datetime dec decimal distinct distinctrow div
+    double else enum except exists explain float for force from full function group having if ignore in index inner int integer intersect into is
+    join key lateral left like limit match minus mod natural not null nullif numeric nvarchar of offset on or order outer over partition path
+    precision procedure range recursive regexp return returns right rlike rollup row rows select set signed some straight_join table then time
+    timestamp tinyint to union unique unsigned use using value values varbinary varchar when where while window with xor year elseif until end`);
+
+/** The servers' own functions that compute from what they are given, or tell about the session. Whatever a new version adds asks. */
+const computing = words(`
+    abs acos adddate addtime add_months any_value ascii asin atan atan2 avg bin bin_to_uuid bit_and bit_count bit_length bit_or bit_xor cast ceil
+    ceiling char character_length char_length charset chr coalesce coercibility collation column_check column_exists column_get column_json
+    column_list compress concat concat_ws connection_id conv convert convert_tz cos cot count crc32 crc32c cume_dist curdate current_date
+    current_role current_time current_timestamp current_user curtime database date datediff date_add date_format date_sub day dayname dayofmonth
+    dayofweek dayofyear default degrees dense_rank elt exp export_set extract extractvalue field find_in_set first_value floor format format_bytes
+    format_pico_time found_rows from_base64 from_days from_unixtime get_format greatest group_concat grouping hex hour if ifnull inet6_aton
+    inet6_ntoa inet_aton inet_ntoa insert instr interval is_uuid isnull lag last_day last_insert_id last_value lastval lcase lead least left length
+    lengthb ln localtime localtimestamp locate log log10 log2 lower lpad ltrim makedate maketime make_set max md5 median microsecond mid min
+    minute mod month monthname name_const natural_sort_key now nth_value ntile nullif nvl nvl2 oct octet_length ord percentile_cont
+    percentile_disc percent_rank period_add period_diff pi position pow power quarter quote radians rand random_bytes rank regexp_instr
+    regexp_like regexp_replace regexp_substr repeat replace reverse right round row_count row_number rpad rtrim schema second sec_to_time
+    session_user sformat sha sha1 sha2 sign sin sleep soundex space sqrt std stddev stddev_pop stddev_samp strcmp str_to_date subdate substr
+    substring substring_index subtime sum sysdate system_user sys_guid tan time timediff timestamp timestampadd timestampdiff time_format
+    time_to_sec to_base64 to_char to_days to_seconds trim trunc truncate ucase uncompress uncompressed_length unhex unix_timestamp updatexml upper
+    user utc_date utc_time utc_timestamp uuid uuid_short uuid_to_bin uuid_v4 uuid_v7 values variance var_pop var_samp version week weekday
+    weekofyear weight_string year yearweek point linestring polygon multipoint multilinestring multipolygon geometrycollection geomcollection`);
+const families = /^(?:json|st|mbr|is_ipv[46])_?[a-z\d_]+$/;
+
+const isComputing = (name: string): boolean => computing.has(name) || families.test(name);
+
+/** What a stored function may do although its transaction can't change a table. */
+const doing =
+    /^(?:outfile|dumpfile|global|persist|persist_only|prepare|execute|load|call|kill|flush|reset|lock|insert|update|delete|truncate|create|drop|alter|grant|revoke|nextval|setval|sql_mode|install|uninstall|handler|xa)$/;
+
+/** Tables in which the server keeps how to sign in, and the columns that tell it. */
+const secrets: Record<string, RegExp> = {
+    "mysql.user": /^(?:password|authentication_string)$/i,
+    "mysql.global_priv": /^priv$/i,
+    "mysql.servers": /^password$/i,
+    "mysql.password_history": /^password$/i,
+    "mysql.slave_master_info": /^user_password$/i,
+    "mysql.general_log": /^argument$/i,
+    "mysql.slow_log": /^sql_text$/i,
+};
+/** Statements of other sessions. They are looked through only where a query would read them. */
+const activity: Record<string, RegExp> = {
+    "information_schema.processlist": /^info(?:_binary)?$/i,
+    "performance_schema.processlist": /^info$/i,
+    "performance_schema.threads": /^processlist_info$/i,
+    "performance_schema.events_statements_current": /^sql_text$/i,
+    "performance_schema.events_statements_history": /^sql_text$/i,
+    "performance_schema.events_statements_history_long": /^sql_text$/i,
+    "performance_schema.prepared_statements_instances": /^sql_text$/i,
+    "sys.processlist": /^(?:current|last)_statement$/i,
+    "sys.session": /^(?:current|last)_statement$/i,
+};
+const inActivity =
+    "select 1 from information_schema.processlist where id <> connection_id() and info regexp 'identified[[:space:]]+(by|via|with)|password[[:space:]]*=?[[:space:]]*[(]?''' limit 1";
+
+/** Engines whose tables lie elsewhere. */
+const outside = /^(?:FEDERATED|CONNECT|SPIDER|CSV|ODBC|S3)$/i;
+
+/** What SHOW may tell unasked. Passwords are left out of its answers. */
+const shown =
+    /^show (?:full |extended |global |session |count |all )*(?:databases|schemas|tables|table status|open tables|columns|fields|index|indexes|keys|create (?:table|view|procedure|function|trigger|event|database|schema|sequence|package|package body)|status|variables|engines|storage engines|engine|processlist|warnings|errors|privileges|plugins|collation|charset|character set|triggers|events|procedure|function|package|master status|replica status|slave status|all slaves status|binary log status|binary logs|master logs|grants|locales|profiles)\b/;
+
+const systemOwners = /^(?:mysql\.(?:sys|infoschema|session)|mariadb\.sys)@localhost$/;
+
+/** How many views and functions are gone through at most. */
+const mostThings = 200;
+
+interface Place {
+    schema: string;
+    name: string;
+}
+
+const keyOf = ({ schema, name }: Place): string => `${schema}.${name}`.toLowerCase();
+
+const placeOf = ({ path }: NameInCode, current: string): Place => ({
+    schema: path.length > 1 ? path.at(-2)! : current,
+    name: path.at(-1)!,
+});
+
+/** Tables stand behind these, and behind the others once there was a FROM. Columns do so, too, which only costs the server a look. */
+const beforeTable = /^(?:from|join|straight_join|table)$/;
+const beforeMoreTables = /^[,(]$/;
+
+/** Brackets call one of the server's own functions, unless a blank stands in front of them. */
+const isOwnCall = ({ path: [name = "", ...more], isQuoted, call, behind = "" }: NameInCode): boolean =>
+    more.length === 0
+    && !isQuoted
+    && (grammar.has(name.toLowerCase()) || (call === "close" && isComputing(name.toLowerCase())) || /^(?:with|recursive)$/.test(behind));
+
+interface Text {
+    what: string;
+    code: NamesInCode;
+    schema: string;
+}
+
+async function lookUp<Row extends string[]>(
+    { session, signal }: JudgeSurroundings,
+    places: readonly Place[],
+    question: (isIt: string) => string,
+    schemaColumn: string,
+    nameColumn: string,
+): Promise<Row[]> {
+    if (places.length === 0) {
+        return [];
+    }
+    // The server finds a single table quickly only if both of its names are given so.
+    const text = places.map(() => question(`${schemaColumn} = ? and ${nameColumn} = ?`)).join(" union all ");
+    return (await session.rows({ text, parameters: places.flatMap(({ schema, name }) => [schema, name]) }, { signal })) as Row[];
+}
+
+/**
+ * Functions have brackets there always, so the text tells all that is called. What is written in the database, views and functions, is looked
+ * through in the same way.
+ */
+export const judgeMysql: Judge = async (query, surroundings) => {
+    const { session, signal, namesIn } = surroundings;
+    const [[current = "", mode = ""] = []] = (await session.rows("select ifnull(database(), ''), @@sql_mode", { signal })) as string[][];
+    if (/ANSI_QUOTES|NO_BACKSLASH_ESCAPES|ORACLE/.test(mode)) {
+        return [`The server reads quotes in its own way (sql_mode ${mode}).`];
+    }
+    if (query.isShow) {
+        const text = query.names
+            .map(({ path }) => path.join("."))
+            .join(" ")
+            .toLowerCase();
+        return shown.test(text) ? [] : ["Pelquin doesn't know what this shows."];
+    }
+    const reasons = new Set<string>();
+    const seen = new Set<string>();
+    const isNew = (key: string): boolean => !seen.has(key) && seen.add(key).size > 0;
+    let texts: Text[] = [{ what: "", code: query, schema: current }];
+    while (texts.length > 0 && reasons.size === 0) {
+        if (seen.size > mostThings * 10) {
+            return ["It leads to more views and functions than can be looked through."];
+        }
+        const routines = new Map<string, Place>();
+        const tables = new Map<string, Place>();
+        for (const { what, code, schema } of texts) {
+            let hasFrom = false;
+            for (const name of code.names) {
+                const { path, isQuoted, call, behind = "" } = name;
+                const word = isQuoted ? "" : path[0]!.toLowerCase();
+                const place = placeOf(name, schema);
+                const key = keyOf(place);
+                hasFrom ||= word === "from";
+                if (call && !isOwnCall(name) && isNew(`${key}()`)) {
+                    routines.set(key, place);
+                }
+                if (what !== "" && doing.test(word)) {
+                    reasons.add(`It calls ${what}, which has ${word.toUpperCase()} in it.`);
+                }
+                if (!call && !grammar.has(word) && (beforeTable.test(behind) || (hasFrom && beforeMoreTables.test(behind))) && isNew(key)) {
+                    tables.set(key, place);
+                }
+                const columns = secrets[key] ?? activity[key];
+                const isRead =
+                    columns && (code.hasStar || behind === "table" || code.names.some(({ path: other }) => columns.test(other.at(-1)!)));
+                if (isRead && (key in secrets || (await session.rows(inActivity, { signal })).length > 0)) {
+                    reasons.add(`It reads passwords in ${key}.`);
+                }
+            }
+        }
+        const found: { what: string; text: string | null; schema: string }[] = [];
+        const stored = await lookUp<[string, string, string]>(
+            surroundings,
+            [...routines.values()],
+            (isIt) => `select routine_schema, routine_name, routine_definition from information_schema.routines where ${isIt}`,
+            "routine_schema",
+            "routine_name",
+        );
+        for (const [schema, name, text] of stored) {
+            routines.delete(keyOf({ schema, name }));
+            found.push({ what: name, text, schema });
+        }
+        routines.forEach(({ name }) => reasons.add(`It calls ${name}.`));
+        const known = await lookUp<[string, string, string, string]>(
+            surroundings,
+            [...tables.values()],
+            (isIt) => `select table_schema, table_name, table_type, engine from information_schema.tables where ${isIt}`,
+            "table_schema",
+            "table_name",
+        );
+        known
+            .filter(([, , , engine]) => outside.test(engine ?? ""))
+            .forEach(([schema, name]) => reasons.add(`It reads ${schema}.${name}, which lies outside of the database.`));
+        const views = await lookUp<[string, string, string, string]>(
+            surroundings,
+            known.filter(([, , type]) => type === "VIEW").map(([schema, name]) => ({ schema, name })),
+            (isIt) => `select table_schema, table_name, definer, view_definition from information_schema.views where ${isIt}`,
+            "table_schema",
+            "table_name",
+        );
+        for (const [schema, name, owner, text] of views) {
+            if (!systemOwners.test(owner)) {
+                found.push({ what: name, text, schema });
+            }
+        }
+        texts = [];
+        for (const { what, text, schema } of found) {
+            const code = text ? await namesIn(text, "mysql") : undefined;
+            if (code) {
+                texts.push({ what, code, schema });
+            } else {
+                reasons.add(`It uses ${what}, whose text ${text ? "can't be read for sure" : "this login may not see"}.`);
+            }
+        }
+    }
+    return [...reasons];
+};

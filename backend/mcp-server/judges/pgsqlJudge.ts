@@ -1,0 +1,237 @@
+import type { NamesInCode } from "../../../language/namesInCode.ts";
+import { StatementError } from "../../sessions/backendSession.ts";
+import type { Judge, JudgeSurroundings } from "./judge.ts";
+import {
+    columnsReadBy,
+    firstOwn,
+    usedThings,
+    type ColumnsRead,
+    type Names,
+    type Relation,
+    type Routine,
+    type Things,
+} from "./pgsqlThings.ts";
+
+/** Of PostgreSQL's own functions that may give another answer each time, those that only read. Whatever a new version adds asks. */
+const quiet =
+    /^(?:random(?:_normal)?|gen_random_uuid|uuidv[47]|clock_timestamp|timeofday|currval|lastval|current_query|array_sample|array_shuffle|bernoulli|system|txid_status|pg_(?:sleep(?:_for|_until)?|\w+_size|stat_get_\w+|control_\w+|blocking_pids|lock_status|is_\w+|partition_\w+|prepared_xact|last_\w+|current_wal\w*|sequence_last_value|get_\w+|\w+_actual_version|jit_available|notification_queue_usage))$/;
+
+/** These call themselves harmless, but run what stands in a text, or read it by a type whose checks may call anything. */
+const runningTexts = /_to_xml|^pg_input_/;
+
+/** Extensions whose functions only compute. Those that may give another answer each time aren't meant. */
+const computing = new Set(
+    `address_standardizer bloom btree_gin btree_gist citext cube earthdistance fuzzystrmatch h3 h3_postgis hll hstore intagg intarray ip4r isn
+    ltree orafce pg_bigm pg_trgm pgroonga plpgsql postgis postgis_sfcgal prefix rdkit roaringbitmap rum seg semver sslinfo tdigest timescaledb
+    timescaledb_toolkit topn tsm_system_rows tsm_system_time unaccent unit vector vectorscale`.split(/\s+/),
+);
+/** There these are harmless, too. */
+const computingAnew = new Set(["uuid-ossp", "pgcrypto", "pg_stat_statements"]);
+
+/** What a routine may do although its transaction can't change a table. */
+const doing =
+    /^(?:execute|copy|load|checkpoint|notify|lock|call|do|insert|update|delete|merge|truncate|create|drop|alter|grant|revoke|refresh)$/;
+
+/** Routines that are gone through at most. */
+const mostRoutines = 300;
+
+const isKnown = ({ name, isVolatile, extension = "" }: Routine): boolean =>
+    (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !name.includes("reset");
+
+const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
+
+const holdsPassword = String.raw`\mpassw(or)?d(\s+|\s*=\s*)''|\mpassw(or)?d=[^\s$''*]`;
+const inSettings = `select from pg_catalog.pg_settings where concat(setting, reset_val) ~* '${holdsPassword}'`;
+const inActivity = `select from pg_catalog.pg_stat_activity where pid <> pg_backend_pid() and query ~* '${holdsPassword}'`;
+const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_attribute a on a.attrelid = s.starelid and a.attnum = s.staattnum
+    where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
+const inOwnSettings =
+    "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
+const inStatements = ({ schema }: Relation): string =>
+    `select from "${schema.replaceAll('"', '""')}".pg_stat_statements where query ~* '${holdsPassword}'`;
+
+interface Secret {
+    columns: RegExp;
+    /** Finds something where the columns hold a secret now. Without it they always do. */
+    asLongAs?: (relation: Relation) => string;
+}
+
+/** Where the server keeps how to sign in. */
+const secrets: Record<string, Secret> = {
+    pg_authid: { columns: /^rolpassword$/ },
+    pg_shadow: { columns: /^passwd$/ },
+    pg_user_mapping: { columns: /^umoptions$/ },
+    pg_user_mappings: { columns: /^umoptions$/ },
+    _pg_user_mappings: { columns: /^umoptions$/ },
+    user_mapping_options: { columns: /^option_value$/ },
+    pg_subscription: { columns: /^subconninfo$/ },
+    pg_largeobject: { columns: /^data$/ },
+    pg_hba_file_rules: { columns: /^options$/ },
+    pg_file_settings: { columns: /^setting$/, asLongAs: () => inSettings },
+    pg_settings: { columns: /^(?:setting|reset_val)$/, asLongAs: () => inSettings },
+    pg_db_role_setting: { columns: /^setconfig$/, asLongAs: () => inOwnSettings },
+    pg_stat_activity: { columns: /^query$/, asLongAs: () => inActivity },
+    pg_stat_statements: { columns: /^query$/, asLongAs: inStatements },
+    pg_statistic: { columns: /^stavalues/, asLongAs: () => inStatistics },
+    pg_stats: { columns: /^(?:most_common|histogram)/, asLongAs: () => inStatistics },
+};
+
+/** The functions behind some of them. */
+const secretRoutines: Record<string, string> = {
+    pg_show_all_settings: inSettings,
+    current_setting: inSettings,
+    pg_stat_get_activity: inActivity,
+    pg_stat_get_backend_activity: inActivity,
+};
+
+const holdsSecrets = ({ id, name }: Relation): boolean => Object.hasOwn(secrets, name) && (id < firstOwn || name === "pg_stat_statements");
+
+async function secretsAmong({ session, signal }: JudgeSurroundings, { relations, routines }: Things, read: ColumnsRead): Promise<string[]> {
+    /** What this login may not ask about, its queries don't show it either. */
+    const isThere = async (question: string | undefined): Promise<boolean> => {
+        try {
+            return question === undefined || (await session.rows(`select where exists (${question})`, { signal })).length > 0;
+        } catch (error) {
+            if (error instanceof StatementError && error.code === "42501") {
+                return false;
+            }
+            throw error;
+        }
+    };
+    const found: string[] = [];
+    for (const relation of relations.filter(holdsSecrets)) {
+        const { columns, asLongAs } = secrets[relation.name]!;
+        const isRead = read(relation).some((column) => column === "" || columns.test(column));
+        if (isRead && (await isThere(asLongAs?.(relation)))) {
+            found.push(`It reads passwords in ${relation.name}.`);
+        }
+    }
+    for (const { id, name } of routines) {
+        if (id < firstOwn && Object.hasOwn(secretRoutines, name) && (await isThere(secretRoutines[name]))) {
+            found.push(`It may read passwords by ${name}.`);
+        }
+    }
+    return found;
+}
+
+/** Why a routine isn't harmless; the text that tells, where it has one. */
+function lookAt(routine: Routine): { reason?: string; text?: string } {
+    const { id, name, isVolatile, language, source } = routine;
+    if (id < firstOwn) {
+        return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${name}.` } : {};
+    }
+    if (isKnown(routine)) {
+        return {};
+    }
+    return isReadable(routine) || source === undefined
+        ? { text: source }
+        : { reason: `It calls ${name}, which is written in ${language}.` };
+}
+
+/** A function is called with brackets, or like a column of what stands in front of it. */
+function addNames(to: Names, { names, operators }: NamesInCode): void {
+    for (const { path, call } of names) {
+        path.forEach((part, at) => (call || at > 0 ? to.routines : to.others).add(part));
+        path.forEach((part) => to.others.add(part));
+    }
+    operators.forEach((operator) => to.operators.add(operator));
+}
+
+const noNames = (): Names => ({ routines: new Set(), others: new Set(), operators: new Set() });
+
+async function reasonsAgainst(surroundings: JudgeSurroundings, first: Things, read: ColumnsRead): Promise<string[]> {
+    const { session, signal, namesIn } = surroundings;
+    const reasons = await secretsAmong(surroundings, first, read);
+    const seen = new Set<number>();
+    for (let things = first; ;) {
+        const named = noNames();
+        for (const { id, name, kind, schema } of things.relations) {
+            if (kind === "f" && !seen.has(id)) {
+                reasons.push(`It reads ${schema}.${name}, which lies outside of the database.`);
+            }
+        }
+        let hasMore = false;
+        for (const routine of things.routines.filter(({ id }) => !seen.has(id))) {
+            const { reason, text } = lookAt(routine);
+            const names = text === undefined ? undefined : await namesIn(text, "pgsql");
+            const does = names?.names.find(({ path, isQuoted }) => !isQuoted && path.length === 1 && doing.test(path[0]!));
+            if (reason !== undefined) {
+                reasons.push(reason);
+            } else if (text !== undefined && (!names || does)) {
+                reasons.push(
+                    `It calls ${routine.name}, which ${does ? `has ${does.path[0]!.toUpperCase()} in it` : "can't be read for sure"}.`,
+                );
+            } else if (names) {
+                addNames(named, names);
+                hasMore = true;
+            }
+        }
+        [...things.routines, ...things.relations].forEach(({ id }) => seen.add(id));
+        if (!hasMore || reasons.length > 0) {
+            return [...new Set(reasons)];
+        }
+        if (seen.size > mostRoutines) {
+            return ["It leads to more functions than can be looked through."];
+        }
+        things = await usedThings(session, named, signal);
+    }
+}
+
+const view = "asked_by_assistant";
+
+/**
+ * The server understands the query as a view, with all names, casts and operators settled, but runs nothing of it. That isn't possible on a
+ * standby, without the right to temporary tables, and where triggers hear of new views.
+ */
+async function understand(
+    query: string,
+    { session, signal }: JudgeSurroundings,
+): Promise<{ things: Things; read: ColumnsRead } | undefined> {
+    const begin = `begin read write; set local jit = off; set local lock_timeout = '1s'; select
+        pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
+        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A'))`;
+    try {
+        const [[isPossible] = []] = await session.rows(begin, { signal });
+        if (isPossible !== "true") {
+            return undefined;
+        }
+        // With parameters, even none, the server takes one statement only.
+        await session.query({ text: `create temp view ${view} as select 1 as n from (\n${query}\n) asked`, parameters: [] }, { signal });
+        const things = await usedThings(session, `pg_temp.${view}`, signal);
+        const views = things.relations.filter(({ id, kind }) => id >= firstOwn && kind === "v");
+        return { things, read: things.relations.some(holdsSecrets) ? await columnsReadBy(session, views, signal) : () => [] };
+    } catch (error) {
+        if (error instanceof StatementError) {
+            return undefined;
+        }
+        throw error;
+    } finally {
+        if (session.transaction() !== "none") {
+            await session.query("rollback");
+        }
+    }
+}
+
+/** Settings are told by their names alone. */
+async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurroundings): Promise<string[]> {
+    const setting = names.flatMap(({ path }) => path).join(" ");
+    const isSecret =
+        /secret|passw|token|key/.test(setting) || (/all|conninfo/.test(setting) && (await session.rows(inSettings, { signal })).length > 0);
+    return isSecret ? ["It shows settings, and one of them has a password."] : [];
+}
+
+export const judgePgsql: Judge = async (query, surroundings) => {
+    const { session, signal } = surroundings;
+    if (query.isShow) {
+        return judgeShow(query, surroundings);
+    }
+    const understood = await understand(query.understood!, surroundings);
+    if (understood) {
+        return reasonsAgainst(surroundings, understood.things, understood.read);
+    }
+    // What the server doesn't understand is judged by all things that have one of its names. If they are harmless, the server may say what is
+    // wrong with it.
+    const named = noNames();
+    addNames(named, query);
+    return reasonsAgainst(surroundings, await usedThings(session, named, signal), () => [""]);
+};

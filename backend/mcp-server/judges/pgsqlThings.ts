@@ -1,0 +1,157 @@
+// What runs behind a query of PostgreSQL, told by the server itself.
+import type { BackendSession } from "../../sessions/backendSession.ts";
+
+/** Things with smaller numbers are PostgreSQL's own. */
+export const firstOwn = 16_384;
+
+const isOfExtension = (routine: string): string =>
+    `from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
+        where d.classid = 'pg_catalog.pg_proc'::regclass and d.objid = ${routine} and d.deptype = 'e'`;
+
+/** In a tree each thing stands by its number. What only has a certain type runs none of its checks. */
+const numbers = [
+    String.raw`:(?:vartype|casetype|coalescetype) \d+`,
+    String.raw`:(?:funcid|opfuncid|aggfnoid|winfnoid) (\d+)`,
+    String.raw`:relid (\d+)`,
+    String.raw`\m(\d{5,10})\M`,
+].join("|");
+
+/** Calls that always give the same: they run when a query is planned, even if they only stand in an index. */
+const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*} ?)+\)))`;
+
+/**
+ * Goes from a view, or from names in a text, to all that may run behind them. The server keeps what it has understood of views, policies,
+ * checks and some functions as trees.
+ */
+const walk = `
+with recursive used(class, id) as (
+    (select 'c'::"char", to_regclass($1::text)::oid where $1::text is not null
+    union all select 'p', p.oid from pg_catalog.pg_proc p
+        where p.proname = any ($2::name[]) and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
+    union all select 'c', c.oid from pg_catalog.pg_class c where c.relname = any ($3::name[])
+    union all select 't', t.oid from pg_catalog.pg_type t where t.typname = any ($3::name[])
+    union all select 'o', o.oid from pg_catalog.pg_operator o
+        where o.oid >= ${firstOwn} and exists (select from unnest($4::text[]) signs where strpos(signs, o.oprname) > 0)
+    union all select 'p', c.castfunc from pg_catalog.pg_cast c where $1::text is null and c.castfunc >= ${firstOwn} and greatest(c.castsource, c.casttarget) < ${firstOwn})
+  union
+    select next.class, next.id from used u cross join lateral (
+        select found.class, found.id from (
+            select r.ev_action::text from pg_catalog.pg_rewrite r join pg_catalog.pg_class v on v.oid = r.ev_class
+                where u.class = 'c' and r.ev_class = u.id and v.relkind = 'v'
+            union all select p.polqual::text from pg_catalog.pg_policy p join pg_catalog.pg_class c on c.oid = p.polrelid
+                where u.class = 'c' and p.polrelid = u.id and p.polcmd in ('r', '*') and c.relrowsecurity
+            union all select k.conbin::text from pg_catalog.pg_constraint k where u.class = 't' and k.contypid = u.id
+            union all select concat(f.prosqlbody, f.proargdefaults) from pg_catalog.pg_proc f where u.class = 'p' and f.oid = u.id
+            union all select call[1] from (
+                select concat(i.indexprs, i.indpred) from pg_catalog.pg_index i
+                    where i.indrelid = u.id and (i.indexprs is not null or i.indpred is not null)
+                union all select k.conbin::text from pg_catalog.pg_constraint k where k.conrelid = u.id and k.contype = 'c'
+            ) planned(tree) cross join lateral regexp_matches(planned.tree, '${constantCalls}', 'g') call where u.class = 'c'
+        ) kept(tree)
+        cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid from regexp_matches(kept.tree, '${numbers}', 'g') n)
+            number(routine, relation, other)
+        cross join lateral (
+            select 'p'::"char", number.routine where number.routine is not null
+            union all select 'c', number.relation where number.relation is not null
+            union all select 'p', p.oid from pg_catalog.pg_proc p where p.oid = number.other
+            union all select 't', t.oid from pg_catalog.pg_type t where t.oid = number.other
+            union all select 'o', o.oid from pg_catalog.pg_operator o where o.oid = number.other
+        ) found(class, id)
+        union all select 'c', i.inhrelid from pg_catalog.pg_inherits i where u.class = 'c' and i.inhparent = u.id
+        union all select 'p', o.oprcode from pg_catalog.pg_operator o where u.class = 'o' and o.oid = u.id
+        union all select 't', part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
+            where u.class = 't' and t.oid = u.id
+        union all select 't', a.atttypid from pg_catalog.pg_type t join pg_catalog.pg_attribute a on a.attrelid = t.typrelid
+            where u.class = 't' and t.oid = u.id and t.typrelid <> 0
+        union all select 't', r.rngsubtype from pg_catalog.pg_range r where u.class = 't' and r.rngtypid = u.id
+        union all select 'p', c.castfunc from pg_catalog.pg_cast c where $1::text is null and u.class = 't' and u.id in (c.castsource, c.casttarget)
+        union all select 't', p.prorettype from pg_catalog.pg_proc p where $1::text is null and u.class = 'p' and p.oid = u.id
+        union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
+            where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
+            or u.class = 't' and f.amproclefttype = u.id
+        union all select 'p', part.id from pg_catalog.pg_aggregate a
+            cross join lateral unnest(array[a.aggtransfn, a.aggfinalfn, a.aggcombinefn, a.aggserialfn, a.aggdeserialfn, a.aggmtransfn,
+                a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
+            where u.class = 'p' and a.aggfnoid = u.id
+    ) next(class, id) where u.id >= ${firstOwn}
+)
+select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select e.extname ${isOfExtension("p.oid")}),
+        case when p.prokind <> 'a' and p.prosqlbody is null then p.prosrc end
+    from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
+    join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
+union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
+    from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'`;
+
+export interface Routine {
+    id: number;
+    name: string;
+    /** It may give another answer each time. */
+    isVolatile: boolean;
+    language: string;
+    extension?: string;
+    /** Missing where its parts are things of their own, through which the server has gone. */
+    source?: string;
+}
+
+export interface Relation {
+    id: number;
+    schema: string;
+    name: string;
+    /** "v" for a view, "f" for a foreign table. */
+    kind: string;
+}
+
+export interface Things {
+    routines: Routine[];
+    relations: Relation[];
+}
+
+export interface Names {
+    routines: Set<string>;
+    others: Set<string>;
+    operators: Set<string>;
+}
+
+const listOf = (texts: Iterable<string>): string =>
+    `{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`;
+
+/** By a view, or by all that has one of these names. */
+export async function usedThings(session: BackendSession, from: string | Names, signal: AbortSignal): Promise<Things> {
+    const view = typeof from === "string" ? from : null;
+    const names = typeof from === "string" ? [[], [], []] : [from.routines, from.others, from.operators];
+    const rows = (await session.rows({ text: walk, parameters: [view, ...names.map(listOf)] }, { signal })) as (string | null)[][];
+    const things: Things = { routines: [], relations: [] };
+    for (const [what, id, schema, name, kind, language, extension, source] of rows) {
+        if (what === "relation") {
+            things.relations.push({ id: Number(id), schema: schema!, name: name!, kind: kind! });
+        } else {
+            things.routines.push({
+                id: Number(id),
+                name: name!,
+                isVolatile: kind === "v",
+                language: language!,
+                extension: extension ?? undefined,
+                source: source ?? undefined,
+            });
+        }
+    }
+    return things;
+}
+
+/** Columns have numbers from 1 on in a set that begins with the system's own ones. 0 is the whole row. */
+const columnsRead = `
+select distinct m[1], a.attname from unnest($1::oid[]) v(id) join pg_catalog.pg_rewrite r on r.ev_class = v.id
+    cross join lateral regexp_matches(r.ev_action::text, ':relid (\\d+)[^{}]*:selectedCols \\(b([ \\d]*)\\)', 'g') m
+    cross join lateral regexp_split_to_table(trim(m[2]), ' +') bit
+    left join pg_catalog.pg_attribute a on a.attrelid = m[1]::oid
+        and a.attnum = bit::int - case when current_setting('server_version_num')::int < 120000 then 8 else 7 end
+    where m[2] <> ''`;
+
+/** The names of the columns that are read; "" stands for the whole row. */
+export type ColumnsRead = (relation: Relation) => string[];
+
+/** By these views. */
+export async function columnsReadBy(session: BackendSession, views: readonly Relation[], signal: AbortSignal): Promise<ColumnsRead> {
+    const rows = await session.rows({ text: columnsRead, parameters: [listOf(views.map(({ id }) => String(id)))] }, { signal });
+    return ({ id }) => rows.flatMap(([relation, column]) => (Number(relation) === id ? [String(column ?? "")] : []));
+}
