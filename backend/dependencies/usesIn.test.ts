@@ -26,8 +26,8 @@ const cases: [engine: EngineId, text: string, uses: string[]][] = [
     [
         "pgsql",
         `begin perform nextval('app.free'); merge into only totals using app.daily d on true when matched then delete;
-        return query select * from generate_series(1, 5) s, lateral app.rows(s); end`,
-        ["Uses app.free", "Changes totals", "Reads app.daily", "Calls generate_series", "Calls app.rows"],
+        return query select * from generate_series(1, 5) s, lateral app.rows(s) join app.U&"d!00e4y" uescape '!' using (id); end`,
+        ["Uses app.free", "Changes totals", "Reads app.daily", "Calls generate_series", "Calls app.rows", "Reads app.däy"],
     ],
     ["oracle", "BEGIN SELECT numbers.NEXTVAL INTO :new.id FROM dual; pack.run(1); END;", ["Uses numbers", "Reads dual", "Calls pack.run"]],
     ["mysql", "begin delete from `a b`.`c`; replace into d values (1); call e(); end", ["Changes a b.c", "Changes d", "Calls e"]],

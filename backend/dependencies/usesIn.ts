@@ -1,5 +1,7 @@
 import type { EngineId } from "../../language/engines.ts";
 import { wordsIn, type Word } from "../../language/reader/index.ts";
+import { quotedName } from "../../language/sqlNames.ts";
+import { decodeEscapedText } from "../readOnlySql.ts";
 
 export type UseKind = "Reads" | "Changes" | "Calls" | "Uses";
 
@@ -33,11 +35,18 @@ const endsSources = new Set(["WHERE", "SET", "GROUP", "ORDER", "HAVING", "VALUES
 
 const isName = ({ kind, key }: Word): boolean => kind === "name" || (kind === "word" && !/^[\d@:]/.test(key));
 
+/** PostgreSQL's names may have escapes: U&"d\0061ta", or with another sign U&"d!0061ta" UESCAPE '!'. */
+const withoutEscapes = (text: string): string =>
+    text.replaceAll(/\bU&"((?:[^"]|"")+)"(?:\s+UESCAPE\s+'(.)')?/gi, (_, name: string, escape = "\\") =>
+        quotedName("pgsql", decodeEscapedText(name.replaceAll('""', '"'), String(escape))),
+    );
+
 /**
  * What a view's or a routine's text reads, changes and calls, as its words tell it: whoever knows the database's names sees
  * which of them are objects. Text that is put together while it runs can't be seen.
  */
-export function usesIn(text: string, engine: EngineId): Use[] {
+export function usesIn(given: string, engine: EngineId): Use[] {
+    const text = engine === "pgsql" ? withoutEscapes(given) : given;
     const words = wordsIn(text, engine);
     const uses: Use[] = [];
     const written = ({ kind, start, end }: Word): string => {
