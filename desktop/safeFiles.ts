@@ -1,7 +1,7 @@
 // The one way in which every area writes files.
 import { createHash, randomBytes } from "node:crypto";
 import { renameSync } from "node:fs";
-import { open, readFile, readdir, rename, rm, type FileHandle } from "node:fs/promises";
+import { link, open, readFile, readdir, rename, rm, stat, type FileHandle } from "node:fs/promises";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
 import { platform } from "node:process";
@@ -68,6 +68,28 @@ export function moveFileSync(from: string, to: string): void {
             Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause);
         }
     }
+}
+
+/**
+ * Moves a file to a name that is free, and answers whether it was. Where the disk knows no second names for a file, another program has
+ * a moment between the look and the move.
+ */
+export async function moveToFreeName(from: string, to: string): Promise<boolean> {
+    try {
+        await link(from, to);
+        await rm(from);
+        return true;
+    } catch (error) {
+        const isTaken = await stat(to).then(
+            () => true,
+            () => false,
+        );
+        if (codeOf(error) === "EEXIST" || isTaken) {
+            return false;
+        }
+    }
+    await moveFile(from, to);
+    return true;
 }
 
 /** Brings the names in a folder to the disk. Some systems can't and need not. */

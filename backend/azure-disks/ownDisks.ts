@@ -18,6 +18,15 @@ interface Making {
     progress?: (share: number) => void;
 }
 
+/** How much of it has been copied, from 0 to 1. */
+const shareOf = ({ completionPercent = 100 }: Disk): number => completionPercent / 100;
+
+const hasFailed = ({ provisioningState, copyFailure }: Disk): boolean => provisioningState === "Failed" || copyFailure !== undefined;
+
+/** Whether all is in it that the service was to copy there. */
+export const isWhole = (disk: Disk): boolean =>
+    !hasFailed(disk) && shareOf(disk) >= 1 && (disk.provisioningState ?? "Succeeded") === "Succeeded";
+
 /** Makes a disk or snapshot, or goes on with the one that an earlier start has begun. Answers when all is in it. */
 export async function makeOwn(port: DiskPort, { ref, job, body, signal, progress }: Making): Promise<Disk> {
     let disk = await port.read(ref, signal);
@@ -33,15 +42,14 @@ export async function makeOwn(port: DiskPort, { ref, job, body, signal, progress
         disk = await port.read(ref, signal);
     }
     for (let pause = pauses.first; ; pause = Math.min(2 * pause, pauses.longest)) {
-        if (!disk || disk.provisioningState === "Failed" || disk.copyFailure !== undefined) {
+        if (!disk || hasFailed(disk)) {
             const why = disk?.copyFailure === undefined ? "" : ` It says: ${disk.copyFailure}`;
             throw new StorageRefusal(
                 storageError("conflict", `Azure could not make the ${subjectOf(ref)}.${why}`, { code: "DiskNotMade" }),
             );
         }
-        const share = (disk.completionPercent ?? 100) / 100;
-        progress?.(share);
-        if (share >= 1 && (disk.provisioningState ?? "Succeeded") === "Succeeded") {
+        progress?.(shareOf(disk));
+        if (isWhole(disk)) {
             return disk;
         }
         await wait(pause, undefined, { signal });
@@ -56,10 +64,13 @@ export async function endAccess(port: DiskPort, disk: Disk | undefined): Promise
     }
 }
 
-/** Removes it if this transfer has made it. Access that was granted ends first, else the service refuses. */
-export async function removeOwn(port: DiskPort, ref: AzureDiskReference, job: string): Promise<void> {
+/**
+ * Removes it if this transfer has made it. Access that was granted ends first, else the service refuses. With `unlessWhole` it only
+ * removes what isn't finished: a copy may be all that is left of its source by now.
+ */
+export async function removeOwn(port: DiskPort, ref: AzureDiskReference, job: string, unlessWhole?: "unless whole"): Promise<void> {
     const disk = await port.read(ref);
-    if (disk?.job === job) {
+    if (disk?.job === job && !(unlessWhole && isWhole(disk))) {
         await endAccess(port, disk);
         await port.remove(ref);
     }

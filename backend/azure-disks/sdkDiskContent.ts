@@ -1,7 +1,7 @@
-import { buffer } from "node:stream/consumers";
 import type { StorageTools } from "../azure-storage/storageAreas.ts";
+import { bytesOf, type Taking } from "../azure-storage/bytesOf.ts";
 import { retryOptions, withAgent } from "../azure-storage/storageClients.ts";
-import { proxyAgentFor } from "../azure-environments/proxyAgent.ts";
+import { agentFor } from "../azure-environments/proxyAgent.ts";
 import type { DiskPort } from "./diskPort.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
@@ -10,7 +10,13 @@ import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
 export interface DiskContent extends DiskPageWriter {
     look(signal: AbortSignal): Promise<{ size: number; etag: string | undefined }>;
     /** From `from` to before `until`. Another content than that of the etag is refused. */
-    read(from: number, until: number, etag: string | undefined, signal: AbortSignal): Promise<Uint8Array>;
+    read(
+        from: number,
+        until: number,
+        etag: string | undefined,
+        signal: AbortSignal,
+        taking?: Omit<Taking, "signal">,
+    ): Promise<Uint8Array>;
 }
 
 /** Opens what lies at a signed address. */
@@ -21,15 +27,16 @@ export const openSdkDiskContent =
     async (address) => {
         const { AnonymousCredential, newPipeline, PageBlobClient } = await import("@azure/storage-blob");
         const pipeline = newPipeline(new AnonymousCredential(), { retryOptions });
-        const client = new PageBlobClient(address, withAgent(pipeline, proxyAgentFor(address, await proxy())));
+        const client = new PageBlobClient(address, withAgent(pipeline, agentFor(address, await proxy())));
         return {
             async look(abortSignal) {
                 const { contentLength = 0, etag } = await client.getProperties({ abortSignal });
                 return { size: contentLength, etag };
             },
-            async read(from, until, ifMatch, abortSignal) {
-                const { readableStreamBody } = await client.download(from, until - from, { abortSignal, conditions: { ifMatch } });
-                return buffer(readableStreamBody!);
+            async read(from, until, ifMatch, signal, taking) {
+                const options = { abortSignal: signal, conditions: { ifMatch } };
+                const { readableStreamBody } = await client.download(from, until - from, options);
+                return bytesOf(readableStreamBody!, until - from, { signal, ...taking });
             },
             async write(from, bytes, abortSignal) {
                 await client.uploadPages(bytes, from, bytes.length, { abortSignal });
@@ -67,7 +74,7 @@ export async function openGranted(
 
     return {
         look: (abort) => withAccess((content) => content.look(abort)),
-        read: (from, until, etag, abort) => withAccess((content) => content.read(from, until, etag, abort)),
-        write: (from, bytes, abort) => withAccess((content) => content.write(from, bytes, abort)),
+        read: (...part) => withAccess((content) => content.read(...part)),
+        write: (...part) => withAccess((content) => content.write(...part)),
     };
 }

@@ -1,13 +1,13 @@
 import { createDefaultHttpClient, type HttpClient } from "@azure/core-rest-pipeline";
 import type { StorageAccess } from "../azure-storage/accounts/storageAccount.ts";
-import { proxyAgentFor } from "./proxyAgent.ts";
+import { agentFor } from "./proxyAgent.ts";
 
 /** Leads requests of the vendor's packages through the network's proxy. */
 export function createHttpClient(proxy: () => Promise<StorageAccess["proxy"]>): HttpClient {
     const client = createDefaultHttpClient();
     return {
         async sendRequest(request) {
-            request.agent = proxyAgentFor(request.url, await proxy());
+            request.agent = agentFor(request.url, await proxy());
             return client.sendRequest(request);
         },
     };

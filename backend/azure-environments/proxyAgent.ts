@@ -1,4 +1,6 @@
+import { Agent as PlainAgent } from "node:http";
 import { Agent } from "node:https";
+import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { connect, type ConnectionOptions } from "node:tls";
 import type { Proxy } from "../connections/savedConnection.ts";
@@ -7,37 +9,62 @@ import { endpointOf, type StorageAccess, type StorageService } from "../azure-st
 
 type ProxyWithPassword = Proxy & { password?: string };
 
+/** A connection on which nothing comes or goes for so long (ms) is given up. The service ends its own work after half of that. */
+const longestSilence = 60_000;
+
+/** A request that waits for an answer on this connection fails, as it does when the network breaks. */
+function endWhenSilent<Connection extends Duplex | null | undefined>(connection: Connection): Connection {
+    const socket = connection as Socket | null | undefined;
+    socket?.once("timeout", () => socket.destroy(Object.assign(new Error("The service doesn't answer."), { code: "ETIMEDOUT" })));
+    return connection;
+}
+
+class DirectAgent extends Agent {
+    public override createConnection(...given: Parameters<Agent["createConnection"]>): ReturnType<Agent["createConnection"]> {
+        return endWhenSilent(super.createConnection(...given));
+    }
+}
+
+/** For emulators: Azure itself speaks https. */
+class UnsecuredAgent extends PlainAgent {
+    public override createConnection(...given: Parameters<PlainAgent["createConnection"]>): ReturnType<PlainAgent["createConnection"]> {
+        return endWhenSilent(super.createConnection(...given));
+    }
+}
+
 /** Leads requests through the proxy of the network settings, whatever its kind: the clients know only one of them. */
 class ProxyAgent extends Agent {
     readonly #proxy: ProxyWithPassword;
 
-    public constructor(proxy: ProxyWithPassword) {
-        super({ keepAlive: true });
+    public constructor(proxy: ProxyWithPassword, silence: number) {
+        super({ keepAlive: true, timeout: silence });
         this.#proxy = proxy;
     }
 
     public override createConnection(options: ConnectionOptions, opened: (error: Error | null, stream?: Duplex) => void): undefined {
         const { host = "", port = 443 } = options;
         openThroughProxy(host, port, this.#proxy).then(
-            (socket) => opened(null, connect({ ...options, socket, servername: options.servername ?? host })),
+            (socket) => opened(null, endWhenSilent(connect({ ...options, socket, servername: options.servername ?? host }))),
             opened,
         );
     }
 }
 
-const agents = new Map<string, ProxyAgent>();
+const agents = new Map<string, Agent | PlainAgent>();
 
-/** Nothing where the address is reached directly. */
-export function proxyAgentFor(address: string, proxy: ProxyWithPassword | undefined): Agent | undefined {
+/** Makes the connections to an address. */
+export function agentFor(address: string, proxy: ProxyWithPassword | undefined, silence = longestSilence): Agent {
     const { protocol, hostname } = new URL(address);
-    if (!proxy || protocol === "http:" || isReachedDirectly(hostname, proxy)) {
-        return undefined;
-    }
-    const key = JSON.stringify(proxy);
-    const agent = agents.get(key) ?? new ProxyAgent(proxy);
+    const used = protocol === "http:" || (proxy && isReachedDirectly(hostname, proxy)) ? undefined : proxy;
+    const key = JSON.stringify([protocol, used, silence]);
+    const agent =
+        agents.get(key)
+        ?? (used
+            ? new ProxyAgent(used, silence)
+            : new (protocol === "http:" ? UnsecuredAgent : DirectAgent)({ keepAlive: true, timeout: silence }));
     agents.set(key, agent);
-    return agent;
+    return agent as Agent;
 }
 
-export const proxyAgentOf = ({ account, proxy }: StorageAccess, service: StorageService): Agent | undefined =>
-    proxyAgentFor(endpointOf(account, service), proxy);
+export const agentOf = ({ account, proxy }: StorageAccess, service: StorageService, silence?: number): Agent =>
+    agentFor(endpointOf(account, service), proxy, silence);

@@ -1,11 +1,11 @@
 /** Does a work for each, several at once. After the first failure none is begun any more; it is thrown when those under way have ended. */
-export async function each<Item>(items: readonly Item[], work: (item: Item) => Promise<void>, atOnce = 8): Promise<void> {
-    let next = 0;
+export async function each<Item>(items: Iterable<Item>, work: (item: Item) => Promise<void>, atOnce = 8): Promise<void> {
+    const rest = items[Symbol.iterator]();
     let failure: { error: unknown } | undefined;
     const worker = async (): Promise<void> => {
-        while (next < items.length && !failure) {
+        for (let next = rest.next(); !next.done && !failure; next = rest.next()) {
             try {
-                await work(items[next++]!);
+                await work(next.value);
             } catch (error) {
                 failure ??= { error };
             }

@@ -107,15 +107,15 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
             // Other programs know a folder by this.
             await marker.upload("", 0, { metadata: { hdi_isfolder: "true" }, conditions: { ifNoneMatch: "*" } });
         },
-        async read(container, name, from, to, ifMatch, abortSignal, into) {
+        async read(container, name, from, to, ifMatch, signal, taking) {
             if (to <= from) {
                 return new Uint8Array();
             }
             const { readableStreamBody } = await blobOf(container, name).download(from, to - from, {
                 conditions: { ifMatch },
-                abortSignal,
+                abortSignal: signal,
             });
-            return bytesOf(readableStreamBody!, to - from, into);
+            return bytesOf(readableStreamBody!, to - from, { signal, ...taking });
         },
         async copy(container, { name, etag, tier }, target, abortSignal) {
             const source = blobOf(container, name);

@@ -63,6 +63,10 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
         "unsupported",
         "The service takes no such name. Those of containers, shares and queues have 3 to 63 lower-case letters, digits and single hyphens.",
     ],
+    InvalidBlobType: [
+        "conflict",
+        "There is a blob of another type, which can't take this place. Delete it first, or choose its type or another name.",
+    ],
     PathAlreadyExists: ["conflict", "Something of this name is there already. Choose another name."],
     ResourceAlreadyExists: ["conflict", "Something of this name is there already. Choose another name."],
     DirectoryNotEmpty: ["conflict", "Something is in the folder, perhaps since a moment ago. Delete that first."],
@@ -84,7 +88,10 @@ const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
     404: ["missing", "It is no longer there. Read the list anew."],
     409: ["conflict", "Something stands in the way."],
     412: known.ConditionNotMet!,
+    408: known.ServerBusy!,
     413: ["unsupported", "This is more than the service takes at once."],
+    429: known.ServerBusy!,
+    500: ["unreachable", "The service had a fault of its own. Try again in a minute."],
     501: ["unsupported", "This service can't do that."],
     502: known.ServerBusy!,
     503: known.ServerBusy!,
@@ -94,7 +101,7 @@ const byStatus: Record<number, readonly [StorageErrorCategory, string]> = {
 /** For all other statuses from 400 on. */
 const refused = ["unknown", "The service didn't do this. Try again in a minute."] as const;
 
-const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|UND_ERR)/;
+const networkFailure = /^(?:E[A-Z]{4,}|REQUEST_SEND_ERROR|PARSE_ERROR|UND_ERR)/;
 
 /** The first sentence of what the service said itself. Ids and times follow in lines of their own. */
 const ownWords = (message: string): string => message.split(/\n|RequestId:/, 1)[0]!.trim();

@@ -1,4 +1,5 @@
 import type { Agent } from "node:https";
+import { setTimeout as wait } from "node:timers/promises";
 import type { TableClient, TableServiceClient } from "@azure/data-tables";
 import type { BlobServiceClient, PipelineLike } from "@azure/storage-blob";
 import type { DataLakeServiceClient } from "@azure/storage-file-datalake";
@@ -7,7 +8,7 @@ import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
-import { proxyAgentOf } from "../azure-environments/proxyAgent.ts";
+import { agentOf } from "../azure-environments/proxyAgent.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
 /** The vendor's clients for a saved account. Each is made anew: the account may have changed. */
@@ -30,23 +31,54 @@ function urlOf({ account, secrets }: StorageAccess, service: StorageService): st
     return account.access === "address" ? `${endpoint}?${secrets.signature ?? ""}` : endpoint;
 }
 
-/** Leads the requests through the network's proxy, if there is one. */
-export function withAgent<Pipeline extends PipelineLike>(pipeline: Pipeline, agent: Agent | undefined): Pipeline {
-    if (agent) {
-        pipeline.factories.unshift({
-            create: (next) => ({
-                sendRequest(request) {
-                    request.agent = agent;
-                    return next.sendRequest(request);
-                },
-            }),
-        });
-    }
+/** Has the requests go over the agent's connections. */
+export function withAgent<Pipeline extends PipelineLike>(pipeline: Pipeline, agent: Agent): Pipeline {
+    pipeline.factories.unshift({
+        create: (next) => ({
+            sendRequest(request) {
+                request.agent = agent;
+                return next.sendRequest(request);
+            },
+        }),
+    });
     return pipeline;
 }
 
+/** How clients deal with a network or a service that fails. */
+export interface ClientHabits {
+    /**
+     * A request that changes something is sent once only. When its answer gets lost, nobody knows whether it has been done, and the
+     * service would refuse to do it a second time. So whoever sent it has to look.
+     */
+    changesOnce?: boolean;
+    /** How long a connection may be silent (ms). */
+    silence?: number;
+}
+
+/** Repeats requests that only read. */
+function repeatReads({ factories }: PipelineLike): void {
+    factories.unshift({
+        create: (next) => ({
+            async sendRequest(request) {
+                const isRead = request.method === "GET" || request.method === "HEAD";
+                for (let tries = 1; ; tries++) {
+                    try {
+                        return await next.sendRequest(request);
+                    } catch (error) {
+                        const { statusCode = 500 } = error as { statusCode?: number };
+                        if (!isRead || tries === retryOptions.maxTries || statusCode < 500 || request.abortSignal?.aborted) {
+                            throw error;
+                        }
+                        await wait(retryOptions.retryDelayInMs * tries);
+                    }
+                }
+            },
+        }),
+    });
+}
+
 interface ClientPackage<Client> {
-    newPipeline: (credential: never, options: { retryOptions: typeof retryOptions }) => PipelineLike;
+    newPipeline: (credential: never, options: { retryOptions: { maxTries: number } }) => PipelineLike;
     StorageSharedKeyCredential: new (account: string, key: string) => unknown;
     AnonymousCredential: new () => unknown;
     Client: new (url: string, pipeline: never, options?: never) => Client;
@@ -59,6 +91,7 @@ function connect<Client>(
     service: keyof typeof holderKinds | "queue",
     vendor: ClientPackage<Client>,
     leases?: NamedLeases,
+    { changesOnce, silence }: ClientHabits = {},
 ): Client {
     const { account, secrets } = access;
     const credential = {
@@ -66,7 +99,11 @@ function connect<Client>(
         address: () => new vendor.AnonymousCredential(),
         signIn: () => access.credential,
     }[account.access]();
-    const pipeline = withAgent(vendor.newPipeline(credential as never, { retryOptions }), proxyAgentOf(access, service));
+    const tries = changesOnce ? { maxTries: 1 } : retryOptions;
+    const pipeline = withAgent(vendor.newPipeline(credential as never, { retryOptions: tries }), agentOf(access, service, silence));
+    if (changesOnce) {
+        repeatReads(pipeline);
+    }
     if (leases && service !== "queue") {
         nameLeases(pipeline, endpointOf(account, service), holderKinds[service], account.id, leases);
     }
@@ -80,11 +117,10 @@ function connect<Client>(
     return new vendor.Client(urlOf(access, service), pipeline as never, shareOptions as never);
 }
 
-async function tableOptions(access: StorageAccess) {
+async function tableOptions(access: StorageAccess, silence?: number) {
     const { AzureNamedKeyCredential, AzureSASCredential } = await import("@azure/data-tables");
     const { account, secrets } = access;
     const url = endpointOf(account, "table");
-    const agent = proxyAgentOf(access, "table");
     return {
         url,
         credential: {
@@ -96,26 +132,26 @@ async function tableOptions(access: StorageAccess) {
             allowInsecureConnection: url.startsWith("http:"),
             retryOptions: { maxRetries: 2, retryDelayInMs: 500, maxRetryDelayInMs: 4000 },
             additionalPolicies: [exactEntities],
-            ...(agent && { agent }),
+            agent: agentOf(access, "table", silence),
         },
     };
 }
 
 /** The clients name the leases that Pelquin holds wherever they change something. */
-export function createStorageClients(access: StorageClients["access"], leases?: NamedLeases): StorageClients {
+export function createStorageClients(access: StorageClients["access"], leases?: NamedLeases, habits?: ClientHabits): StorageClients {
     return {
         access,
         async blob(account) {
             const vendor = await import("@azure/storage-blob");
-            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient }, leases);
+            return connect(await access(account), "blob", { ...vendor, Client: vendor.BlobServiceClient }, leases, habits);
         },
         async dataLake(account) {
             const vendor = await import("@azure/storage-file-datalake");
-            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient }, leases);
+            return connect(await access(account), "dfs", { ...vendor, Client: vendor.DataLakeServiceClient }, leases, habits);
         },
         async share(account) {
             const vendor = await import("@azure/storage-file-share");
-            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient }, leases);
+            return connect(await access(account), "file", { ...vendor, Client: vendor.ShareServiceClient }, leases, habits);
         },
         async queue(account) {
             const vendor = await import("@azure/storage-queue");
@@ -137,12 +173,12 @@ export function createStorageClients(access: StorageClients["access"], leases?: 
         },
         async tables(account) {
             const { TableServiceClient } = await import("@azure/data-tables");
-            const { url, credential, options } = await tableOptions(await access(account));
+            const { url, credential, options } = await tableOptions(await access(account), habits?.silence);
             return new TableServiceClient(url, credential as never, options);
         },
         async table(account, name) {
             const { TableClient } = await import("@azure/data-tables");
-            const { url, credential, options } = await tableOptions(await access(account));
+            const { url, credential, options } = await tableOptions(await access(account), habits?.silence);
             return new TableClient(url, name, credential as never, options);
         },
     };

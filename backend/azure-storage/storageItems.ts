@@ -1,3 +1,4 @@
+import type { Taking } from "./bytesOf.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 
 /** What folders and files lie in: a container of blobs, which may be a Data Lake's file system, or a file share. */
@@ -73,7 +74,7 @@ export function checkPath(path: string): void {
     }
 }
 
-/** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag; written into `into` where that is given. */
+/** Some bytes of a file, from `from` up to and without `to`, as long as it is still that of the etag. */
 export type ReadBytes = (
     holder: string,
     path: string,
@@ -81,7 +82,7 @@ export type ReadBytes = (
     to: number,
     etag: string | undefined,
     signal: AbortSignal,
-    into?: Buffer,
+    taking?: Omit<Taking, "signal">,
 ) => Promise<Uint8Array>;
 
 /** The same for blobs, the Data Lake and file shares. What only one of them has is in that one's own operations. */

@@ -16,14 +16,17 @@ const meanings: Record<string, (path: string) => string> = {
 
 export const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? "";
 
-/** Turns the system's words into a sentence for the user, and keeps the code. */
+/** Turns the system's words into a sentence for the user, and keeps the code. Our own sentences stay as they are. */
+export function inWords(path: string, error: unknown): unknown {
+    const meaning = (error as NodeJS.ErrnoException | undefined)?.syscall === undefined ? undefined : meanings[codeOf(error)];
+    return meaning ? Object.assign(new Error(meaning(path), { cause: error }), { code: codeOf(error) }) : error;
+}
+
 export async function explained<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
     try {
         return await work();
     } catch (error) {
-        // Our own sentences stay as they are.
-        const meaning = (error as NodeJS.ErrnoException).syscall === undefined ? undefined : meanings[codeOf(error)];
-        throw meaning ? Object.assign(new Error(meaning(path), { cause: error }), { code: codeOf(error) }) : error;
+        throw inWords(path, error);
     }
 }
 

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import type { Stats } from "node:fs";
-import { access, chmod, chown, constants, link, open, readFile, realpath, rm, stat } from "node:fs/promises";
+import { access, chmod, chown, constants, open, readFile, realpath, rm, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
-import { moveFile, replaceFile } from "../../desktop/safeFiles.ts";
+import { moveFile, moveToFreeName, replaceFile } from "../../desktop/safeFiles.ts";
 import { codeOf, explained, ifThere } from "./problems.ts";
 import type { FileState, SaveOutcome, TextFile, TextFormat } from "./requests.ts";
 import { decodeText, encodeText, EncodingError, encodingNames, restoreLineEnds } from "./textFormat.ts";
@@ -73,20 +73,12 @@ export async function readText(path: string, encoding?: TextFormat["encoding"]):
     return { path, text: decoded.text.replaceAll(/\r\n?/g, "\n"), format: decoded.format, state };
 }
 
-/** Where the disk knows no second names for a file, another program has a moment between the look and the move. */
 export async function putWhereNothingIs(fresh: string, path: string): Promise<boolean> {
-    try {
-        await link(fresh, path);
+    const isPut = await moveToFreeName(fresh, path);
+    if (!isPut) {
         await rm(fresh);
-        return true;
-    } catch (error) {
-        if (codeOf(error) === "EEXIST" || (await ifThere(stat(path)))) {
-            await rm(fresh);
-            return false;
-        }
     }
-    await moveFile(fresh, path);
-    return true;
+    return isPut;
 }
 
 /**

@@ -57,6 +57,8 @@ export function progressText(transfer: Transfer): string {
         case "failed":
         case "asks":
             return files.all === 1 ? "Not done" : `${files.done} of ${counted(files.all, "file")} done`;
+        case "stopping":
+            return "Removing what isn't whole";
         case "stuck":
             return "Can't go on";
     }
@@ -66,7 +68,7 @@ export function progressText(transfer: Transfer): string {
 export function summaryText(transfers: readonly Transfer[]): string {
     const count = (...states: Transfer["state"][]): number => transfers.filter(({ state }) => states.includes(state)).length;
     const parts: [number, string][] = [
-        [count("counting", "running"), "under way"],
+        [count("counting", "running", "stopping"), "under way"],
         [count("paused"), "paused"],
         [count("asks"), "waiting for you"],
         [count("failed", "stuck"), "failed"],

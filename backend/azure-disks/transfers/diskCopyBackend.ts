@@ -7,13 +7,18 @@ import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../../copyPolic
 import type { DiskCopyOrder } from "../diskOrders.ts";
 import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
 import { copyProblem, readSource } from "../diskRules.ts";
-import { makeOwn, removeOwn } from "../ownDisks.ts";
+import { isWhole, makeOwn, removeOwn } from "../ownDisks.ts";
 import { copyCrossRegionItem, removeHelpers } from "../upload/diskCrossCopyItem.ts";
 import type { DiskTransferTools } from "../upload/diskUploadBackend.ts";
 
 interface DiskCopyItem extends TransferItem {
     /** Marks what the copy makes. */
     job: string;
+}
+
+/** Something may have been made in Azure. */
+interface DiskCopyFacts {
+    hasBegun: true;
 }
 
 /** The source must be what the user has agreed to copy, with the same protections. */
@@ -29,15 +34,15 @@ function refuseOthers(source: Disk, { approval, to }: DiskCopyOrder): void {
     }
 }
 
-async function removeAll(port: DiskPort, order: DiskCopyOrder, job: string): Promise<void> {
-    await removeOwn(port, order.to.ref, job);
+/** All that isn't a finished copy. */
+async function removeUnfinished(port: DiskPort, order: DiskCopyOrder, job: string): Promise<void> {
+    await removeOwn(port, order.to.ref, job, "unless whole");
     await removeHelpers(port, order, job);
 }
 
 /** Copies disks and snapshots into new disks. All of it happens in Azure, so a restart only looks how far it is. */
-export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem> => ({
+export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem, DiskCopyFacts> => ({
     atOnce: 1,
-    mustCleanUp: true,
     async *plan({ signIn, from }, signal) {
         const { size } = await readSource(await portOf(signIn), from, signal);
         yield [{ path: from.name, size, job: randomUUID() }];
@@ -46,6 +51,12 @@ export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portO
         const { signal } = run;
         const port = await portOf(order.signIn);
         const { ref, region, ...kind } = order.to;
+        const own = run.facts && (await port.read(ref, signal));
+        if (own?.job === job && isWhole(own)) {
+            // It came to its end while nobody looked. Nothing more is needed of the source, which may be gone.
+            await removeHelpers(port, order, job);
+            return "done";
+        }
         const source = await readSource(port, order.from, signal);
         let told = 0;
         const progress = (share: number): void => {
@@ -53,7 +64,7 @@ export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portO
             told = share * size;
         };
         refuseOthers(source, order);
-        run.keep({ begun: true }, true);
+        run.keep({ hasBegun: true }, true);
         try {
             if (region === source.location) {
                 await makeOwn(port, { ref, job, body: copyDiskBody(copyCreateOptions(source, kind, source.ref), job), signal, progress });
@@ -65,10 +76,10 @@ export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portO
         } catch (error) {
             const { category } = serviceError(error) as StorageError;
             if (!signal.aborted && category !== "unreachable") {
-                await removeAll(port, order, job);
+                await removeUnfinished(port, order, job);
             }
             throw error;
         }
     },
-    cleanUp: async (order, { job }) => removeAll(await portOf(order.signIn), order, job),
+    cleanUp: async (order, { job }) => removeUnfinished(await portOf(order.signIn), order, job),
 });

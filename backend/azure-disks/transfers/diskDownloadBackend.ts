@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { serviceError } from "../../azure-storage/serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
-import { downloadSdkItem, removePart, type DownloadFacts } from "../../azure-storage/transfers/sdkDownloadItem.ts";
+import type { StorageProvider } from "../../azure-storage/storageItems.ts";
+import { downloadSdkItem, removeGrowing, type DownloadFacts } from "../../azure-storage/transfers/sdkDownloadItem.ts";
 import { createSlots } from "../../azure-storage/transfers/slots.ts";
-import type { ItemRun, TransferBackend, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
+import type { TransferBackend, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
 import type { DiskDownloadOrder } from "../diskOrders.ts";
 import { diskCopySourceScopeOf, subjectOf, type Disk } from "../diskPort.ts";
 import type { AzureDiskReference } from "../../diskReference.ts";
@@ -20,6 +21,12 @@ interface DiskDownloadItem extends TransferItem {
     read: AzureDiskReference;
 }
 
+interface DiskDownloadFacts {
+    /** Access to the content was asked for and is still to be ended. Without this it is somebody else's. */
+    isGranted?: boolean;
+    file?: DownloadFacts;
+}
+
 /** Behind the content of each disk (bytes). */
 const footer = 512;
 
@@ -30,11 +37,10 @@ const isInUse = ({ ref, usedBy, state }: Disk): boolean =>
 export const createDiskDownloadBackend = ({
     portOf,
     open,
-}: DiskTransferTools): TransferBackend<DiskDownloadOrder, DiskDownloadItem, DownloadFacts> => {
+}: DiskTransferTools): TransferBackend<DiskDownloadOrder, DiskDownloadItem, DiskDownloadFacts> => {
     const slots = createSlots(4);
     return {
         atOnce: 1,
-        mustCleanUp: true,
         async *plan({ signIn, from }, signal) {
             const source = await readSource(await portOf(signIn), from, signal);
             const job = randomUUID();
@@ -44,35 +50,39 @@ export const createDiskDownloadBackend = ({
             yield [{ path: from.name, size: source.size + footer, job, read }];
         },
         async run(order, { path, job, read }, run) {
+            const { signal } = run;
             const port = await portOf(order.signIn);
-            const source = await readSource(port, order.from, run.signal);
+            const source = await readSource(port, order.from, signal);
             const refusal = downloadRefusal(source);
             if (refusal) {
                 throw new StorageRefusal(refusal);
             }
             const isOther = read.kind !== order.from.kind;
-            if (!isOther && !run.facts && source.state === "ActiveSAS") {
+            let facts = run.facts ?? {};
+            const keep = (changed: DiskDownloadFacts, surely?: boolean): void => run.keep((facts = { ...facts, ...changed }), surely);
+            if (!isOther && !facts.isGranted && source.state === "ActiveSAS") {
                 throw new StorageRefusal(
                     storageError("conflict", `Somebody else is reading the ${subjectOf(read)}. Download it when they have finished.`),
                 );
             }
-            run.keep(run.facts ?? { etag: undefined, parts: [] }, true);
+            keep({ isGranted: true }, true);
             let isOver = true;
             try {
                 if (isOther) {
                     const body = snapshotBody(source, source.location!, "Copy", source.ref, job);
-                    await makeOwn(port, { ref: read, job, body, signal: run.signal });
+                    await makeOwn(port, { ref: read, job, body, signal });
                 }
-                const content = await openGranted(port, open, read, "Read", run.signal);
-                const item = { path, to: order.to, ...(await content.look(run.signal)) };
-                const provider = {
-                    read: (_holder: string, _path: string, from: number, until: number, etag: string | undefined, signal: AbortSignal) =>
-                        content.read(from, until, etag, signal),
+                const content = await openGranted(port, open, read, "Read", signal);
+                const provider: Pick<StorageProvider, "look" | "read"> = {
+                    look: async () => ({ kind: "file", path, ...(await content.look(signal)) }),
+                    read: (_holder, _path, ...part) => content.read(...part),
                 };
-                return await downloadSdkItem(provider, "", item, run as ItemRun<DownloadFacts>, slots);
+                const item = { path, to: order.to, ...(await content.look(signal)) };
+                const ofFile = { ...run, facts: facts.file, keep: (file?: DownloadFacts, surely?: boolean) => keep({ file }, surely) };
+                return await downloadSdkItem(provider, "", item, ofFile, slots);
             } catch (error) {
                 const { category } = serviceError(error) as StorageError;
-                isOver = !run.signal.aborted && category !== "unreachable";
+                isOver = !signal.aborted && category !== "unreachable";
                 throw error;
             } finally {
                 if (isOther && isOver) {
@@ -80,13 +90,18 @@ export const createDiskDownloadBackend = ({
                 } else {
                     await endAccess(port, await port.read(read));
                 }
+                keep({ isGranted: false });
             }
         },
-        async cleanUp({ signIn, to }, { job, read }) {
+        async cleanUp({ signIn }, { job, read }, { isGranted, file }) {
+            if (file) {
+                await removeGrowing(file);
+            }
             const port = await portOf(signIn);
-            await removePart(to);
             await removeOwn(port, read, job);
-            await endAccess(port, await port.read(read));
+            if (isGranted) {
+                await endAccess(port, await port.read(read));
+            }
         },
     };
 };

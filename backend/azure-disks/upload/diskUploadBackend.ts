@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { TransferBackend } from "../../azure-storage/transfers/transferItemSeams.ts";
 import type { DiskUploadOrder } from "../diskOrders.ts";
 import type { DiskPort } from "../diskPort.ts";
-import { removeOwn } from "../ownDisks.ts";
+import { endAccess, removeOwn } from "../ownDisks.ts";
 import type { OpenDiskContent } from "../sdkDiskContent.ts";
 import { checkLocalVhd, uploadDiskItem, type DiskUploadFacts, type DiskUploadItem } from "./diskUploadItem.ts";
 
@@ -20,10 +20,12 @@ export const createDiskUploadBackend = ({
     open,
 }: DiskTransferTools): TransferBackend<DiskUploadOrder, DiskUploadItem, DiskUploadFacts> => ({
     atOnce: 1,
-    mustCleanUp: true,
     async *plan({ from }) {
         yield [{ path: basename(from), job: randomUUID(), ...(await checkLocalVhd(from)) }];
     },
     run: async (order, item, run) => uploadDiskItem(await portOf(order.signIn), open, order, item, run),
-    cleanUp: async ({ signIn, to }, { job }) => removeOwn(await portOf(signIn), to.ref, job),
+    async cleanUp({ signIn, to }, { job }, { isWhole }) {
+        const port = await portOf(signIn);
+        await (isWhole ? endAccess(port, await port.read(to.ref)) : removeOwn(port, to.ref, job));
+    },
 });

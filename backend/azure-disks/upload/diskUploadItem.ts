@@ -1,8 +1,10 @@
 import { stat } from "node:fs/promises";
+import { each } from "../../azure-storage/each.ts";
 import { serviceError } from "../../azure-storage/serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../../azure-storage/storageErrors.ts";
 import type { ItemOutcome, ItemRun, TransferItem } from "../../azure-storage/transfers/transferItemSeams.ts";
 import { CREATION_TAG } from "../../copyPolicy.ts";
+import { explained } from "../../files/problems.ts";
 import type { DiskUploadOrder } from "../diskOrders.ts";
 import { subjectOf, type Disk, type DiskPort } from "../diskPort.ts";
 import { endAccess, makeOwn, removeOwn } from "../ownDisks.ts";
@@ -52,25 +54,34 @@ const bodyOf = ({ to, system }: DiskUploadOrder, uploadSizeBytes: number, job: s
     },
 });
 
+function* placesFrom(first: number, size: number): Generator<number> {
+    for (let place = first; place < size; place += partSize) {
+        yield place;
+    }
+}
+
 /** Writes all from `first` on but what is empty, and tells up to where everything has arrived. */
-async function writeParts(vhd: LocalVhd, writer: DiskPageWriter, first: number, signal: AbortSignal, arrived: (until: number) => void) {
-    let next = first;
+async function writeParts(
+    vhd: LocalVhd,
+    writer: DiskPageWriter,
+    first: number,
+    { signal, repeat }: ItemRun<DiskUploadFacts>,
+    arrived: (until: number) => void,
+): Promise<void> {
     const open = new Set<number>();
-    const work = async (): Promise<void> => {
-        while (next < vhd.size) {
-            signal.throwIfAborted();
-            const from = next;
-            next = Math.min(vhd.size, from + partSize);
-            open.add(from);
-            const bytes = await vhd.read(from, next);
-            if (!empty.subarray(0, bytes.length).equals(bytes)) {
-                await writer.write(from, bytes, signal);
-            }
-            open.delete(from);
-            arrived(Math.min(next, ...open));
+    let begun = first;
+    const send = async (from: number): Promise<void> => {
+        signal.throwIfAborted();
+        open.add(from);
+        begun = Math.min(vhd.size, from + partSize);
+        const bytes = await vhd.read(from, begun);
+        if (!empty.subarray(0, bytes.length).equals(bytes)) {
+            await repeat(() => writer.write(from, bytes, signal));
         }
+        open.delete(from);
+        arrived(Math.min(begun, ...open));
     };
-    await Promise.all(Array.from({ length: partsAtOnce }, work));
+    await each(placesFrom(first, vhd.size), send, partsAtOnce);
 }
 
 /** Uploads a local VHD as a managed disk. Whatever ends it for good also ends the access and removes what isn't whole. */
@@ -83,16 +94,17 @@ export async function uploadDiskItem(
 ): Promise<ItemOutcome> {
     const { signal } = run;
     const { ref } = order.to;
-    const { size, mtimeMs: changed } = await stat(order.from);
     let { facts } = run;
     let disk = await port.read(ref, signal);
     if (disk && disk.job !== job) {
         throw new StorageRefusal(storageError("conflict", `There is a ${subjectOf(ref)} already. Choose another name.`));
     }
     if (facts?.isWhole && disk) {
+        // The file isn't needed any more, and may be gone.
         await endAccess(port, disk);
         return "done";
     }
+    const { size, mtimeMs: changed } = await explained(order.from, () => stat(order.from));
     const isSame = facts?.size === size && facts.changed === changed;
     if (disk && (!isSame || !isUploading(disk))) {
         // Somebody has ended the upload too early, or the file is another one: nothing of it is of use.
@@ -110,8 +122,8 @@ export async function uploadDiskItem(
         const content = await openGranted(port, open, ref, "Write", signal);
         let { until } = facts;
         let noted = Date.now();
-        run.progress(until);
-        await writeParts(vhd, content, until, signal, (now) => {
+        run.progress(until, "before");
+        await writeParts(vhd, content, until, run, (now) => {
             if (now > until) {
                 run.progress(now - until);
                 until = now;

@@ -6,7 +6,7 @@ import type { CopiedItem, CopyOrder } from "../transfers/transferManagerTypes.ts
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import { runCopyItem, type CopyFacts } from "./copyItemRun.ts";
 import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
-import { growingName } from "./copyStartPhase.ts";
+import { discardGrowing } from "./followCopy.ts";
 
 interface CopyItem extends TransferItem, CopiedItem {
     etag?: string;
@@ -72,7 +72,7 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
                     size,
                     stamp: etag,
                     read: (at: number, length: number, signal: AbortSignal, into?: Buffer) =>
-                        provider.read(from.name, item.path, at, at + length, etag, signal, into),
+                        provider.read(from.name, item.path, at, at + length, etag, signal, { into }),
                     // Each part has been read of this etag only.
                     check: async () => {},
                     close: async () => {},
@@ -87,19 +87,14 @@ export function createCopyBackend(deps: CopyDeps): TransferBackend<CopyOrder, Co
         },
         async cleanUp({ to }, { to: path }, facts) {
             if (isSent(facts)) {
-                // Only block blobs leave something unseen, and that goes by itself.
-                const types = to.kind === "share" ? (["block"] as const) : (["append", "page"] as const);
-                await each(types, async (type) => (await writerOf(to, type)).discard(path, facts.job));
+                // Nobody knows any more which type it was to have. Of block blobs only a Data Lake may show something.
+                const types = to.kind === "share" ? (["block"] as const) : (["block", "append"] as const);
+                await each(types, async (type) => (await writerOf(to, type, false)).discard(path, facts.job));
                 return;
             }
             const target = await deps.targetOf(to);
-            const growing = growingName(path, facts.job);
-            const there = await target?.look(growing, new AbortController().signal);
-            if (there?.copy?.state === "pending") {
-                await target!.stop(growing, there.copy.id);
-            }
-            if (there) {
-                await target!.remove(growing);
+            if (target) {
+                await discardGrowing(target, path, facts.job);
             }
         },
     };

@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { setTimeout as wait } from "node:timers/promises";
+import { growingName } from "../growingName.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import { nameOf } from "../storageItems.ts";
 import type { ItemOutcome, ItemRun } from "../transfers/transferItemSeams.ts";
 import type { CopiedItem } from "../transfers/transferManagerTypes.ts";
 import type { CopySource, CopySourcePort, CopyTargetPort } from "./copyPort.ts";
-import { copyPhase, growingName, readDestination } from "./copyStartPhase.ts";
+import { copyPhase, readDestination } from "./copyStartPhase.ts";
+import { discardGrowing, followCopy } from "./followCopy.ts";
 
 /** A larger file isn't copied by one request (bytes). */
 export const mostAtOnce = 256 * 1024 * 1024;
@@ -25,36 +26,14 @@ export interface CopyItemPorts {
     throughHere: (item: CopiedItem, source: CopySource) => Promise<ItemOutcome>;
 }
 
-/** Between two questions how far a copy is (ms): the first pause, and the longest. */
-const pauses = { first: 200, longest: 5000 };
-
 /** The one service doesn't get to the other, or not to this file. */
 const outOfReach = new Set(["CannotVerifyCopySource", "CopyAcrossAccountsNotSupported"]);
 const codeOf = (error: unknown): string | undefined =>
     (error as { details?: { errorCode?: string } }).details?.errorCode ?? (error as { code?: string }).code;
 
-/** Waits until the service has copied all of it. The copy itself goes on when nobody waits. */
-async function follow(target: CopyTargetPort, path: string, run: ItemRun<CopyFacts>, tells: boolean): Promise<void> {
-    let told = 0;
-    for (let pause = pauses.first; ; pause = Math.min(2 * pause, pauses.longest)) {
-        const { copy, size } = (await target.look(path, run.signal)) ?? {};
-        if (copy?.state !== "pending" && copy?.state !== "success") {
-            throw new StorageRefusal(
-                storageError("unknown", `The service has ended the copy${copy?.why ? `: ${copy.why}` : ""}. Try it again.`),
-            );
-        }
-        const done = copy.state === "success" ? size! : copy.done;
-        if (tells) {
-            run.progress(done - told);
-            told = done;
-        }
-        if (copy.state === "success") {
-            return;
-        }
-        await wait(pause, undefined, { signal: run.signal });
-    }
-}
+const isConflict = (error: unknown): boolean => (serviceError(error) as StorageError).category === "conflict";
 
+/** The copy grows beside its name, and the service gives it the name when it is whole. */
 async function copyLarge(
     address: string,
     source: CopySource,
@@ -63,27 +42,48 @@ async function copyLarge(
     run: ItemRun<CopyFacts>,
     { job }: CopyFacts,
     wasBroken: boolean,
-): Promise<void> {
+): Promise<ItemOutcome> {
+    const { signal, ifThere } = run;
     const growing = growingName(to, job);
-    const phase = wasBroken ? copyPhase(await readDestination(target, to, job, run.signal), to, job) : "begin";
+    const destination = wasBroken ? await readDestination(target, to, job, signal) : undefined;
+    const phase = destination ? copyPhase(destination, to, job) : "begin";
     if (phase === "begin") {
-        await target.begin(address, source, growing, true, run.signal);
+        const there = destination ? destination.own : await target.look(to, signal);
+        if (there && there.type !== source.blobType) {
+            // The service would refuse it in the end, when all has been copied.
+            throw new StorageRefusal(
+                storageError("conflict", `There is a blob of the type "${there.type}", which one of another type can't replace. Delete it first.`),
+            );
+        }
+        await target.begin(address, source, growing, true, signal);
     }
     if (phase === "begin" || phase === "follow") {
-        await follow(target, growing, run, true);
+        await followCopy(target, growing, signal, run.progress);
     } else {
-        run.progress(source.size);
+        run.progress(source.size, "before");
+    }
+    if (phase === "begin" || phase === "follow" || phase === "name") {
+        const { tags, tier } = source;
+        try {
+            await target.begin(target.addressOf(growing), { tags, tier }, to, ifThere === "replace", signal);
+        } catch (error) {
+            if (ifThere === "replace" || !isConflict(error) || !(await target.look(to, signal))) {
+                throw error;
+            }
+            // Something came under this name meanwhile. The copy waits for the user's answer.
+            if (ifThere === "skip") {
+                await target.remove(growing);
+            }
+            return ifThere === "skip" ? "skipped" : "there";
+        }
     }
     if (phase !== "clear" && phase !== "done") {
-        if (phase !== "settle") {
-            const { tags, tier } = source;
-            await target.begin(target.addressOf(growing), { tags, tier }, to, run.ifThere === "replace", run.signal);
-        }
-        await follow(target, to, run, false);
+        await followCopy(target, to, signal);
     }
     if (phase !== "done") {
         await target.remove(growing);
     }
+    return "done";
 }
 
 /** Copies one file: on the service where it can, through this computer where it can't. */
@@ -93,7 +93,7 @@ export async function runCopyItem(
     { source: from, target, throughHere }: CopyItemPorts,
 ): Promise<ItemOutcome> {
     const { path, to } = item;
-    const { signal } = run;
+    const { signal, ifThere } = run;
     const source = await from.look(path, signal);
     if (!source) {
         throw new StorageRefusal(storageError("missing", `${nameOf(path)} is no longer there.`));
@@ -106,26 +106,34 @@ export async function runCopyItem(
     if (!target || !from.addressOf) {
         return throughHere(item, source);
     }
+    if (run.facts && run.facts.etag !== source.etag) {
+        // The source has changed since, so what has been copied of it is of no use.
+        await discardGrowing(target, to, run.facts.job);
+        run.keep(undefined);
+    }
     const broken = run.facts?.etag === source.etag ? run.facts : undefined;
-    if (!broken && run.ifThere !== "replace" && (await target.look(to, signal))) {
-        return run.ifThere === "skip" ? "skipped" : "there";
+    if (!broken && ifThere !== "replace" && (await target.look(to, signal))) {
+        return ifThere === "skip" ? "skipped" : "there";
     }
     const facts = broken ?? { job: randomUUID(), etag: source.etag };
     try {
         const address = await from.addressOf(path);
         if (source.blobType !== "block" || source.size > mostAtOnce) {
             run.keep(facts, true);
-            await copyLarge(address, source, to, target, run, facts, broken !== undefined);
-            return "done";
+            return await copyLarge(address, source, to, target, run, facts, broken !== undefined);
         }
         run.keep(facts);
         try {
-            await target.copyAtOnce(address, source, to, run.ifThere === "replace", signal);
+            await target.copyAtOnce(address, source, to, ifThere === "replace", signal);
         } catch (error) {
-            // Nothing was there when it began: it is the copy, whose answer got lost.
-            const isOurs = broken && (serviceError(error) as StorageError).category === "conflict";
-            if (!isOurs || (await target.look(to, signal))?.size !== source.size) {
+            const there = ifThere !== "replace" && isConflict(error) ? await target.look(to, signal) : undefined;
+            if (!there) {
                 throw error;
+            }
+            // Nothing was there when it began. What is there now may be the copy, whose answer got lost.
+            if (!broken || there.size !== source.size || (there.sum && source.sum && there.sum !== source.sum)) {
+                run.keep(undefined);
+                return ifThere === "skip" ? "skipped" : "there";
             }
         }
         run.progress(source.size);

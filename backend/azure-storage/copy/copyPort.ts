@@ -1,4 +1,4 @@
-import type { FileProperties } from "../upload-options/blobTypesPort.ts";
+import type { BlobType, FileProperties } from "../upload-options/blobTypesPort.ts";
 
 /** A file that is copied, with all that goes along. */
 export interface CopySource extends FileProperties {
@@ -13,13 +13,16 @@ export interface CopySource extends FileProperties {
 
 /** What stands at a path where a copy goes. */
 export interface CopyDestination {
+    type: BlobType;
     size: number;
+    /** As the source's. */
+    sum?: string;
     /** The last copy that went there. */
     copy?: {
         id: string;
         state: "pending" | "success" | "aborted" | "failed";
-        /** The path within its container that it came from. */
-        from: string;
+        /** The path that it came from, where that lies in the same container. */
+        from?: string;
         /** In bytes. */
         done: number;
         why?: string;
@@ -36,7 +39,7 @@ export interface CopySourcePort {
 /** Where the service copies files to without any help. */
 export interface CopyTargetPort {
     look(path: string, signal: AbortSignal): Promise<CopyDestination | undefined>;
-    /** All or nothing, for block blobs of `mostAtOnce` bytes. */
+    /** All or nothing, for block blobs of up to 256 MB. */
     copyAtOnce(address: string, source: CopySource, to: string, mayReplace: boolean, signal: AbortSignal): Promise<void>;
     /** Begins a copy that goes on without us. What is there meanwhile isn't whole. */
     begin(address: string, source: Partial<CopySource>, to: string, mayReplace: boolean, signal: AbortSignal): Promise<void>;

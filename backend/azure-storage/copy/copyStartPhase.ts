@@ -1,7 +1,5 @@
+import { growingName } from "../growingName.ts";
 import type { CopyDestination, CopyTargetPort } from "./copyPort.ts";
-
-/** Large copies grow under a name that says that they aren't whole. */
-export const growingName = (path: string, job: string): string => `${path}.unfinished-${job}`;
 
 export interface ReadDestination {
     growing?: CopyDestination;

@@ -1,4 +1,4 @@
-import type { BlobServiceClient } from "@azure/storage-blob";
+import type { BlobGetPropertiesResponse, BlobServiceClient } from "@azure/storage-blob";
 import { createSdkSasPort } from "../sas/sdkSasPort.ts";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
@@ -11,6 +11,9 @@ const signedFor = 7 * 24 * 3600_000;
 const signedAgain = 24 * 3600_000;
 
 const blobTypes: Record<string, BlobType> = { AppendBlob: "append", PageBlob: "page" };
+const typeOf = ({ blobType }: BlobGetPropertiesResponse): BlobType => blobTypes[blobType ?? ""] ?? "block";
+const sumIn = ({ contentMD5 }: BlobGetPropertiesResponse): { sum?: string } =>
+    contentMD5 ? { sum: Buffer.from(contentMD5).toString("base64") } : {};
 
 async function unlessMissing<Found>(work: Promise<Found>): Promise<Found | undefined> {
     try {
@@ -73,7 +76,8 @@ export async function createSdkCopySource(clients: StorageClients, holder: Stora
                 etag,
                 contentType,
                 metadata: found.metadata ?? {},
-                blobType: blobTypes[found.blobType ?? ""] ?? "block",
+                blobType: typeOf(found),
+                ...sumIn(found),
                 isArchived: tier === "Archive" || comingTier !== undefined,
                 ...(tier !== undefined && !found.accessTierInferred && { tier }),
                 ...((found.tagCount ?? 0) > 0 && { tags: await tagsOf(blob, abortSignal) }),
@@ -98,6 +102,12 @@ const conditionsOf = (mayReplace: boolean): { ifNoneMatch?: string } => (mayRepl
 /** A container whose service copies by itself. */
 export function createSdkCopyTarget(client: BlobServiceClient, name: string): CopyTargetPort {
     const container = client.getContainerClient(name);
+    /** Of a blob's address, where it lies in this container. An emulator's has the account in front. */
+    function pathOf(address: string): string | undefined {
+        const start = `${new URL(container.url).pathname}/`;
+        const path = URL.canParse(address) ? new URL(address).pathname : "";
+        return path.startsWith(start) ? decodeURIComponent(path.slice(start.length)) : undefined;
+    }
     return {
         async look(path, abortSignal) {
             checkPath(path);
@@ -113,12 +123,13 @@ export function createSdkCopyTarget(client: BlobServiceClient, name: string): Co
                 copyProgress = "",
                 copyStatusDescription,
             } = found;
-            const [, , ...from] = URL.canParse(copySource) ? new URL(copySource).pathname.split("/").map(decodeURIComponent) : [];
             return {
+                type: typeOf(found),
                 size,
+                ...sumIn(found),
                 ...(id !== undefined
                     && state !== undefined && {
-                        copy: { id, state, from: from.join("/"), done: Number.parseInt(copyProgress, 10) || 0, why: copyStatusDescription },
+                        copy: { id, state, from: pathOf(copySource), done: Number.parseInt(copyProgress, 10) || 0, why: copyStatusDescription },
                     }),
             };
         },

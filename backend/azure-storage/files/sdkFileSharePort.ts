@@ -111,16 +111,16 @@ export function createSdkFileSharePort(client: ShareServiceClient): FileSharePor
             const options = { abortSignal, replaceIfExists: false };
             await (isFolder(from) ? folderAt(share, from).rename(to.replace(/\/$/, ""), options) : fileAt(share, from).rename(to, options));
         },
-        async read(share, path, from, to, etag, abortSignal, into) {
+        async read(share, path, from, to, etag, signal, taking) {
             if (to <= from) {
                 return new Uint8Array();
             }
-            const answer = await fileAt(share, path).download(from, to - from, { abortSignal });
+            const answer = await fileAt(share, path).download(from, to - from, { abortSignal: signal });
             if (etag !== undefined && answer.etag !== etag) {
                 answer.readableStreamBody?.resume();
                 throw changedSince();
             }
-            return bytesOf(answer.readableStreamBody!, to - from, into);
+            return bytesOf(answer.readableStreamBody!, to - from, { signal, ...taking });
         },
         async remove(share, path, etag) {
             if (isFolder(path)) {

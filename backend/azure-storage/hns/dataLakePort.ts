@@ -17,6 +17,8 @@ export interface AclStepProgress {
 
 /** The operations on a Data Lake that we need. */
 export interface DataLakePort extends FolderPort {
+    /** Gives a file the name of another one, which goes, if that is still the one of this etag. */
+    replace(fileSystem: string, from: string, to: string, etag: string, signal: AbortSignal): Promise<void>;
     /** What was deleted last under this path, a folder with all that was in it. */
     bringBack(fileSystem: string, path: string): Promise<void>;
     readAccess(fileSystem: string, path: string): Promise<ItemAccess>;

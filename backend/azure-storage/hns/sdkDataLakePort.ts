@@ -50,6 +50,12 @@ function itemOf({
         : { kind: "file", path: name, ...known };
 }
 
+/** The client takes a new name as a part of an address. */
+function addressOf(path: string): string {
+    checkPath(path);
+    return withoutSlash(path).split("/").map(encodeURIComponent).join("/");
+}
+
 /** What it shares with blobs goes the way of blobs, which alone tells tiers and leases. */
 export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: BlobServiceClient): DataLakePort {
     /** Good for files, too: to the service both are paths. */
@@ -105,10 +111,10 @@ export function createSdkDataLakePort(client: DataLakeServiceClient, blobs: Blob
             await at(fileSystem, path).create({ conditions: { ifNoneMatch: "*" } });
         },
         async move(fileSystem, from, to, abortSignal) {
-            checkPath(to);
-            // The client takes the new name as a part of an address.
-            const address = withoutSlash(to).split("/").map(encodeURIComponent).join("/");
-            await at(fileSystem, from).move(address, { destinationConditions: { ifNoneMatch: "*" }, abortSignal });
+            await at(fileSystem, from).move(addressOf(to), { destinationConditions: { ifNoneMatch: "*" }, abortSignal });
+        },
+        async replace(fileSystem, from, to, ifMatch, abortSignal) {
+            await at(fileSystem, from).move(addressOf(to), { destinationConditions: { ifMatch }, abortSignal });
         },
         read: createSdkBlobPort(blobs).read,
         async remove(fileSystem, path, ifMatch) {

@@ -16,26 +16,24 @@ interface GuardedRecovery {
     forget(id: string): Promise<void>;
 }
 
-/** Takes up what lies in `folder`. Before a transfer goes on, `problemOf` says what is no longer as it was, such as a removed account. */
-export function createGuardedRecovery(
-    folder: string,
-    problemOf: (manifest: TransferManifest) => Promise<string | undefined>,
-): GuardedRecovery {
+/** Takes up what lies in `folder`. */
+export function createGuardedRecovery(folder: string): GuardedRecovery {
     async function recoverOne(id: string): Promise<Recovered> {
-        let manifest: TransferManifest;
         try {
-            manifest = JSON.parse(await readFile(manifestOf(folder, id), "utf8")) as TransferManifest;
+            return { manifest: JSON.parse(await readFile(manifestOf(folder, id), "utf8")) as TransferManifest };
         } catch {
             return { is: CLEANUP_AVAILABLE, why: "What was noted of it can't be read, so it can't go on." };
         }
-        const why = manifest.isFinished ? undefined : await problemOf(manifest);
-        return why === undefined ? { manifest } : { is: CLEANUP_AVAILABLE, why };
     }
 
     return {
         async recover() {
-            const ids = await readdir(folder).catch(() => []);
-            return new Map(await Promise.all(ids.toSorted().map(async (id) => [id, await recoverOne(id)] as const)));
+            const recovered = new Map<string, Recovered>();
+            // One after the other: each open file counts.
+            for (const id of (await readdir(folder).catch(() => [])).toSorted()) {
+                recovered.set(id, await recoverOne(id));
+            }
+            return recovered;
         },
         forget: (id) => rm(join(folder, id), { recursive: true, force: true }),
     };

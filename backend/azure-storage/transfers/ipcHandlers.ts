@@ -9,18 +9,21 @@ import { watchState } from "../../watchState.ts";
 import { createCopyBackend } from "../copy/copyBackend.ts";
 import { createSdkCopySource, createSdkCopyTarget } from "../copy/sdkCopyPort.ts";
 import { planFileDownload } from "../files/fileDownloadPlanning.ts";
+import { dataLakeOf, isDataLake } from "../hns/dataLakes.ts";
 import { createDeleteBackend } from "../mutations/deleteBackend.ts";
 import { providerOf } from "../providerOf.ts";
 import type { StorageTools } from "../storageAreas.ts";
-import { keepClients } from "../storageClients.ts";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { createStorageClients, keepClients } from "../storageClients.ts";
+import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { StorageHolder } from "../storageItems.ts";
 import { createTableCopyBackend } from "../tables/copy/tableCopyBackend.ts";
 import { createSdkTablePort } from "../tables/sdkTablePort.ts";
 import type { BlobType, FileWriter } from "../upload-options/blobTypesPort.ts";
+import { createLakeWriter } from "../upload-options/lakeWriter.ts";
 import { createBlockWriter } from "../upload-options/sdkBlobWriter.ts";
 import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { createTypedWriter } from "../upload-options/typedBlobWriter.ts";
+import type { Pauses } from "./patience.ts";
 import type { TransferRequests } from "./requests.ts";
 import { createSdkBackend } from "./sdkBackend.ts";
 import { createSendFile } from "./sendFile.ts";
@@ -34,7 +37,7 @@ import { transfersFolder } from "./unfinished.ts";
 const pace = 250;
 
 /** What a transfer can't do without. */
-type TransferTools = Pick<StorageTools, "clients" | "credentials" | "folder" | "httpClient" | "proxy">;
+type TransferTools = Pick<StorageTools, "clients" | "credentials" | "folder" | "httpClient" | "leases" | "proxy">;
 
 /** The storage accounts that it reaches. */
 const accountsOf = (order: Exclude<TransferOrder, { signIn: string }>): string[] =>
@@ -42,20 +45,36 @@ const accountsOf = (order: Exclude<TransferOrder, { signIn: string }>): string[]
         ({ account }) => account,
     );
 
-function waitForSignIn(error: Error): never {
-    throw new StorageRefusal(storageError("unreachable", error.message));
+/** A refusal that a transfer waits with, until somebody has done something about it. */
+const waitFor = ({ message }: Error): StorageRefusal => new StorageRefusal(storageError("unreachable", message));
+
+/** For tests that can't wait as long as users do. */
+interface Waits {
+    pauses?: Pauses;
+    /** How long a connection may be silent (ms). */
+    silence?: number;
 }
 
 /** The manager with all that it can transfer. */
-export function openTransfers(given: TransferTools): Promise<TransferManager> {
-    const tools = { ...given, clients: keepClients(given.clients) };
+export function openTransfers(given: TransferTools, { pauses, silence }: Waits = {}): Promise<TransferManager> {
+    const { access } = given.clients;
+    const tools = { ...given, clients: keepClients(createStorageClients(access, given.leases, { changesOnce: true, silence })) };
     const { clients, folder } = tools;
-    async function writerOf({ account, kind, name }: StorageHolder, type: BlobType): Promise<FileWriter> {
+    async function writerOf(holder: StorageHolder, type: BlobType, replaces: boolean): Promise<FileWriter> {
+        const { account, kind, name } = holder;
         if (kind === "share") {
             return createShareWriter(await clients.share(account), name);
         }
         const client = await clients.blob(account);
-        return type === "block" ? createBlockWriter(client, name) : createTypedWriter(client, name, type);
+        if (type !== "block") {
+            return createTypedWriter(client, name, type);
+        }
+        const blocks = createBlockWriter(client, name);
+        if (!(await isDataLake(clients, holder))) {
+            return blocks;
+        }
+        const replacing = createLakeWriter(blocks, await dataLakeOf(clients, account), name);
+        return replaces ? replacing : { ...blocks, discard: replacing.discard };
     }
     const portOf = (holder: StorageHolder) => providerOf(tools, holder);
     const deps = { providerOf: portOf, writerOf };
@@ -70,7 +89,7 @@ export function openTransfers(given: TransferTools): Promise<TransferManager> {
             kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
     });
     const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
-    const disks = { portOf: (signIn: string) => openDisks(tools, signIn).catch(waitForSignIn), open: openSdkDiskContent(tools) };
+    const disks = { portOf: (signIn: string) => openDisks(tools, signIn).catch((error: Error) => Promise.reject(waitFor(error))), open: openSdkDiskContent(tools) };
     const backends = {
         ...createSdkBackend(deps, sendFile, fetching),
         copy,
@@ -83,13 +102,13 @@ export function openTransfers(given: TransferTools): Promise<TransferManager> {
     return createTransferManager({
         folder: transfersFolder(folder),
         backends: backends as unknown as Record<TransferOrder["kind"], TransferBackend>,
-        async problemOf({ order }) {
+        pauses,
+        async ready(order) {
             try {
-                // Disks are waited for until somebody signs in again: what a transfer has begun there must not stay.
                 await ("signIn" in order ? undefined : Promise.all(accountsOf(order).map(clients.access)));
-                return undefined;
             } catch (error) {
-                return (error as Error).message;
+                // A key that is missing may still be given. An account that was removed doesn't come back.
+                throw (error as Partial<StorageError>).category === "missing" ? error : waitFor(error as Error);
             }
         },
     });

@@ -10,6 +10,12 @@ export const ledgerIndexPaths = (folder: string): { items: string; index: string
 export const itemStates = ["waiting", "done", "failed", "skipped", "there"] as const;
 export type ItemState = (typeof itemStates)[number];
 
+/** How many items are in each state, and their bytes. */
+export type ItemCounts = Record<ItemState, { items: number; bytes: number }>;
+
+export const noItems = (): ItemCounts =>
+    Object.fromEntries(itemStates.map((state) => [state, { items: 0, bytes: 0 }])) as unknown as ItemCounts;
+
 /** An item's record: where its line begins (6 bytes), how long it is (3), its state (1), and its size (6), in bytes. */
 const recordLength = 16;
 const stateAt = 9;
@@ -18,14 +24,14 @@ const window = 4096;
 
 export interface LedgerDiskIndex<Item> {
     readonly length: number;
-    /** How many items are in each state, and their bytes. */
-    readonly counts: Record<ItemState, { items: number; bytes: number }>;
+    readonly counts: ItemCounts;
     append(items: readonly Item[]): void;
     read(at: number): Item;
     /** With the size where only the work has shown it. */
     setState(at: number, state: ItemState, size?: number): void;
     /** The place of the next item in this state, from `from` on; -1 when there is none. */
     next(state: ItemState, from: number): number;
+    /** Nothing can be done with it any more: its files' numbers may belong to others by then. */
     close(): void;
 }
 
@@ -36,14 +42,22 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
         number,
         number,
     ];
-    const counts = Object.fromEntries(itemStates.map((state) => [state, { items: 0, bytes: 0 }])) as LedgerDiskIndex<Item>["counts"];
+    const counts = noItems();
+    let isClosed = false;
     let length = Math.floor(fstatSync(index).size / recordLength);
     let end = 0;
 
     const records = Buffer.alloc(window * recordLength);
+    function checkOpen(): void {
+        if (isClosed) {
+            throw new Error("The list of this transfer's items is closed.");
+        }
+    }
     /** Reads some records into `records` and answers how many. */
-    const readRecords = (from: number, count = window): number =>
-        Math.floor(readSync(index, records, 0, Math.min(count, length - from) * recordLength, from * recordLength) / recordLength);
+    function readRecords(from: number, count = window): number {
+        checkOpen();
+        return Math.floor(readSync(index, records, 0, Math.min(count, length - from) * recordLength, from * recordLength) / recordLength);
+    }
     const sizeIn = (at: number): number => records.readUIntBE(at * recordLength + stateAt + 1, 6);
     const stateIn = (at: number): ItemState => itemStates[records[at * recordLength + stateAt]!]!;
 
@@ -69,6 +83,7 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
         },
         counts,
         append(added) {
+            checkOpen();
             const lines = added.map((item) => Buffer.from(`${JSON.stringify(item)}\n`));
             const made = Buffer.alloc(added.length * recordLength);
             const start = end;
@@ -113,8 +128,11 @@ export function createLedgerDiskIndex<Item extends { size: number }>(folder: str
             return -1;
         },
         close() {
-            closeSync(items);
-            closeSync(index);
+            if (!isClosed) {
+                isClosed = true;
+                closeSync(items);
+                closeSync(index);
+            }
         },
     };
 }

@@ -5,6 +5,23 @@ import { folderOf, isFolder } from "../storageItems.ts";
 /** Systems on which "a" and "A" are one file. */
 const isCaseBlind = platform === "win32" || platform === "darwin";
 
+/** What this system's names can have, in bytes. */
+const longestName = 255;
+
+/** A name that ends as given, with as much of its start as fits. */
+export function joinName(start: string, end: string): string {
+    let room = longestName - Buffer.byteLength(end);
+    let kept = "";
+    for (const letter of start) {
+        room -= Buffer.byteLength(letter);
+        if (room < 0) {
+            break;
+        }
+        kept += letter;
+    }
+    return kept + end;
+}
+
 interface LocalFolder {
     place: string;
     /** What lies in it by now. */
@@ -35,7 +52,7 @@ export function createLocalPlaces(to: string, from: string, localName: (path: st
         const ending = isFolder(path) ? "" : extname(wanted);
         let name = wanted;
         for (let number = 2; taken.has(isCaseBlind ? name.toLowerCase() : name); number++) {
-            name = `${wanted.slice(0, wanted.length - ending.length)} (${number})${ending}`;
+            name = joinName(wanted.slice(0, wanted.length - ending.length), ` (${number})${ending}`);
         }
         taken.add(isCaseBlind ? name.toLowerCase() : name);
         return join(place, name);

@@ -6,10 +6,10 @@ import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isFolder, nameOf, outermost, type StorageItem, type StorageProvider } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import { withUploadOptions } from "../upload-options/uploadOptionsBackend.ts";
-import { createLocalPlaces, sharedFolder } from "./localPlaces.ts";
+import { createLocalPlaces, joinName, sharedFolder } from "./localPlaces.ts";
 import { openLocalFile, type SendFacts, type SendFile } from "./sendFile.ts";
 import type { Slots } from "./slots.ts";
-import { downloadSdkItem, removePart, unfinished, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
+import { downloadSdkItem, removeGrowing, type DownloadFacts, type DownloadItem } from "./sdkDownloadItem.ts";
 import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
 import type { DownloadOrder, UploadOrder } from "./transferManagerTypes.ts";
 
@@ -32,8 +32,6 @@ const filesAtOnce = 16;
 const refusedLetters = /[<>:"\\|?*\p{Cc}]/gu;
 const refusedNames = /^(?:con|prn|aux|nul|com\d|lpt\d)(?:\..*)?$/i;
 const isWindows = platform === "win32";
-/** In bytes, with room for what is added while a file isn't whole. */
-const longestName = 255 - unfinished.length;
 
 /** Gives a path of the service one that this system can hold: one name for each of its parts, none of which leads elsewhere. */
 export function applyLocalRename(path: string): string {
@@ -49,12 +47,7 @@ export function applyLocalRename(path: string): string {
                 name = `_${name.replaceAll(".", "_")}`;
             }
             const ending = /\.[^.]{1,10}$/.exec(name)?.[0] ?? "";
-            const letters = Array.from(name.slice(0, name.length - ending.length));
-            while (Buffer.byteLength(letters.join("") + ending) > longestName) {
-                letters.pop();
-            }
-            name = letters.join("") + ending;
-            return name;
+            return joinName(name.slice(0, name.length - ending.length), ending);
         })
         .join("/");
 }
@@ -161,7 +154,7 @@ export function createSdkBackend(
                 }
             },
             async cleanUp(order, { to }, { job }) {
-                await (await writerOf(order.to, order.options.blobType)).discard(to, job);
+                await (await writerOf(order.to, order.options.blobType, false)).discard(to, job);
             },
         },
         async (order, item, properties, run) => {
@@ -187,7 +180,7 @@ export function createSdkBackend(
                 }
             },
             run: async ({ from }, item, run) => downloadSdkItem(await providerOf(from), from.name, item, run, slots),
-            cleanUp: async (_, item) => removePart(item.to),
+            cleanUp: (_order, _item, facts) => removeGrowing(facts),
         },
     };
 }

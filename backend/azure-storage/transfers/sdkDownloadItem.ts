@@ -1,25 +1,32 @@
+import { randomBytes } from "node:crypto";
 import { mkdir, open, rm, stat, type FileHandle } from "node:fs/promises";
-import { dirname } from "node:path";
-import { moveFile } from "../../../desktop/safeFiles.ts";
+import { basename, dirname, join } from "node:path";
+import { moveFile, moveToFreeName } from "../../../desktop/safeFiles.ts";
+import { explained } from "../../files/problems.ts";
 import { each } from "../each.ts";
-import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
-import { serviceError } from "../serviceErrors.ts";
-import type { StorageProvider } from "../storageItems.ts";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { nameOf, type StorageProvider } from "../storageItems.ts";
+import { joinName } from "./localPlaces.ts";
 import { tinyFile, type Slots } from "./slots.ts";
+import { tellPart } from "./tellPart.ts";
 import type { ItemOutcome, ItemRun, TransferItem } from "./transferItemSeams.ts";
 
 export interface DownloadItem extends TransferItem {
-    /** As it was when it was found: another one is never mixed with it. */
+    /** As it was when it was found. */
     etag?: string;
     /** The whole local path. */
     to: string;
 }
 
 export interface DownloadFacts {
+    /** The whole path of the file that it grows in. No other download has the same one. */
+    growing: string;
+    /** What is read: another one is never mixed with it. */
+    size: number;
     etag: string | undefined;
     /** The parts that are safely on the disk, by their numbers. */
     parts: number[];
-    /** It only lacks its name. */
+    /** It is still to be given its name. */
     isWhole?: boolean;
 }
 
@@ -28,11 +35,12 @@ const partSize = 8 * 1024 * 1024;
 const partsAtOnce = 3;
 /** Between two notes of what has arrived (ms): so much is fetched again after a kill. */
 const pace = 250;
+/** So often a file may change on the service while it is read, before the user is told. */
+const mostChanges = 3;
 
-/** Ends the names of files that aren't whole. */
-export const unfinished = ".unfinished";
-const partOf = (path: string): string => path + unfinished;
-export const removePart = (path: string): Promise<void> => rm(partOf(path), { force: true });
+/** "report.pdf.1f6e02ab.unfinished" */
+const growingPath = (to: string): string =>
+    join(dirname(to), joinName(basename(to), `.${randomBytes(4).toString("hex")}.unfinished`));
 
 const isThere = async (path: string): Promise<boolean> =>
     stat(path).then(
@@ -40,38 +48,28 @@ const isThere = async (path: string): Promise<boolean> =>
         () => false,
     );
 
-async function changedThere(to: string): Promise<StorageRefusal> {
-    await removePart(to);
-    return new StorageRefusal(storageError("conflict", "The file changed on the server while it was read. Start it again."));
-}
+/** The service no longer has what was asked for, but something else. */
+const hasChanged = (error: unknown): boolean => {
+    const { code, statusCode = 0 } = error as { code?: string; statusCode?: number };
+    return code === "ConditionNotMet" || statusCode === 412 || statusCode === 416;
+};
 
-/** Reads a file of the service in parts, and gives it its name when it is whole. */
-export async function downloadSdkItem(
+/** Reads all that isn't here yet. */
+async function fetchParts(
     provider: Pick<StorageProvider, "read">,
     holder: string,
-    { path, size, etag, to }: DownloadItem,
-    run: ItemRun<DownloadFacts>,
+    { path, to }: Pick<DownloadItem, "path" | "to">,
+    facts: DownloadFacts,
+    run: Pick<ItemRun<DownloadFacts>, "signal" | "keep" | "progress" | "repeat">,
     slots: Slots,
-): Promise<ItemOutcome> {
-    if (run.facts?.isWhole && run.facts.etag === etag) {
-        if (await isThere(partOf(to))) {
-            await moveFile(partOf(to), to);
-        }
-        return "done";
-    }
-    if (run.ifThere !== "replace" && (await isThere(to))) {
-        return run.ifThere === "skip" ? "skipped" : "there";
-    }
-    await mkdir(dirname(to), { recursive: true });
-    const kept = run.facts?.etag === etag && (await isThere(partOf(to))) ? run.facts!.parts : [];
-    const done = new Set(kept);
+): Promise<void> {
+    const { growing, size, etag } = facts;
+    const done = new Set(facts.parts);
     const lengthOf = (part: number): number => Math.min(partSize, size - part * partSize);
     const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !done.has(part));
-    kept.forEach((part) => run.progress(lengthOf(part)));
+    done.forEach((part) => run.progress(lengthOf(part), "before"));
 
-    // Whoever cancels has the part file removed, too, however little there is of it.
-    run.keep({ etag, parts: kept });
-    const file: FileHandle = await open(partOf(to), kept.length > 0 ? "r+" : "w+", 0o666);
+    const file: FileHandle = await open(growing, done.size > 0 ? "r+" : "w+", 0o666);
     let noting = Promise.resolve();
     let isNoting = false;
     let noted = performance.now();
@@ -80,7 +78,7 @@ export async function downloadSdkItem(
         isNoting = true;
         const parts = [...done];
         await file.datasync();
-        run.keep({ etag, parts });
+        run.keep({ ...facts, parts });
         noted = performance.now();
         isNoting = false;
     }
@@ -88,23 +86,27 @@ export async function downloadSdkItem(
         run.signal.throwIfAborted();
         const from = part * partSize;
         const length = lengthOf(part);
-        const bytes = await provider.read(holder, path, from, from + length, etag, run.signal, room?.(length));
-        if (bytes.length !== lengthOf(part)) {
-            throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
-        }
-        const { bytesWritten } = await file.write(bytes, 0, bytes.length, from);
-        if (bytesWritten < bytes.length) {
-            throw new Error(`The disk of ${dirname(to)} is full. Make room, then try again.`);
-        }
+        await tellPart(run, length, async (onProgress) => {
+            const taking = { into: room?.(length), onProgress };
+            const bytes = await provider.read(holder, path, from, from + length, etag, run.signal, taking);
+            if (bytes.length !== length) {
+                throw new StorageRefusal(storageError("unreachable", "The connection ended in the middle of the file."));
+            }
+            const { bytesWritten } = await file.write(bytes, 0, length, from);
+            if (bytesWritten < length) {
+                throw new Error(`The disk of ${to} is full. Make room, then try again.`);
+            }
+        });
         done.add(part);
-        run.progress(lengthOf(part));
         if (!isNoting && performance.now() - noted > pace) {
             noting = note();
             // It is waited for at the end.
             noting.catch(() => {});
         }
     }
-    const fetch = (part: number): Promise<void> => (size <= tinyFile ? fetchInto(part) : slots.within((room) => fetchInto(part, room)));
+    // A part that waits for the service keeps no place from others.
+    const fetch = (part: number): Promise<void> =>
+        run.repeat(() => (size <= tinyFile ? fetchInto(part) : slots.within((room) => fetchInto(part, room))));
     try {
         if (size > partSize) {
             await file.truncate(size);
@@ -112,17 +114,82 @@ export async function downloadSdkItem(
         await each(waiting, fetch, partsAtOnce);
         await noting;
         await file.sync();
-    } catch (error) {
-        const { category } = serviceError(error) as StorageError;
-        if (category === "conflict" && !run.signal.aborted) {
-            throw await changedThere(to);
-        }
-        throw error;
     } finally {
         await noting.catch(() => {});
         await file.close();
     }
-    run.keep({ etag, parts: [], isWhole: true });
-    await moveFile(partOf(to), to);
+}
+
+/** Gives a whole file its name. What has come there meanwhile stays, unless it may be replaced. */
+async function giveName({ growing }: DownloadFacts, to: string, { ifThere, keep }: ItemRun<DownloadFacts>): Promise<ItemOutcome> {
+    if (ifThere === "replace") {
+        await moveFile(growing, to);
+    } else if (!(await moveToFreeName(growing, to))) {
+        if (ifThere === "ask") {
+            return "there";
+        }
+        await rm(growing, { force: true });
+        keep(undefined);
+        return "skipped";
+    }
     return "done";
 }
+
+/** Reads a file of the service in parts, and gives it its name when it is whole. */
+export async function downloadSdkItem(
+    provider: Pick<StorageProvider, "look" | "read">,
+    holder: string,
+    { path, size, etag, to }: DownloadItem,
+    run: ItemRun<DownloadFacts>,
+    slots: Slots,
+): Promise<ItemOutcome> {
+    return explained(to, async () => {
+        const before = run.facts && (await isThere(run.facts.growing)) ? run.facts : undefined;
+        if (before?.isWhole) {
+            return giveName(before, to, run);
+        }
+        if (run.facts?.isWhole && (await isThere(to))) {
+            // It got its name, and the process ended before that was noted.
+            return "done";
+        }
+        if (run.ifThere !== "replace" && (await isThere(to))) {
+            if (before && run.ifThere === "skip") {
+                await removeGrowing(before);
+            }
+            return run.ifThere === "skip" ? "skipped" : "there";
+        }
+        await mkdir(dirname(to), { recursive: true });
+        let facts: DownloadFacts = before ?? { growing: growingPath(to), size, etag, parts: [] };
+        for (let changes = 0; ; changes++) {
+            // Before there is a file, so that whoever cancels has it removed.
+            run.keep(facts);
+            let told = 0;
+            const progress: typeof run.progress = (bytes, hadArrived) => {
+                told += bytes;
+                run.progress(bytes, hadArrived);
+            };
+            try {
+                await fetchParts(provider, holder, { path, to }, facts, { ...run, progress }, slots);
+                break;
+            } catch (error) {
+                if (!hasChanged(error) || run.signal.aborted) {
+                    throw error;
+                }
+                await removeGrowing(facts);
+                run.keep(undefined);
+                const now = await provider.look(holder, path, run.signal);
+                if (!now || changes === mostChanges) {
+                    const what = now ? "changes on the service all the time. Try it again when nobody writes to it" : "is no longer there";
+                    throw new StorageRefusal(storageError(now ? "conflict" : "missing", `${nameOf(path)} ${what}.`));
+                }
+                run.progress(-told);
+                facts = { growing: growingPath(to), size: now.size ?? 0, etag: now.etag, parts: [] };
+            }
+        }
+        facts = { ...facts, parts: [], isWhole: true };
+        run.keep(facts);
+        return giveName(facts, to, run);
+    });
+}
+
+export const removeGrowing = ({ growing }: DownloadFacts): Promise<void> => rm(growing, { force: true });

@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { open, stat } from "node:fs/promises";
+import { explained } from "../../files/problems.ts";
 import { each } from "../each.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
 import type { StorageHolder, StorageItem } from "../storageItems.ts";
-import type { FileProperties, Known } from "../upload-options/blobTypesPort.ts";
+import type { FileProperties, FileWriter, Known } from "../upload-options/blobTypesPort.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
 import { tinyFile, type Slots } from "./slots.ts";
+import { tellPart } from "./tellPart.ts";
 import type { ItemOutcome, ItemRun } from "./transferItemSeams.ts";
 
 /** A file that goes to the service, from this computer or from elsewhere. */
@@ -26,8 +28,10 @@ export interface SendFacts {
     /** Tells this one's parts from those of others. */
     job: string;
     stamp: string;
-    /** What was at the service when it began. */
-    known: Known;
+    /** What was at the service when it began. Missing when that has to be looked up: it has changed meanwhile. */
+    known?: Exclude<Known, undefined>;
+    /** All parts have arrived, and they may have become the file. */
+    isEnding?: boolean;
 }
 
 export type SendFile = (
@@ -49,16 +53,16 @@ const changedHere = (): StorageRefusal =>
 
 export async function openLocalFile(path: string): Promise<SentFile> {
     const stampNow = async (): Promise<{ size: number; stamp: string }> => {
-        const { size, mtimeMs } = await stat(path);
+        const { size, mtimeMs } = await explained(path, () => stat(path));
         return { size, stamp: `${size} ${mtimeMs}` };
     };
     const { size, stamp } = await stampNow();
-    const file = await open(path, "r");
+    const file = await explained(path, () => open(path, "r"));
     return {
         size,
         stamp,
         async read(from, length, _, bytes: Buffer = Buffer.allocUnsafe(length)) {
-            const { bytesRead } = await file.read(bytes, 0, length, from);
+            const { bytesRead } = await explained(path, () => file.read(bytes, 0, length, from));
             if (bytesRead < length) {
                 throw changedHere();
             }
@@ -73,92 +77,122 @@ export async function openLocalFile(path: string): Promise<SentFile> {
     };
 }
 
+const isConflict = (error: unknown): boolean => (serviceError(error) as StorageError).category === "conflict";
+
 /** Writes files to the service. One that was broken off goes on by what the service has of it. */
 export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Slots): SendFile {
-    /** What was broken off may have come to its end at the service. */
-    async function isThereAlready(to: StorageHolder, path: string, bytes: Uint8Array, signal: AbortSignal): Promise<boolean> {
-        const provider = await providerOf(to);
-        const there = await provider.look(to.name, path, signal);
-        return (
-            there?.size === bytes.length
-            && Buffer.compare(bytes, await provider.read(to.name, path, 0, bytes.length, there.etag, signal)) === 0
-        );
-    }
-
     return async (file, to, path, properties, run) => {
         const { size, stamp } = file;
-        const { signal } = run;
-        const broken = run.facts?.stamp === stamp ? run.facts : undefined;
-        const writer = await writerOf(to, properties.blobType);
-        const look = async (): Promise<StorageItem | undefined> => (await providerOf(to)).look(to.name, path, signal);
-        const taken = run.ifThere === "skip" ? "skipped" : "there";
-        const sendWhole = async (room?: (length: number) => Buffer): Promise<ItemOutcome> => {
+        const { signal, ifThere } = run;
+        const provider = await providerOf(to);
+        const look = (): Promise<StorageItem | undefined> => provider.look(to.name, path, signal);
+
+        /** Somebody else's file has the name. What has arrived of ours waits for the user's answer. */
+        async function leave(writer: FileWriter | undefined, facts: SendFacts | undefined): Promise<ItemOutcome> {
+            if (ifThere === "skip" && writer && facts) {
+                await writer.discard(path, facts.job);
+            }
+            return ifThere === "skip" ? "skipped" : "there";
+        }
+
+        async function sendWhole(facts: SendFacts | undefined, room?: (length: number) => Buffer): Promise<ItemOutcome> {
+            const writer = await writerOf(to, properties.blobType, false);
             const bytes = await file.read(0, size, signal, room?.(size));
             await file.check();
-            const facts = broken ?? { job: randomUUID(), stamp, known: run.ifThere === "replace" ? undefined : null };
-            if (!broken || !(await isThereAlready(to, path, bytes, signal))) {
-                if (writer.begin) {
-                    // It leaves something behind when it is broken off.
-                    run.keep(facts);
-                }
-                try {
-                    await writer.write(path, facts.job, bytes, properties, facts.known, signal);
-                } catch (error) {
-                    // Most names are free, so nobody looks before.
-                    if (run.ifThere === "replace" || (serviceError(error) as StorageError).category !== "conflict" || !(await look())) {
-                        throw error;
-                    }
-                    if (run.isAgain && (await isThereAlready(to, path, bytes, signal))) {
-                        run.progress(size);
-                        return "done";
-                    }
-                    await writer.discard(path, facts.job);
-                    return taken;
-                }
+            const { job } = (facts ??= { job: randomUUID(), stamp });
+            /** What was broken off may have come to its end at the service. */
+            async function isThereAlready(): Promise<boolean> {
+                const there = run.isAgain ? await look() : undefined;
+                return (
+                    there?.size === size
+                    && Buffer.compare(bytes, await provider.read(to.name, path, 0, size, there.etag, signal)) === 0
+                );
             }
-            run.progress(size);
-            return "done";
-        };
-        if (size <= smallFile) {
-            return size <= tinyFile ? sendWhole() : slots.within(sendWhole);
-        }
-        let facts = broken;
-        if (!facts) {
-            const there = await look();
-            if (there && run.ifThere !== "replace") {
-                return taken;
+            if (writer.begin) {
+                // It leaves something behind when it is broken off.
+                run.keep(facts);
             }
-            facts = { job: randomUUID(), stamp, known: there?.etag ?? null };
-        }
-        const { job, known } = facts;
-        if (broken && (await writer.isFinished(path, job, signal))) {
+            try {
+                await tellPart(run, size, (onProgress) =>
+                    writer.write(path, job, bytes, properties, ifThere === "replace" ? undefined : null, signal, onProgress),
+                );
+            } catch (error) {
+                // Most names are free, so nobody looks before.
+                if (ifThere === "replace" || !isConflict(error) || !(await look())) {
+                    throw error;
+                }
+                const isOurs = await isThereAlready();
+                await writer.discard(path, job);
+                run.keep(undefined);
+                if (!isOurs) {
+                    return ifThere === "skip" ? "skipped" : "there";
+                }
+                run.progress(size, "before");
+            }
             return "done";
         }
-        run.keep(facts, true);
 
-        const partSize = writer.partSizeOf(size);
-        const lengthOf = (part: number): number => Math.min(partSize, size - part * partSize);
-        const arrived = broken ? await writer.arrived(path, job, signal) : new Set<number>();
-        if (arrived.size === 0) {
-            await writer.begin?.(path, job, size, signal);
-        }
-        arrived.forEach((part) => run.progress(lengthOf(part)));
-        const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
-        const send = (part: number): Promise<void> =>
-            slots.within(async (room) => {
-                signal.throwIfAborted();
-                const bytes = await file.read(part * partSize, lengthOf(part), signal, room(lengthOf(part)));
-                await writer.writePart(path, job, part, bytes, signal);
-                run.progress(lengthOf(part));
-            });
-        await each(waiting, send, writer.isInOrder ? 1 : partsOfFile);
-        try {
+        async function sendParts(before: SendFacts | undefined): Promise<ItemOutcome> {
+            let { job, known } = before ?? { job: randomUUID() };
+            if (known === undefined) {
+                const there = await look();
+                if (there && ifThere !== "replace") {
+                    return leave(before && (await writerOf(to, properties.blobType, false)), before);
+                }
+                known = there?.etag ?? null;
+            }
+            const facts: SendFacts = { job, stamp, known };
+            const writer = await writerOf(to, properties.blobType, known !== null);
+            if (before?.isEnding && (await writer.isFinished(path, job, size, signal))) {
+                return "done";
+            }
+            run.keep(facts, true);
+
+            const partSize = writer.partSizeOf(size);
+            const lengthOf = (part: number): number => Math.min(partSize, size - part * partSize);
+            const arrived = before ? await writer.arrived(path, job, size, signal) : new Set<number>();
+            if (arrived.size === 0) {
+                await writer.begin?.(path, job, size, signal);
+            }
+            arrived.forEach((part) => run.progress(lengthOf(part), "before"));
+            const waiting = Array.from({ length: Math.ceil(size / partSize) }, (_, part) => part).filter((part) => !arrived.has(part));
+            // A part that waits for the service keeps no place from others.
+            const send = (part: number): Promise<void> =>
+                run.repeat(() =>
+                    slots.within(async (room) => {
+                        signal.throwIfAborted();
+                        const bytes = await file.read(part * partSize, lengthOf(part), signal, room(lengthOf(part)));
+                        await tellPart(run, lengthOf(part), (onProgress) => writer.writePart(path, job, part, bytes, signal, onProgress));
+                    }),
+                );
+            await each(waiting, send, writer.isInOrder ? 1 : partsOfFile);
             await file.check();
-        } catch (error) {
-            await writer.discard(path, job);
-            throw error;
+            run.keep({ ...facts, isEnding: true }, true);
+            try {
+                await writer.finish(path, job, size, properties, known, signal);
+            } catch (error) {
+                if (signal.aborted || !isConflict(error)) {
+                    throw error;
+                }
+                // Something else has the name by now. The parts are still good: only what is there has to be looked at once more.
+                run.keep({ job, stamp }, true);
+                if (ifThere === "replace" || !(await look())) {
+                    throw error;
+                }
+                return leave(writer, facts);
+            }
+            return "done";
         }
-        await writer.finish(path, job, size, properties, known, signal);
-        return "done";
+
+        const before = run.facts?.stamp === stamp ? run.facts : undefined;
+        if (run.facts && !before) {
+            // The file has changed since, so nothing that has arrived is of use.
+            await (await writerOf(to, properties.blobType, false)).discard(path, run.facts.job);
+            run.keep(undefined);
+        }
+        if (size > smallFile) {
+            return sendParts(before);
+        }
+        return size <= tinyFile ? sendWhole(before) : slots.within((room) => sendWhole(before, room));
     };
 }

@@ -16,10 +16,12 @@ export interface ItemRun<Facts> {
     isAgain: boolean;
     /** What was kept when the item was broken off. */
     facts: Facts | undefined;
-    /** The item goes on from there after the process has been ended. With `surely` also after the computer has. */
-    keep(facts: Facts, surely?: boolean): void;
-    /** Tells bytes that have arrived since the last time. */
-    progress(bytes: number): void;
+    /** The item goes on from there, also after the process has ended; with `surely` after the computer has, too. Nothing forgets them. */
+    keep(facts: Facts | undefined, surely?: boolean): void;
+    /** Tells bytes that have arrived since the last time; fewer than none where some have to come again. */
+    progress(bytes: number, hadArrived?: "before"): void;
+    /** Does a part of the item that may be done twice, until the service lets it through. */
+    repeat<Result>(part: () => Promise<Result>): Promise<Result>;
 }
 
 /** "there" leaves a file of the name as it is, for the user to decide. */
@@ -27,14 +29,15 @@ export type ItemOutcome = "done" | "skipped" | "there";
 
 /** What does one kind of transfer. The manager cares for everything else: order, pauses, restarts, failures. */
 export interface TransferBackend<Order extends TransferOrder = TransferOrder, Item extends TransferItem = TransferItem, Facts = unknown> {
-    /** Finds all there is to do, some at a time. After a crash in the middle it is asked again and begins anew. */
+    /** Finds all there is to do, some at a time. Where it breaks off, it is asked again and begins from the start. */
     plan(order: Order, signal: AbortSignal): AsyncGenerator<Item[]>;
-    /** What fails rejects. What was changed meanwhile at the source does so, too, and must leave nothing half done under a good name. */
+    /**
+     * What fails rejects, and goes on from what was kept when it is tried again. Nothing half done may have a good name. Where the
+     * service can't be reached, the run is repeated by itself.
+     */
     run(order: Order, item: Item, run: ItemRun<Facts>): Promise<ItemOutcome>;
-    /** Removes what a broken item has left behind. */
+    /** Removes what a broken item has left behind, and nothing that is whole. Only those that have kept something are asked for. */
     cleanUp(order: Order, item: Item, facts: Facts): Promise<void>;
-    /** For backends whose remains would stay for good: a transfer that can't remove them stays in the list and says so. */
-    mustCleanUp?: boolean;
     /** When all items are done, for what has to wait for them. */
     finish?(order: Order, signal: AbortSignal): Promise<void>;
     /** How many items at once. */

@@ -1,16 +1,13 @@
-import { setMaxListeners } from "node:events";
-import { appendFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
-import { moveFileSync } from "../../../desktop/safeFiles.ts";
-import { serviceError } from "../serviceErrors.ts";
-import type { StorageError } from "../storageErrors.ts";
-import { CLEANUP_AVAILABLE, createGuardedRecovery, manifestOf } from "./guardedRecovery.ts";
-import { createLedgerDiskIndex, ledgerIndexPaths, type ItemState, type LedgerDiskIndex } from "./itemLedgerIndex.ts";
-import { createSpeed } from "./speed.ts";
-import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
+import { mkdirSync } from "node:fs";
+import { each } from "../each.ts";
+import { CLEANUP_AVAILABLE, createGuardedRecovery } from "./guardedRecovery.ts";
+import { noItems, type ItemState } from "./itemLedgerIndex.ts";
+import { KeptTransfer } from "./keptTransfer.ts";
+import type { Pauses } from "./patience.ts";
+import type { TransferBackend } from "./transferItemSeams.ts";
 import type { FailedItem, IfThere, Transfer, TransferOrder, TransferState } from "./transferManagerTypes.ts";
 import type { TransferManifest } from "./transferManifestRecovery.ts";
+import { reasonOf, TransferRun } from "./transferRun.ts";
 
 export interface TransferManager {
     /** All of them, from the oldest to the newest. */
@@ -20,7 +17,7 @@ export interface TransferManager {
     start(order: TransferOrder, title: string, target: string): string;
     pause(id: string): void;
     goOn(id: string): void;
-    /** Stops it and removes whatever isn't whole. What is done stays. */
+    /** Stops it and removes whatever isn't whole. What is done stays. Settles when that is over, for everybody who asks. */
     cancel(id: string): Promise<void>;
     /** Tries again what has failed. */
     retry(id: string): void;
@@ -40,221 +37,57 @@ interface Surroundings {
     /** Where the transfers are kept. */
     folder: string;
     backends: { [Kind in TransferOrder["kind"]]: TransferBackend };
-    /** Why a transfer of the last start can't go on. */
-    problemOf: (manifest: TransferManifest) => Promise<string | undefined>;
+    /** Settles when what an order reaches can be had. */
+    ready: (order: TransferOrder) => Promise<unknown>;
+    pauses?: Pauses;
 }
 
-interface Running {
+/** A transfer in the list. */
+interface Listed {
     id: string;
+    kept: KeptTransfer;
     manifest: TransferManifest;
-    /** Missing for one that is stuck. */
-    index?: LedgerDiskIndex<TransferItem>;
-    state: TransferState;
+    /** How it stands while nothing of it runs. */
+    rests: Exclude<TransferState, "counting" | "running" | "stopping">;
     why?: string;
-    stop: AbortController;
+    /** The one that goes on with it, until it has come to its end. */
+    run?: TransferRun;
+    /** Settles when no run of it does anything any more. */
+    quiet: Promise<void>;
     /** It was broken off, so some items may be done without being noted. */
     isAgain: boolean;
-    /** Settles when nothing of it runs. */
-    rest: Promise<void>;
-    /** It was cancelled, and the user knows that something of it could not be removed. */
+    /** Settles when it is out of the list, or has to stay. */
+    cancelling?: Promise<void>;
+    /** The user knows that something of it could not be removed. */
     hasRemains?: boolean;
-    speed: ReturnType<typeof createSpeed>;
-    /** Bytes of items that are under way. */
-    under: Map<number, number>;
 }
 
-/** While a service can't be reached (ms): the first pause, and the longest. */
-const pauses = { first: 1000, longest: 30_000 };
-const mostFailures = 1000;
-
-const factsOf = (folder: string, id: string, at: number): string => join(folder, id, `item-${at}.json`);
-
-/** A reader finds it whole, whenever this process ends. */
-function write(path: string, value: unknown, flush = true): void {
-    writeFileSync(`${path}.new`, JSON.stringify(value), { mode: 0o600, flush });
-    moveFileSync(`${path}.new`, path);
-}
+const mostTaken = 1000;
+/** Older ones that are done leave the list by themselves. */
+const mostDone = 100;
 
 /** Runs transfers and keeps them on the disk, so that they go on after whatever has happened. */
-export async function createTransferManager({ folder, backends, problemOf }: Surroundings): Promise<TransferManager> {
+export async function createTransferManager({ folder, backends, ready, pauses }: Surroundings): Promise<TransferManager> {
     mkdirSync(folder, { recursive: true });
     const listeners = new Set<() => void>();
     const tell = (): void => listeners.forEach((listener) => listener());
-    const recovery = createGuardedRecovery(folder, problemOf);
-    const transfers = new Map<string, Running>();
+    const recovery = createGuardedRecovery(folder);
+    const transfers = new Map<string, Listed>();
     let lastId = 0;
 
-    function change(transfer: Running, changed: Partial<TransferManifest>): void {
-        Object.assign(transfer.manifest, changed);
-        write(manifestOf(folder, transfer.id), transfer.manifest);
+    function change({ kept, manifest }: Listed, changed: Partial<TransferManifest>): void {
+        Object.assign(manifest, changed);
+        kept.writeManifest(manifest);
     }
 
-    function readFacts(id: string, at: number): unknown {
-        try {
-            return JSON.parse(readFileSync(factsOf(folder, id, at), "utf8"));
-        } catch {
-            return undefined;
-        }
-    }
-
-    function failuresOf(id: string): FailedItem[] {
-        try {
-            const lines = readFileSync(join(folder, id, "failures.jsonl"), "utf8")
-                .trim()
-                .split("\n");
-            return lines.slice(0, mostFailures).map((line) => JSON.parse(line) as FailedItem);
-        } catch {
-            return [];
-        }
-    }
-
-    async function runItem(transfer: Running, at: number): Promise<void> {
-        const { id, index, manifest, stop, speed, under } = transfer;
-        const { order } = manifest;
-        const item = index!.read(at);
-        let state: ItemState = "waiting";
-        let size = item.size;
-        under.set(at, 0);
-        try {
-            state = await backends[order.kind].run(order, item, {
-                signal: stop.signal,
-                ifThere: ifThereOf(order),
-                isAgain: transfer.isAgain,
-                facts: readFacts(id, at),
-                keep: (facts, surely = false) => write(factsOf(folder, id, at), facts, surely),
-                progress(bytes) {
-                    under.set(at, (under.get(at) ?? 0) + bytes);
-                    speed.add(bytes);
-                    tell();
-                },
-            });
-            size ||= under.get(at)!;
-            if (size === 0) {
-                speed.add(1);
-            }
-        } catch (error) {
-            const refused = serviceError(error) as StorageError;
-            if (!stop.signal.aborted && refused.category !== "unreachable") {
-                state = "failed";
-                appendFileSync(join(folder, id, "failures.jsonl"), `${JSON.stringify({ path: item.path, why: refused.message })}\n`);
-            } else if (!stop.signal.aborted) {
-                throw error;
-            }
-        } finally {
-            under.delete(at);
-        }
-        if (state !== "waiting") {
-            index!.setState(at, state, size);
-            rmSync(factsOf(folder, id, at), { force: true });
-        }
-        tell();
-    }
-
-    /** Does all that waits, several at once. Rejects when the service can't be reached. */
-    async function runItems(transfer: Running): Promise<void> {
-        const { index, manifest, stop } = transfer;
-        let next = 0;
-        const work = async (): Promise<void> => {
-            while (!stop.signal.aborted) {
-                const at = index!.next("waiting", next);
-                if (at < 0) {
-                    return;
-                }
-                next = at + 1;
-                await runItem(transfer, at);
-            }
-        };
-        const ends = await Promise.allSettled(Array.from({ length: backends[manifest.order.kind].atOnce }, work));
-        const lost = ends.find((end) => end.status === "rejected");
-        if (lost) {
-            throw lost.reason;
-        }
-    }
-
-    async function plan(transfer: Running): Promise<void> {
-        const { id, manifest, stop } = transfer;
-        transfer.index?.close();
-        for (const path of Object.values(ledgerIndexPaths(join(folder, id)))) {
-            rmSync(path, { force: true });
-        }
-        transfer.index = createLedgerDiskIndex(join(folder, id));
-        for await (const items of backends[manifest.order.kind].plan(manifest.order, stop.signal)) {
-            transfer.index.append(items);
-            tell();
-        }
-        stop.signal.throwIfAborted();
-        change(transfer, { isPlanned: true });
-    }
-
-    async function run(transfer: Running): Promise<void> {
-        const { manifest, stop } = transfer;
-        for (let pause = pauses.first; !stop.signal.aborted; pause = Math.min(2 * pause, pauses.longest)) {
-            try {
-                transfer.state = manifest.isPlanned ? "running" : "counting";
-                tell();
-                if (!manifest.isPlanned) {
-                    await plan(transfer);
-                    transfer.state = "running";
-                }
-                await runItems(transfer);
-                const { failed, there } = transfer.index!.counts;
-                if (transfer.index!.next("waiting", 0) < 0 && !stop.signal.aborted) {
-                    if (failed.items === 0 && there.items === 0) {
-                        await backends[manifest.order.kind].finish?.(manifest.order, stop.signal);
-                    }
-                    transfer.state = there.items > 0 ? "asks" : failed.items > 0 ? "failed" : "done";
-                    transfer.why = transfer.index!.length === 1 ? failuresOf(transfer.id)[0]?.why : undefined;
-                    change(transfer, { isFinished: transfer.state === "done" });
-                    tell();
-                    return;
-                }
-            } catch (error) {
-                const refused = serviceError(error) as StorageError;
-                if (stop.signal.aborted) {
-                    return;
-                }
-                transfer.why = refused.message;
-                transfer.isAgain = true;
-                if (refused.category !== "unreachable") {
-                    transfer.state = "failed";
-                    tell();
-                    return;
-                }
-                tell();
-                await wait(pause, undefined, { signal: stop.signal }).catch(() => {});
-                transfer.why = undefined;
-            }
-        }
-    }
-
-    function go(transfer: Running): void {
-        transfer.stop = new AbortController();
-        // Every part that is on its way listens.
-        setMaxListeners(0, transfer.stop.signal);
-        transfer.why = undefined;
-        const before = transfer.rest;
-        transfer.rest = (async () => {
-            await before;
-            await run(transfer);
-        })();
-    }
-
-    function add(id: string, manifest: TransferManifest, state: TransferState): Running {
-        const transfer: Running = {
-            id,
-            manifest,
-            state,
-            stop: new AbortController(),
-            isAgain: false,
-            rest: Promise.resolve(),
-            speed: createSpeed(),
-            under: new Map(),
-        };
+    function add(id: string, manifest: TransferManifest, rests: Listed["rests"] = "paused"): Listed {
+        const kept = new KeptTransfer(folder, id);
+        const transfer: Listed = { id, kept, manifest, rests, isAgain: false, quiet: Promise.resolve() };
         transfers.set(id, transfer);
         return transfer;
     }
 
-    function find(id: string): Running {
+    function find(id: string): Listed {
         const transfer = transfers.get(id);
         if (!transfer) {
             throw new Error("This transfer is no longer in the list.");
@@ -262,39 +95,128 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         return transfer;
     }
 
-    /** Gives items of one state back to those that wait. */
-    function again(transfer: Running, state: ItemState): void {
-        const { index } = transfer;
-        for (let at = index?.next(state, 0) ?? -1; at >= 0; at = index!.next(state, at + 1)) {
-            index!.setState(at, "waiting");
-        }
-        go(transfer);
+    async function forget({ id }: Listed): Promise<void> {
+        transfers.delete(id);
+        await recovery.forget(id);
+        tell();
     }
 
-    async function forget(transfer: Running): Promise<void> {
-        transfer.index?.close();
-        transfers.delete(transfer.id);
-        await recovery.forget(transfer.id);
+    async function forgetOld(): Promise<void> {
+        const done = [...transfers.values()].filter(({ rests, run }) => rests === "done" && !run);
+        for (const transfer of done.slice(0, -mostDone)) {
+            await forget(transfer);
+        }
+    }
+
+    /** Does what waits, and again what was in the state `again`. While a run is under way it does nothing. */
+    function go(transfer: Listed, again?: ItemState): void {
+        const { kept, manifest, quiet, isAgain } = transfer;
+        if (transfer.cancelling || transfer.rests === "stuck" || (transfer.run && !transfer.run.isStopped)) {
+            return;
+        }
+        const run = new TransferRun({ kept, manifest, backend: backends[manifest.order.kind], ready, changed: tell, isAgain, pauses });
+        transfer.run = run;
+        transfer.why = undefined;
+        transfer.quiet = (async () => {
+            await quiet;
+            const end = await run.go(again);
+            transfer.isAgain = true;
+            if (end) {
+                transfer.rests = end.state;
+                transfer.why = end.why;
+            }
+            if (transfer.run === run) {
+                transfer.run = undefined;
+            }
+            try {
+                change(transfer, { isFinished: end?.state === "done" });
+            } catch (error) {
+                transfer.why ??= reasonOf(error, kept.folder);
+            }
+            tell();
+            if (end?.state === "done") {
+                await forgetOld();
+            }
+        })();
         tell();
+    }
+
+    /** Removes all that isn't whole. */
+    async function cleanUp({ kept, manifest: { order } }: Listed): Promise<void> {
+        const broken = kept.itemsWithFacts();
+        if (broken.length === 0) {
+            return;
+        }
+        const items = kept.openItems();
+        try {
+            await each(broken, async (at) => {
+                await backends[order.kind].cleanUp(order, items.read(at), kept.readFacts(at));
+                kept.keepFacts(at, undefined);
+            });
+        } finally {
+            items.close();
+        }
+    }
+
+    async function stop(transfer: Listed): Promise<void> {
+        const { kept, manifest } = transfer;
+        transfer.run?.stop("Cancelled.");
+        tell();
+        try {
+            // Should the program end meanwhile, the next start goes on with this.
+            change(transfer, { isCancelled: true });
+            await transfer.quiet;
+            await cleanUp(transfer);
+        } catch (error) {
+            if (!transfer.hasRemains) {
+                const why = `What it had begun could not be removed. ${reasonOf(error, kept.folder)} Stop it once more to forget it all the same.`;
+                Object.assign(transfer, { rests: "paused", why, hasRemains: true });
+                Object.assign(manifest, { isPaused: true, isCancelled: false });
+                kept.writeManifest(manifest);
+                return;
+            }
+        }
+        await forget(transfer);
+    }
+
+    async function cancel(transfer: Listed): Promise<void> {
+        transfer.cancelling ??= stop(transfer).finally(() => {
+            transfer.cancelling = undefined;
+            tell();
+        });
+        await transfer.cancelling;
+    }
+
+    function takeUp(id: string, manifest: TransferManifest): void {
+        const transfer = add(id, manifest, manifest.isFinished ? "done" : "paused");
+        transfer.isAgain = true;
+        try {
+            if (manifest.isPlanned && !manifest.counts) {
+                const items = transfer.kept.openItems();
+                manifest.counts = items.counts;
+                items.close();
+            }
+        } catch (error) {
+            Object.assign(transfer, { rests: "failed", why: reasonOf(error, transfer.kept.folder) });
+            return;
+        }
+        if (manifest.isCancelled) {
+            void cancel(transfer);
+        } else if (!manifest.isPaused && !manifest.isFinished) {
+            go(transfer);
+        }
     }
 
     for (const [id, recovered] of await recovery.recover()) {
         lastId = Math.max(lastId, Number(id) || 0);
         if ("is" in recovered && recovered.is === CLEANUP_AVAILABLE) {
             const unknown = { order: { kind: "delete" } as TransferOrder, title: "A transfer of an earlier start", target: "", began: 0 };
-            Object.assign(add(id, { ...unknown, isPlanned: true, isPaused: true, isFinished: false }, "stuck"), { why: recovered.why });
+            add(id, { ...unknown, isPlanned: true, isPaused: true, isFinished: false }, "stuck").why = recovered.why;
         } else if ("manifest" in recovered) {
-            const { manifest } = recovered;
-            const transfer = add(id, manifest, manifest.isFinished ? "done" : "paused");
-            transfer.isAgain = true;
-            if (manifest.isPlanned) {
-                transfer.index = createLedgerDiskIndex(join(folder, id));
-            }
-            if (!manifest.isPaused && !manifest.isFinished) {
-                go(transfer);
-            }
+            takeUp(id, recovered.manifest);
         }
     }
+    await forgetOld();
 
     return {
         list: () => [...transfers.values()].map(shown),
@@ -304,96 +226,72 @@ export async function createTransferManager({ folder, backends, problemOf }: Sur
         },
         start(order, title, target) {
             const id = String(++lastId).padStart(8, "0");
-            mkdirSync(join(folder, id), { mode: 0o700 });
-            const transfer = add(
-                id,
-                { order, title, target, began: Date.now(), isPlanned: false, isPaused: false, isFinished: false },
-                "counting",
-            );
-            change(transfer, {});
+            const transfer = add(id, { order, title, target, began: Date.now(), isPlanned: false, isPaused: false, isFinished: false });
+            try {
+                change(transfer, {});
+            } catch (error) {
+                void forget(transfer);
+                throw new Error(reasonOf(error, folder), { cause: error });
+            }
             go(transfer);
             return id;
         },
         pause(id) {
             const transfer = find(id);
-            change(transfer, { isPaused: true });
-            transfer.isAgain = true;
-            transfer.stop.abort(new Error("Paused."));
-            transfer.state = "paused";
-            tell();
+            if (transfer.run && !transfer.cancelling) {
+                transfer.run.stop("Paused.");
+                transfer.rests = "paused";
+                change(transfer, { isPaused: true });
+                tell();
+            }
         },
         goOn(id) {
             const transfer = find(id);
-            change(transfer, { isPaused: false });
-            go(transfer);
-        },
-        async cancel(id) {
-            const transfer = find(id);
-            const { index, manifest, stop } = transfer;
-            stop.abort(new Error("Cancelled."));
-            await transfer.rest;
-            const { cleanUp, mustCleanUp } = backends[manifest.order.kind];
-            // What failed has cleaned up itself, unless that failed, too.
-            for (const state of mustCleanUp ? (["waiting", "failed"] as const) : (["waiting"] as const)) {
-                for (let at = index?.next(state, 0) ?? -1; at >= 0; at = index!.next(state, at + 1)) {
-                    const facts = readFacts(id, at);
-                    try {
-                        if (facts !== undefined || state === "failed") {
-                            await cleanUp(manifest.order, index!.read(at), facts);
-                        }
-                    } catch (error) {
-                        // Elsewhere it goes by itself after a week, or is a part file that says so by its name.
-                        if (mustCleanUp && !transfer.hasRemains) {
-                            const { message } = serviceError(error) as StorageError;
-                            const why = `What it had begun could not be removed. ${message} Stop it once more to forget it all the same.`;
-                            Object.assign(transfer, { state: "paused", why, hasRemains: true });
-                            change(transfer, { isPaused: true });
-                            tell();
-                            return;
-                        }
-                    }
-                }
+            if (transfer.rests === "paused" && !transfer.cancelling) {
+                change(transfer, { isPaused: false });
+                go(transfer);
             }
-            await forget(transfer);
         },
+        cancel: (id) => cancel(find(id)),
         retry(id) {
             const transfer = find(id);
-            rmSync(join(folder, id, "failures.jsonl"), { force: true });
-            again(transfer, "failed");
+            if (!transfer.run) {
+                transfer.kept.forgetFailures();
+                go(transfer, "failed");
+            }
         },
         answer(id, ifThere) {
             const transfer = find(id);
-            change(transfer, { order: withIfThere(transfer.manifest.order, ifThere) });
-            again(transfer, "there");
+            if (!transfer.run) {
+                change(transfer, { order: withIfThere(transfer.manifest.order, ifThere) });
+                go(transfer, "there");
+            }
         },
         async clear() {
             for (const transfer of transfers.values()) {
-                if (transfer.state === "done") {
+                if (transfer.rests === "done" && !transfer.run) {
                     await forget(transfer);
                 }
             }
         },
-        failures: failuresOf,
+        failures: (id) => find(id).kept.failures(),
         taken(id) {
-            const { index } = find(id);
+            const { kept, run } = find(id);
+            const items = run?.items ?? kept.openItems();
             const taken: string[] = [];
-            for (let at = index?.next("there", 0) ?? -1; at >= 0 && taken.length < mostFailures; at = index!.next("there", at + 1)) {
-                taken.push(index!.read(at).path);
+            for (let at = items.next("there", 0); at >= 0 && taken.length < mostTaken; at = items.next("there", at + 1)) {
+                taken.push(items.read(at).path);
+            }
+            if (items !== run?.items) {
+                items.close();
             }
             return taken;
         },
         async end() {
-            for (const { stop } of transfers.values()) {
-                stop.abort(new Error("Pelquin is ending."));
-            }
-            await Promise.all([...transfers.values()].map(({ rest }) => rest));
-            transfers.forEach(({ index }) => index?.close());
+            transfers.forEach(({ run }) => run?.stop("Pelquin is ending."));
+            await Promise.all([...transfers.values()].map(({ quiet }) => quiet));
         },
     };
-}
-
-function ifThereOf(order: TransferOrder): IfThere {
-    return order.kind === "upload" ? order.options.ifThere : "ifThere" in order ? order.ifThere : "replace";
 }
 
 function withIfThere(order: TransferOrder, ifThere: Exclude<IfThere, "ask">): TransferOrder {
@@ -404,11 +302,15 @@ function withIfThere(order: TransferOrder, ifThere: Exclude<IfThere, "ask">): Tr
           : order;
 }
 
-function shown({ id, manifest, index, state, why, speed, under }: Running): Transfer {
-    const counts = index?.counts;
-    const items = (of: ItemState): number => counts?.[of].items ?? 0;
-    const bytes = (of: ItemState): number => counts?.[of].bytes ?? 0;
-    const all: ItemState[] = ["waiting", "done", "failed", "skipped", "there"];
+function stateOf({ cancelling, run, manifest, rests }: Listed): TransferState {
+    return cancelling ? "stopping" : !run || run.isStopped ? rests : manifest.isPlanned ? "running" : "counting";
+}
+
+function shown(transfer: Listed): Transfer {
+    const { id, manifest, run, why = run?.why } = transfer;
+    const state = stateOf(transfer);
+    const counts = run?.items?.counts ?? manifest.counts ?? noItems();
+    const { waiting, done, failed, skipped, there } = counts;
     return {
         id,
         kind: manifest.order.kind,
@@ -416,17 +318,17 @@ function shown({ id, manifest, index, state, why, speed, under }: Running): Tran
         target: manifest.target,
         state,
         files: {
-            all: all.reduce((sum, of) => sum + items(of), 0),
-            done: items("done"),
-            failed: items("failed"),
-            skipped: items("skipped"),
-            there: items("there"),
+            all: Object.values(counts).reduce((sum, { items }) => sum + items, 0),
+            done: done.items,
+            failed: failed.items,
+            skipped: skipped.items,
+            there: there.items,
         },
         bytes: {
-            all: bytes("waiting") + bytes("done") + bytes("failed"),
-            done: bytes("done") + [...under.values()].reduce((sum, some) => sum + some, 0),
+            all: waiting.bytes + done.bytes + failed.bytes,
+            done: done.bytes + [...(run?.underWay.values() ?? [])].reduce((sum, some) => sum + some, 0),
         },
-        speed: state === "running" ? speed.now() : 0,
+        speed: state === "running" ? run!.speed.now() : 0,
         ...(why !== undefined && { why }),
         began: manifest.began,
     };

@@ -70,10 +70,10 @@ export interface TablePlace {
 export type IfThere = "ask" | "replace" | "skip";
 
 /**
- * "counting" looks for what there is to do, and does it meanwhile. "asks" has done all that could be done without the user.
- * "stuck" can't go on after a restart; it can only be cleaned up.
+ * "counting" looks for what there is to do. "asks" has done all that could be done without the user. "stopping" removes what isn't
+ * whole, and then leaves the list. "stuck" can't go on after a restart; it can only be taken out of the list.
  */
-export type TransferState = "counting" | "running" | "paused" | "asks" | "done" | "failed" | "stuck";
+export type TransferState = "counting" | "running" | "paused" | "asks" | "done" | "failed" | "stopping" | "stuck";
 
 /** How a transfer stands, as the window shows it. */
 export interface Transfer {

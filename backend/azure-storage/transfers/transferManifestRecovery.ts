@@ -1,3 +1,4 @@
+import type { ItemCounts } from "./itemLedgerIndex.ts";
 import type { TransferOrder } from "./transferManagerTypes.ts";
 
 /** What a transfer's folder says of it. It is written whole, whenever one of these changes. */
@@ -12,6 +13,10 @@ export interface TransferManifest {
     isPaused: boolean;
     /** All is done, and only the window still shows it. */
     isFinished: boolean;
+    /** The user has stopped it for good: what isn't whole is being removed. */
+    isCancelled?: boolean;
+    /** How its items stood when it last came to rest. */
+    counts?: ItemCounts;
 }
 
 /** How a transfer that the last start left behind can go on. */

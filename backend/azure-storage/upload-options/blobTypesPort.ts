@@ -22,6 +22,9 @@ export interface FileProperties extends Omit<UploadOptions, "ifThere" | "content
 /** A file is only written over if it is still the one of this etag. Null means that none may be there, undefined that any may. */
 export type Known = string | null | undefined;
 
+/** Called while bytes go, with how many have gone by now. */
+export type OnSent = (sent: number) => void;
+
 /**
  * Writes files to a container or a share. A file whose parts are still coming isn't seen under its name. `job` tells the
  * parts of one upload from those of others.
@@ -30,17 +33,27 @@ export interface FileWriter {
     /** The bytes of each part of a file, but for the last one. A file that was broken off goes on with the same. */
     partSizeOf(size: number): number;
     /** A small file at once. */
-    write(path: string, job: string, bytes: Uint8Array, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
+    write(
+        path: string,
+        job: string,
+        bytes: Uint8Array,
+        properties: FileProperties,
+        known: Known,
+        signal: AbortSignal,
+        onSent: OnSent,
+    ): Promise<void>;
     /** Whether each part has to wait for the one before. */
     isInOrder?: boolean;
-    /** Those parts that have arrived, by their numbers. */
-    arrived(path: string, job: string, signal: AbortSignal): Promise<Set<number>>;
-    /** Goes before the first part of a new file. */
+    /** Those parts of a file of this size that have arrived, by their numbers. */
+    arrived(path: string, job: string, size: number, signal: AbortSignal): Promise<Set<number>>;
+    /** Goes before the first part of a new file. Refuses what could not become the file in the end. */
     begin?(path: string, job: string, size: number, signal: AbortSignal): Promise<void>;
-    writePart(path: string, job: string, part: number, bytes: Uint8Array, signal: AbortSignal): Promise<void>;
+    /** May be done twice. */
+    writePart(path: string, job: string, part: number, bytes: Uint8Array, signal: AbortSignal, onSent: OnSent): Promise<void>;
     /** Makes the parts the file. */
     finish(path: string, job: string, size: number, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
-    /** Whether the file that is there came by this upload: its answer may have got lost. */
-    isFinished(path: string, job: string, signal: AbortSignal): Promise<boolean>;
+    /** After a `finish` without an answer: whether the file that is there came by it. */
+    isFinished(path: string, job: string, size: number, signal: AbortSignal): Promise<boolean>;
+    /** Removes what isn't the file yet. */
     discard(path: string, job: string): Promise<void>;
 }

@@ -1,9 +1,10 @@
 import type { ShareFileClient, ShareServiceClient } from "@azure/storage-file-share";
 import { checkName } from "../files/sdkFileSharePort.ts";
+import { growingName } from "../growingName.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { folderOf, foldersTo } from "../storageItems.ts";
 import type { FileWriter } from "./blobTypesPort.ts";
-import { sumOf } from "./sdkBlobWriter.ts";
+import { progressTo, sumOf } from "./sdkBlobWriter.ts";
 
 /** The most that the service takes at once. */
 const partSize = 4 * 1024 * 1024;
@@ -18,14 +19,24 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
         checkName(path);
         return root.getFileClient(path);
     }
-    const growing = (path: string, job: string): ShareFileClient => fileAt(`${path}.unfinished-${job}`);
+    const growing = (path: string, job: string): ShareFileClient => fileAt(growingName(path, job));
+    async function sizeOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<number | undefined> {
+        try {
+            return (await file.getProperties({ abortSignal })).contentLength;
+        } catch (error) {
+            if (isMissing(error)) {
+                return undefined;
+            }
+            throw error;
+        }
+    }
 
     const writer: FileWriter = {
         partSizeOf: () => partSize,
-        async write(path, job, bytes, properties, known, signal) {
+        async write(path, job, bytes, properties, known, signal, onSent) {
             await writer.begin!(path, job, bytes.length, signal);
             if (bytes.length > 0) {
-                await writer.writePart(path, job, 0, bytes, signal);
+                await writer.writePart(path, job, 0, bytes, signal, onSent);
             }
             await writer.finish(path, job, bytes.length, properties, known, signal);
         },
@@ -42,7 +53,7 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
                 await growing(path, job).create(size, { abortSignal });
             }
         },
-        async arrived(path, job, abortSignal) {
+        async arrived(path, job, _size, abortSignal) {
             // Ranges of zeros aren't told apart from those that never came, which are sent again.
             try {
                 const { rangeList = [] } = await growing(path, job).getRangeList({ abortSignal });
@@ -60,8 +71,9 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
                 throw error;
             }
         },
-        async writePart(path, job, part, bytes, abortSignal) {
-            await growing(path, job).uploadRange(bytes, part * partSize, bytes.length, { contentMD5: sumOf(bytes), abortSignal });
+        async writePart(path, job, part, bytes, abortSignal, onSent) {
+            const options = { contentMD5: sumOf(bytes), abortSignal, onProgress: progressTo(onSent) };
+            await growing(path, job).uploadRange(bytes, part * partSize, bytes.length, options);
         },
         async finish(path, job, _, { contentType, metadata }, known, abortSignal) {
             const file = growing(path, job);
@@ -78,10 +90,9 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             await file.rename(path, { replaceIfExists: known !== null, metadata, abortSignal });
         },
         // The rename is the last thing, and the growing one goes with it.
-        async isFinished(path, job, abortSignal) {
-            const isThere = (file: ShareFileClient): Promise<boolean> => file.exists({ abortSignal });
-            const [own, unfinished] = await Promise.all([isThere(fileAt(path)), isThere(growing(path, job))]);
-            return own && !unfinished;
+        async isFinished(path, job, size, abortSignal) {
+            const [own, unfinished] = await Promise.all([sizeOf(fileAt(path), abortSignal), sizeOf(growing(path, job), abortSignal)]);
+            return own === size && unfinished === undefined;
         },
         async discard(path, job) {
             await growing(path, job).deleteIfExists();

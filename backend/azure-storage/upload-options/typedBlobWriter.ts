@@ -1,27 +1,21 @@
-import type { BlobClient, BlobServiceClient } from "@azure/storage-blob";
+import type { BlobServiceClient } from "@azure/storage-blob";
+import { copyPhase, readDestination } from "../copy/copyStartPhase.ts";
+import { createSdkCopyTarget } from "../copy/sdkCopyPort.ts";
+import { discardGrowing, followCopy } from "../copy/followCopy.ts";
+import { growingName } from "../growingName.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath } from "../storageItems.ts";
 import type { BlobType, FileWriter } from "./blobTypesPort.ts";
-import { conditionsOf, settings, sumOf } from "./sdkBlobWriter.ts";
+import { conditionsOf, progressTo, settings, sumOf } from "./sdkBlobWriter.ts";
 
 /** The most that the service takes at once. */
 const partSize = 4 * 1024 * 1024;
+/** The parts that an append blob can have. */
+const mostAppended = 50_000;
 const page = 512;
-/** Between two questions how far a copy is (ms). */
-const intervalInMs = 250;
+const gigabyte = 1024 ** 3;
 
-const growingName = (path: string, job: string): string => `${path}.unfinished-${job}`;
-
-async function sizeOf(blob: BlobClient, abortSignal: AbortSignal): Promise<number | undefined> {
-    try {
-        return (await blob.getProperties({ abortSignal })).contentLength;
-    } catch (error) {
-        if ((error as { statusCode?: number }).statusCode === 404) {
-            return undefined;
-        }
-        throw error;
-    }
-}
+const unsupported = (message: string): StorageRefusal => new StorageRefusal(storageError("unsupported", message));
 
 /**
  * Append and page blobs are seen while they grow. So they grow under a name that says that they aren't whole, and the service copies
@@ -29,42 +23,53 @@ async function sizeOf(blob: BlobClient, abortSignal: AbortSignal): Promise<numbe
  */
 export function createTypedWriter(client: BlobServiceClient, container: string, type: Exclude<BlobType, "block">): FileWriter {
     const inContainer = client.getContainerClient(container);
+    const copies = createSdkCopyTarget(client, container);
     const appending = (path: string, job: string) => inContainer.getAppendBlobClient(growingName(path, job));
     const paging = (path: string, job: string) => inContainer.getPageBlobClient(growingName(path, job));
+    const sizeOf = async (path: string, signal: AbortSignal): Promise<number | undefined> => (await copies.look(path, signal))?.size;
 
     const writer: FileWriter = {
         partSizeOf: () => partSize,
         isInOrder: type === "append",
-        async write(path, job, bytes, properties, known, signal) {
+        async write(path, job, bytes, properties, known, signal, onSent) {
             await writer.begin!(path, job, bytes.length, signal);
             if (bytes.length > 0) {
-                await writer.writePart(path, job, 0, bytes, signal);
+                await writer.writePart(path, job, 0, bytes, signal, onSent);
             }
             await writer.finish(path, job, bytes.length, properties, known, signal);
         },
         async begin(path, job, size, abortSignal) {
             checkPath(path);
+            const there = await copies.look(path, abortSignal);
+            if (there && there.type !== type) {
+                throw new StorageRefusal(
+                    storageError(
+                        "conflict",
+                        `There is a blob of the type "${there.type}", which only its own type can replace. Choose that one, or delete it first.`,
+                    ),
+                );
+            }
             if (type === "append") {
+                if (size > mostAppended * partSize) {
+                    const most = Math.floor((mostAppended * partSize) / gigabyte);
+                    throw unsupported(`An append blob holds up to ${most} GB, and this file has more. Upload it as a block blob.`);
+                }
                 await appending(path, job).create({ abortSignal });
             } else if (size % page === 0) {
                 await paging(path, job).create(size, { abortSignal });
             } else {
-                throw new StorageRefusal(
-                    storageError(
-                        "unsupported",
-                        `A page blob has a multiple of ${page} bytes, and this file has ${size}. Upload it as a block blob.`,
-                    ),
-                );
+                throw unsupported(`A page blob has a multiple of ${page} bytes, and this file has ${size}. Upload it as a block blob.`);
             }
         },
-        async arrived(path, job, signal) {
+        async arrived(path, job, size, signal) {
+            const there = await sizeOf(growingName(path, job), signal);
             if (type === "append") {
-                const size = (await sizeOf(appending(path, job), signal)) ?? 0;
-                return new Set(Array.from({ length: Math.floor(size / partSize) }, (_, part) => part));
+                const count = there === size ? Math.ceil(size / partSize) : Math.floor((there ?? 0) / partSize);
+                return new Set(Array.from({ length: count }, (_, part) => part));
             }
             // Pages of zeros aren't told apart from those that never came, which are sent again.
             const parts = new Set<number>();
-            if ((await sizeOf(paging(path, job), signal)) !== undefined) {
+            if (there !== undefined) {
                 for await (const { start, end } of paging(path, job).listPageRanges(0, undefined, { abortSignal: signal })) {
                     for (let part = Math.ceil(start / partSize); (part + 1) * partSize <= end + 1; part++) {
                         parts.add(part);
@@ -73,37 +78,42 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
             }
             return parts;
         },
-        async writePart(path, job, part, bytes, abortSignal) {
-            const options = { transactionalContentMD5: sumOf(bytes), abortSignal };
-            if (type === "append") {
-                // A part that has arrived although its answer got lost isn't added twice.
-                await appending(path, job).appendBlock(bytes, bytes.length, {
-                    ...options,
-                    conditions: { appendPosition: part * partSize },
-                });
-            } else {
+        async writePart(path, job, part, bytes, abortSignal, onSent) {
+            const options = { transactionalContentMD5: sumOf(bytes), abortSignal, onProgress: progressTo(onSent) };
+            if (type === "page") {
                 await paging(path, job).uploadPages(bytes, part * partSize, bytes.length, options);
+                return;
+            }
+            try {
+                const conditions = { appendPosition: part * partSize };
+                await appending(path, job).appendBlock(bytes, bytes.length, { ...options, conditions });
+            } catch (error) {
+                // It has arrived before, and its answer got lost.
+                const isThere = (error as { statusCode?: number }).statusCode === 412;
+                if (!isThere || (await sizeOf(growingName(path, job), abortSignal)) !== part * partSize + bytes.length) {
+                    throw error;
+                }
             }
         },
         async finish(path, job, _, properties, known, abortSignal) {
             const growing = inContainer.getBlobClient(growingName(path, job));
             const { blobHTTPHeaders, metadata } = settings(properties);
             await growing.setHTTPHeaders(blobHTTPHeaders, { abortSignal });
-            const copy = await inContainer
+            await inContainer
                 .getBlobClient(path)
-                .beginCopyFromURL(growing.url, { metadata, conditions: conditionsOf(known), intervalInMs, abortSignal });
-            await copy.pollUntilDone();
-            await growing.delete();
+                .beginCopyFromURL(growing.url, { metadata, conditions: conditionsOf(known), abortSignal });
+            await followCopy(copies, path, abortSignal);
+            await growing.delete({ abortSignal });
         },
-        // The copy is the last thing, and the growing one goes with it.
-        async isFinished(path, job, abortSignal) {
-            const [copied, growing] = await Promise.all([
-                sizeOf(inContainer.getBlobClient(path), abortSignal),
-                sizeOf(inContainer.getBlobClient(growingName(path, job)), abortSignal),
-            ]);
-            return copied !== undefined && growing === undefined;
+        async isFinished(path, job, _size, signal) {
+            const phase = copyPhase(await readDestination(copies, path, job, signal), path, job);
+            const hasName = phase === "settle" || phase === "clear" || phase === "done";
+            if (hasName) {
+                await writer.discard(path, job);
+            }
+            return hasName;
         },
-        discard: async (path, job) => void (await inContainer.getBlobClient(growingName(path, job)).deleteIfExists()),
+        discard: (path, job) => discardGrowing(copies, path, job),
     };
     return writer;
 }

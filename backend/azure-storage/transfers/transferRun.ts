@@ -1,0 +1,212 @@
+import { setMaxListeners } from "node:events";
+import { inWords } from "../../files/problems.ts";
+import { serviceError } from "../serviceErrors.ts";
+import type { ItemState, LedgerDiskIndex } from "./itemLedgerIndex.ts";
+import type { KeptTransfer } from "./keptTransfer.ts";
+import { createPatience, type Patience, type Pauses } from "./patience.ts";
+import { createSpeed } from "./speed.ts";
+import type { ItemRun, TransferBackend, TransferItem } from "./transferItemSeams.ts";
+import type { IfThere, TransferOrder, TransferState } from "./transferManagerTypes.ts";
+import type { TransferManifest } from "./transferManifestRecovery.ts";
+
+interface Surroundings {
+    kept: KeptTransfer;
+    manifest: TransferManifest;
+    backend: TransferBackend;
+    /** Rejects when what the transfer reaches can't be had, such as an account without its key. */
+    ready: (order: TransferOrder) => Promise<unknown>;
+    /** Called when anything that is shown has changed. */
+    changed: () => void;
+    /** Parts of it were tried before, and may have been done without anybody noting it. */
+    isAgain: boolean;
+    pauses: Pauses | undefined;
+}
+
+/** How a run came to its end by itself. */
+export interface RunEnd {
+    state: Extract<TransferState, "done" | "failed" | "asks">;
+    why?: string;
+}
+
+export const ifThereOf = (order: TransferOrder): IfThere =>
+    order.kind === "upload" ? order.options.ifThere : "ifThere" in order ? order.ifThere : "replace";
+
+/** Whatever went wrong, in words. `path` is what it was done with. */
+export const reasonOf = (error: unknown, path: string): string =>
+    (inWords((error as NodeJS.ErrnoException).path ?? path, serviceError(error)) as Error).message;
+
+/** One run of a transfer: from when it goes on to its end, or until it is stopped. It never goes on after that. */
+export class TransferRun {
+    public readonly speed = createSpeed();
+    /** Bytes of items that are under way, by their places. */
+    public readonly underWay = new Map<number, number>();
+    /** Missing before it has begun and when it is over. */
+    public items: LedgerDiskIndex<TransferItem> | undefined;
+    private readonly stopping = new AbortController();
+    /** Rejects when it is stopped: a question to the user may stay open for hours. */
+    private readonly stopped = new Promise<never>((_, reject) => {
+        this.stopping.signal.addEventListener("abort", () => reject(this.stopping.signal.reason as Error));
+    });
+    private readonly patience: Patience;
+    private readonly surroundings: Surroundings;
+
+    public constructor(surroundings: Surroundings) {
+        this.surroundings = surroundings;
+        this.stopped.catch(() => {});
+        // Every part that is on its way listens.
+        setMaxListeners(0, this.stopping.signal);
+        this.patience = createPatience(this.stopping.signal, surroundings.changed, surroundings.pauses);
+    }
+
+    public get isStopped(): boolean {
+        return this.stopping.signal.aborted;
+    }
+
+    /** Why nothing comes just now. */
+    public get why(): string | undefined {
+        return this.patience.why();
+    }
+
+    public stop(reason: string): void {
+        this.stopping.abort(new Error(reason));
+    }
+
+    /** Does all that waits, and what was in the given state before. Answers nothing when it was stopped. */
+    public async go(again?: ItemState): Promise<RunEnd | undefined> {
+        const { kept, manifest, ready } = this.surroundings;
+        if (this.isStopped) {
+            return undefined;
+        }
+        try {
+            await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
+            await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
+            await this.doItems();
+            return this.isStopped ? undefined : await this.finish();
+        } catch (error) {
+            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder) };
+        } finally {
+            if (this.items) {
+                manifest.counts = this.items.counts;
+                this.items.close();
+                this.items = undefined;
+            }
+        }
+    }
+
+    private open(): LedgerDiskIndex<TransferItem> {
+        const { kept, manifest } = this.surroundings;
+        this.items = kept.openItems();
+        // From now on only the items say how they stand.
+        delete manifest.counts;
+        return this.items;
+    }
+
+    private async plan(): Promise<void> {
+        const { kept, manifest, backend, changed } = this.surroundings;
+        this.items?.close();
+        kept.forgetItems();
+        const items = this.open();
+        for await (const found of backend.plan(manifest.order, this.stopping.signal)) {
+            items.append(found);
+            changed();
+        }
+        this.stopping.signal.throwIfAborted();
+        manifest.isPlanned = true;
+        kept.writeManifest(manifest);
+        changed();
+    }
+
+    private takeUp(again: ItemState | undefined): void {
+        const items = this.open();
+        for (let at = again ? items.next(again, 0) : -1; at >= 0; at = items.next(again!, at + 1)) {
+            items.setState(at, "waiting");
+        }
+    }
+
+    /** Several at once. One that fails doesn't keep the others back, but a fault of our own does. */
+    private async doItems(): Promise<void> {
+        const items = this.items!;
+        let next = 0;
+        let fault: { error: unknown } | undefined;
+        const work = async (): Promise<void> => {
+            while (!this.isStopped && !fault) {
+                const at = items.next("waiting", next);
+                if (at < 0) {
+                    return;
+                }
+                next = at + 1;
+                try {
+                    await this.doItem(at);
+                } catch (error) {
+                    fault ??= { error };
+                }
+            }
+        };
+        await Promise.all(Array.from({ length: this.surroundings.backend.atOnce }, work));
+        if (fault) {
+            throw fault.error;
+        }
+    }
+
+    private async doItem(at: number): Promise<void> {
+        const { kept, manifest, backend, changed, isAgain } = this.surroundings;
+        const items = this.items!;
+        const item = items.read(at);
+        let state: ItemState;
+        try {
+            state = await this.patience.repeat((tries) => {
+                this.underWay.set(at, 0);
+                return backend.run(manifest.order, item, this.itemRun(at, isAgain || tries > 0));
+            });
+        } catch (error) {
+            if (this.isStopped) {
+                this.underWay.delete(at);
+                return;
+            }
+            state = "failed";
+            kept.noteFailure({ path: item.path, why: reasonOf(error, item.path) });
+        }
+        const arrived = this.underWay.get(at)!;
+        this.underWay.delete(at);
+        // A file may have another size by now than when it was counted.
+        const size = state === "done" && arrived > 0 ? arrived : item.size;
+        if (state === "done" && size === 0) {
+            this.speed.add(1);
+        }
+        items.setState(at, state, size);
+        if (state === "done" || state === "skipped") {
+            kept.keepFacts(at, undefined);
+        }
+        changed();
+    }
+
+    private itemRun(at: number, isAgain: boolean): ItemRun<unknown> {
+        const { kept, manifest, changed } = this.surroundings;
+        return {
+            signal: this.stopping.signal,
+            ifThere: ifThereOf(manifest.order),
+            isAgain,
+            facts: kept.readFacts(at),
+            keep: (facts, surely) => kept.keepFacts(at, facts, surely),
+            progress: (bytes, hadArrived) => {
+                this.underWay.set(at, (this.underWay.get(at) ?? 0) + bytes);
+                if (!hadArrived) {
+                    this.speed.add(bytes);
+                }
+                changed();
+            },
+            repeat: (part) => this.patience.repeat(part),
+        };
+    }
+
+    private async finish(): Promise<RunEnd> {
+        const { kept, manifest, backend } = this.surroundings;
+        const { failed, there } = this.items!.counts;
+        if (failed.items === 0 && there.items === 0) {
+            await this.patience.repeat(async () => backend.finish?.(manifest.order, this.stopping.signal));
+            return { state: "done" };
+        }
+        const why = failed.items === 1 && this.items!.length === 1 ? kept.failures()[0]?.why : undefined;
+        return { state: there.items > 0 ? "asks" : "failed", ...(why !== undefined && { why }) };
+    }
+}
