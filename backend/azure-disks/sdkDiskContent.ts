@@ -10,13 +10,7 @@ import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
 export interface DiskContent extends DiskPageWriter {
     look(signal: AbortSignal): Promise<{ size: number; etag: string | undefined }>;
     /** From `from` to before `until`. Another content than that of the etag is refused. */
-    read(
-        from: number,
-        until: number,
-        etag: string | undefined,
-        signal: AbortSignal,
-        taking?: Omit<Taking, "signal">,
-    ): Promise<Uint8Array>;
+    read(from: number, until: number, etag: string | undefined, signal: AbortSignal, taking?: Omit<Taking, "signal">): Promise<Uint8Array>;
 }
 
 /** Opens what lies at a signed address. */

@@ -126,11 +126,13 @@ function TransferRow({ transfer }: { transfer: Transfer }): ReactNode {
                 <small>{progressText(transfer)}</small>
                 {runs && <IconButton icon="pause" label={`Pause ${title}`} onClick={() => act("pause", transfer)} />}
                 {state === "paused" && <IconButton icon="run" label={`Go on with ${title}`} onClick={() => act("goOn", transfer)} />}
-                <IconButton
-                    icon="close"
-                    label={state === "done" || state === "failed" ? `Take ${title} out of the list` : `Stop ${title}…`}
-                    onClick={() => void cancel(transfer)}
-                />
+                {state !== "stopping" && (
+                    <IconButton
+                        icon="close"
+                        label={state === "done" || state === "failed" ? `Take ${title} out of the list` : `Stop ${title}…`}
+                        onClick={() => void cancel(transfer)}
+                    />
+                )}
             </div>
             <Problem key={state} transfer={transfer} />
         </li>

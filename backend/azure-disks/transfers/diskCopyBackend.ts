@@ -41,7 +41,9 @@ async function removeUnfinished(port: DiskPort, order: DiskCopyOrder, job: strin
 }
 
 /** Copies disks and snapshots into new disks. All of it happens in Azure, so a restart only looks how far it is. */
-export const createDiskCopyBackend = ({ portOf }: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem, DiskCopyFacts> => ({
+export const createDiskCopyBackend = ({
+    portOf,
+}: Pick<DiskTransferTools, "portOf">): TransferBackend<DiskCopyOrder, DiskCopyItem, DiskCopyFacts> => ({
     atOnce: 1,
     async *plan({ signIn, from }, signal) {
         const { size } = await readSource(await portOf(signIn), from, signal);

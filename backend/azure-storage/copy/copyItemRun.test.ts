@@ -30,7 +30,7 @@ function slowService() {
             }
             begun.push(to);
             const copy = { id: String(begun.length), state: "pending", from: address.replace("at:", ""), done: 0 } as const;
-            blobs.set(to, { size: source.size, copy });
+            blobs.set(to, { type: "block", size: source.size, copy });
         },
         copyAtOnce: () => Promise.reject(new Error("It is too large.")),
         addressOf: (path) => `at:${path}`,
@@ -66,6 +66,7 @@ test("a large copy that is broken off at any question goes on with the same one"
                     facts,
                     keep: (kept) => (facts = kept),
                     progress: () => {},
+                    repeat: (part) => part(),
                 },
                 {
                     source: { look: async () => source, addressOf: async () => "at:large" },

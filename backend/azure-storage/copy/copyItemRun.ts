@@ -52,7 +52,10 @@ async function copyLarge(
         if (there && there.type !== source.blobType) {
             // The service would refuse it in the end, when all has been copied.
             throw new StorageRefusal(
-                storageError("conflict", `There is a blob of the type "${there.type}", which one of another type can't replace. Delete it first.`),
+                storageError(
+                    "conflict",
+                    `There is a blob of the type "${there.type}", which one of another type can't replace. Delete it first.`,
+                ),
             );
         }
         await target.begin(address, source, growing, true, signal);

@@ -129,7 +129,13 @@ export function createSdkCopyTarget(client: BlobServiceClient, name: string): Co
                 ...sumIn(found),
                 ...(id !== undefined
                     && state !== undefined && {
-                        copy: { id, state, from: pathOf(copySource), done: Number.parseInt(copyProgress, 10) || 0, why: copyStatusDescription },
+                        copy: {
+                            id,
+                            state,
+                            from: pathOf(copySource),
+                            done: Number.parseInt(copyProgress, 10) || 0,
+                            why: copyStatusDescription,
+                        },
                     }),
             };
         },

@@ -89,7 +89,10 @@ export function openTransfers(given: TransferTools, { pauses, silence }: Waits =
             kind === "share" ? undefined : createSdkCopyTarget(await clients.blob(account), name),
     });
     const copyTable = createTableCopyBackend((account) => createSdkTablePort(clients, account));
-    const disks = { portOf: (signIn: string) => openDisks(tools, signIn).catch((error: Error) => Promise.reject(waitFor(error))), open: openSdkDiskContent(tools) };
+    const disks = {
+        portOf: (signIn: string) => openDisks(tools, signIn).catch((error: Error) => Promise.reject(waitFor(error))),
+        open: openSdkDiskContent(tools),
+    };
     const backends = {
         ...createSdkBackend(deps, sendFile, fetching),
         copy,

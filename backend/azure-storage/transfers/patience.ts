@@ -11,7 +11,7 @@ export interface Pauses {
 
 export const usualPauses: Pauses = { first: 1000, longest: 30_000 };
 
-/** So often a service's own fault is taken for one that passes. After that it is told, or the transfer would never end. */
+/** So often in a row a service's own fault is taken for one that passes. After that it is told, or the transfer would never end. */
 const mostFaults = 8;
 
 const isFault = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 500;
@@ -52,6 +52,7 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
 
     return {
         async repeat(work) {
+            let faults = 0;
             for (let tries = 0; ; tries++) {
                 try {
                     const result = await work(tries);
@@ -66,7 +67,8 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
                         throw error;
                     }
                     const { message } = refused as Error;
-                    if (isFault(error) && tries >= mostFaults) {
+                    faults = isFault(error) ? faults + 1 : 0;
+                    if (faults > mostFaults) {
                         throw new StorageRefusal(storageError("unknown", message));
                     }
                     tell(message);

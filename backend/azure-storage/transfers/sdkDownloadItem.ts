@@ -39,8 +39,7 @@ const pace = 250;
 const mostChanges = 3;
 
 /** "report.pdf.1f6e02ab.unfinished" */
-const growingPath = (to: string): string =>
-    join(dirname(to), joinName(basename(to), `.${randomBytes(4).toString("hex")}.unfinished`));
+const growingPath = (to: string): string => join(dirname(to), joinName(basename(to), `.${randomBytes(4).toString("hex")}.unfinished`));
 
 const isThere = async (path: string): Promise<boolean> =>
     stat(path).then(

@@ -103,10 +103,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             /** What was broken off may have come to its end at the service. */
             async function isThereAlready(): Promise<boolean> {
                 const there = run.isAgain ? await look() : undefined;
-                return (
-                    there?.size === size
-                    && Buffer.compare(bytes, await provider.read(to.name, path, 0, size, there.etag, signal)) === 0
-                );
+                return there?.size === size && Buffer.compare(bytes, await provider.read(to.name, path, 0, size, there.etag, signal)) === 0;
             }
             if (writer.begin) {
                 // It leaves something behind when it is broken off.

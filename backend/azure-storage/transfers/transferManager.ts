@@ -116,12 +116,13 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
         }
         const run = new TransferRun({ kept, manifest, backend: backends[manifest.order.kind], ready, changed: tell, isAgain, pauses });
         transfer.run = run;
+        transfer.isAgain = true;
         transfer.why = undefined;
         transfer.quiet = (async () => {
             await quiet;
             const end = await run.go(again);
-            transfer.isAgain = true;
             if (end) {
+                transfer.isAgain = false;
                 transfer.rests = end.state;
                 transfer.why = end.why;
             }

@@ -12,6 +12,17 @@ const partSize = 4 * 1024 * 1024;
 const codeOf = (error: unknown): string | undefined => (error as { details?: { errorCode?: string } }).details?.errorCode;
 const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
 
+async function sizeOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<number | undefined> {
+    try {
+        return (await file.getProperties({ abortSignal })).contentLength;
+    } catch (error) {
+        if (isMissing(error)) {
+            return undefined;
+        }
+        throw error;
+    }
+}
+
 /** Files of shares are seen while they grow. So they grow under a name that says that they aren't whole, and get their own at the end. */
 export function createShareWriter(client: ShareServiceClient, share: string): FileWriter {
     const root = client.getShareClient(share).rootDirectoryClient;
@@ -20,16 +31,6 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
         return root.getFileClient(path);
     }
     const growing = (path: string, job: string): ShareFileClient => fileAt(growingName(path, job));
-    async function sizeOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<number | undefined> {
-        try {
-            return (await file.getProperties({ abortSignal })).contentLength;
-        } catch (error) {
-            if (isMissing(error)) {
-                return undefined;
-            }
-            throw error;
-        }
-    }
 
     const writer: FileWriter = {
         partSizeOf: () => partSize,

@@ -99,9 +99,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
             const growing = inContainer.getBlobClient(growingName(path, job));
             const { blobHTTPHeaders, metadata } = settings(properties);
             await growing.setHTTPHeaders(blobHTTPHeaders, { abortSignal });
-            await inContainer
-                .getBlobClient(path)
-                .beginCopyFromURL(growing.url, { metadata, conditions: conditionsOf(known), abortSignal });
+            await inContainer.getBlobClient(path).beginCopyFromURL(growing.url, { metadata, conditions: conditionsOf(known), abortSignal });
             await followCopy(copies, path, abortSignal);
             await growing.delete({ abortSignal });
         },

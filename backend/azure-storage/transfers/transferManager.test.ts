@@ -1,0 +1,157 @@
+import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setImmediate as turn } from "node:timers/promises";
+import { afterAll, expect, test } from "vitest";
+import { randomNumbers } from "../../../language/testSupport.ts";
+import type { TransferBackend, TransferItem } from "./transferItemSeams.ts";
+import { createTransferManager, type TransferManager } from "./transferManager.ts";
+import type { Transfer, TransferOrder } from "./transferManagerTypes.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-manager-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const order = (to: string): TransferOrder => ({
+    kind: "download",
+    from: { account: "a", kind: "container", name: "c" },
+    items: [],
+    to,
+    ifThere: "ask",
+});
+const open = (name: string, backend: Partial<TransferBackend>): Promise<TransferManager> =>
+    createTransferManager({
+        folder: join(folder, name),
+        backends: { download: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
+        ready: async () => {},
+        pauses: { first: 1, longest: 1 },
+    });
+const clicks = ["pause", "goOn", "retry", "cancel"] as const;
+const stateOf = (manager: TransferManager, id: string): Transfer | undefined => manager.list().find((one) => one.id === id);
+
+test.each([1, 2, 3, 4])(
+    "whatever is clicked, and however often: nothing runs that is paused or stopped, and each does its own items (seed %i)",
+    async (seed) => {
+        const random = randomNumbers(seed);
+        const names = ["a", "b", "c", "d"];
+        const ids = new Map<string, string>();
+        const done = new Map(names.map((name) => [name, new Set<string>()]));
+        const wrong: string[] = [];
+        const manager = await open(`clicks ${seed}`, {
+            async *plan(given) {
+                const { to } = given as { to: string };
+                yield Array.from({ length: 60 }, (_, at): TransferItem => ({ path: `${to} ${at}`, size: 1 }));
+            },
+            async run(given, { path }, { signal, keep }) {
+                const { to } = given as { to: string };
+                const { state } = stateOf(manager, ids.get(to)!) ?? {};
+                if (!path.startsWith(`${to} `) || state !== "running") {
+                    wrong.push(`${path} of ${to}, which is ${state}`);
+                }
+                keep({ begun: true });
+                for (let turns = random(10); turns >= 0; turns--) {
+                    await turn();
+                    signal.throwIfAborted();
+                }
+                if (random(10) === 0) {
+                    throw new Error("This one failed.");
+                }
+                done.get(to)!.add(path);
+                return "done";
+            },
+            cleanUp: () => turn(),
+        });
+        names.forEach((name) => ids.set(name, manager.start(order(name), name, "")));
+        const stopped = new Set<string>();
+        for (let click = 0; click < 300; click++) {
+            const name = names[random(names.length)]!;
+            const id = ids.get(name)!;
+            const kind = clicks[random(name === "d" ? 4 : 3)]!;
+            for (let times = random(3) === 0 ? 2 : 1; times > 0 && stateOf(manager, id); times--) {
+                void manager[kind](id);
+                if (kind === "cancel") {
+                    stopped.add(id);
+                }
+            }
+            await turn();
+        }
+        for (const id of [...ids.values()].filter((id) => !stopped.has(id))) {
+            await expect
+                .poll(() => {
+                    const { state } = stateOf(manager, id)!;
+                    if (state === "failed") {
+                        manager.retry(id);
+                    } else if (state === "paused") {
+                        manager.goOn(id);
+                    }
+                    return state;
+                })
+                .toBe("done");
+        }
+        await expect.poll(() => [...stopped].filter((id) => stateOf(manager, id))).toEqual([]);
+        expect(wrong).toEqual([]);
+        names.filter((name) => !stopped.has(ids.get(name)!)).forEach((name) => expect(done.get(name)!.size, name).toBe(60));
+        await manager.end();
+    },
+);
+
+test("transfers that are done cost no open files, and the oldest of many leave the list", async () => {
+    const manager = await open("many", {
+        async *plan() {
+            yield [{ path: "file", size: 5 }];
+        },
+        run: async () => "done",
+    });
+    for (let count = 0; count < 120; count++) {
+        const id = manager.start(order("x"), String(count), "");
+        await expect.poll(() => stateOf(manager, id)!.state, { interval: 1 }).toBe("done");
+    }
+    await expect.poll(() => manager.list().length).toBe(100);
+    expect(manager.list()[0]).toMatchObject({ title: "20", files: { all: 1, done: 1 }, bytes: { done: 5 } });
+    await manager.end();
+
+    // One that can't be read costs itself only.
+    writeFileSync(join(folder, "many/00000100/transfer.json"), "{");
+    const again = await open("many", {});
+    expect(again.list().filter(({ state }) => state === "done")).toHaveLength(99);
+    expect(again.list().find(({ state }) => state === "stuck")).toMatchObject({ why: expect.stringContaining("can't be read") });
+    if (process.platform === "linux") {
+        const files = readdirSync("/proc/self/fd").map((file) => {
+            try {
+                return readlinkSync(`/proc/self/fd/${file}`);
+            } catch {
+                return "";
+            }
+        });
+        expect(files.filter((file) => file.startsWith(folder))).toEqual([]);
+    }
+    await again.end();
+});
+
+test("what failed goes on from where it stood, and the reasons are told although one of them was torn off", async () => {
+    const kept: unknown[] = [];
+    const manager = await open("failures", {
+        async *plan() {
+            yield [
+                { path: "one", size: 5 },
+                { path: "two", size: 5 },
+            ];
+        },
+        async run(_, { path }, { facts, keep }) {
+            kept.push(facts);
+            keep({ until: path });
+            if (facts === undefined) {
+                throw new Error("The disk is full.");
+            }
+            return "done";
+        },
+    });
+    const id = manager.start(order("x"), "x", "");
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("failed");
+    writeFileSync(join(folder, "failures", id, "failures.jsonl"), '\n{"path":"b.t', { flag: "a" });
+    expect(manager.failures(id)).toEqual(["one", "two"].map((path) => ({ path, why: "The disk is full." })));
+    manager.retry(id);
+    manager.retry(id);
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("done");
+    expect(kept).toEqual([undefined, undefined, { until: "one" }, { until: "two" }]);
+    await manager.end();
+});
