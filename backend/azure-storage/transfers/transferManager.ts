@@ -1,4 +1,5 @@
 import { mkdirSync } from "node:fs";
+import { Listeners } from "../../watchState.ts";
 import { each } from "../each.ts";
 import { CLEANUP_AVAILABLE, createGuardedRecovery } from "./guardedRecovery.ts";
 import { noItems, type ItemState } from "./itemLedgerIndex.ts";
@@ -69,8 +70,7 @@ const mostDone = 100;
 /** Runs transfers and keeps them on the disk, so that they go on after whatever has happened. */
 export async function createTransferManager({ folder, backends, ready, pauses }: Surroundings): Promise<TransferManager> {
     mkdirSync(folder, { recursive: true });
-    const listeners = new Set<() => void>();
-    const tell = (): void => listeners.forEach((listener) => listener());
+    const { add: onChange, tell } = new Listeners();
     const recovery = createGuardedRecovery(folder);
     const transfers = new Map<string, Listed>();
     let lastId = 0;
@@ -221,10 +221,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     return {
         list: () => [...transfers.values()].map(shown),
-        onChange(listener) {
-            listeners.add(listener);
-            return () => listeners.delete(listener);
-        },
+        onChange,
         start(order, title, target) {
             const id = String(++lastId).padStart(8, "0");
             const transfer = add(id, { order, title, target, began: Date.now(), isPlanned: false, isPaused: false, isFinished: false });
