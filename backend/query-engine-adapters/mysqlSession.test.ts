@@ -145,6 +145,9 @@ describe.runIf(server)("a MySQL session", () => {
 
     test("a read-only connection writes nothing", async () => {
         const reader = await open({ readOnly: true, database: "sessions" });
+        await run("create procedure counts() select count(*) from notes");
+        expect(await recordRun(reader, "call counts()")).toMatchObject({ worked: true });
+        await run("create procedure sly() begin start transaction read write; insert into notes values (8, 'eight'); commit; end");
         for (const text of [
             "insert into notes values (4, 'four')",
             "create table more (a int)",
@@ -153,10 +156,13 @@ describe.runIf(server)("a MySQL session", () => {
             "set statement tx_read_only = 0 for insert into notes values (6, 'six')",
             "start transaction read write",
             "insert into notes values (7, 'seven')",
+            "call sly()",
+            "begin not atomic start transaction read write; insert into notes values (9, 'nine'); commit; end",
         ]) {
             await recordRun(reader, text);
         }
         expect(await recordRun(reader, "select count(*) from notes")).toMatchObject({ told: [{ rows: [["3"]] }] });
+        await run("drop procedure sly");
         await reader.close();
     });
 

@@ -1,6 +1,6 @@
 import type { Connection, FieldPacket, QueryError, ResultSetHeader } from "mysql2";
 import type { OpenSession, ResultSink, Sink, Statement } from "../sessions/engineSession.ts";
-import { changesData } from "./firstWord.ts";
+import { changesData, firstWord } from "./firstWord.ts";
 import { Lifeline, whyLost } from "./lifeline.ts";
 import { mysqlColumn, type MysqlColumn } from "./mysqlColumns.ts";
 import { connectMysql, watchEndOfResults } from "./mysqlDriver.ts";
@@ -12,6 +12,14 @@ const inReadOnlyTransaction = 0x2000;
 
 /** What would write in the very statement that allows it. What allows it for later ones is undone before them. */
 const writesAnyway = /\b(?:tx|transaction)_read_only\s*:?=/i;
+
+/** Statements that hold others, which may begin a transaction that writes and commit it. */
+const compound = new Set(["begin", "if", "case", "for", "loop", "repeat", "while", "execute"]);
+const allowsWriting = /\bread\s+write\b/i;
+/** The procedures that do so, as far as this user may read them. One may call another. */
+const writingProcedures = `
+    select concat(routine_schema, '.', routine_name) from information_schema.routines
+    where routine_schema not in ('sys', 'mysql') and routine_definition regexp 'read[[:space:]]+write|_read_only' limit 1`;
 
 /** Tells a server from others behind the same address. */
 const whichServer = "select concat(@@hostname, ':', @@port)";
@@ -143,10 +151,20 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
 
     /** The setting holds for each transaction that begins after it, unless a statement asks for another kind. */
     async function sendReadOnly(statement: Statement, sink: Sink): Promise<boolean> {
-        if (writesAnyway.test(statement.text)) {
-            const text = "This connection is read only, and the statement would change that. It was not sent.";
-            sink.message({ severity: "error", text });
+        const refuse = (why: string): false => {
+            sink.message({ severity: "error", text: `This connection is read only, and ${why}` });
             return false;
+        };
+        const { text } = statement;
+        const word = firstWord(text);
+        if (writesAnyway.test(text) || (compound.has(word) && allowsWriting.test(text))) {
+            return refuse("the statement would change that. It was not sent.");
+        }
+        if (word === "call") {
+            const [[procedure] = []] = await lifeline.whileAlive(ask(client, writingProcedures));
+            if (procedure !== undefined) {
+                return refuse(`the procedure ${procedure} allows itself to write. So no procedure is called here.`);
+            }
         }
         await lifeline.whileAlive(ask(client, "set session transaction read only"));
         const worked = await send(statement, sink);

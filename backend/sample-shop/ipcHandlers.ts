@@ -20,7 +20,10 @@ export async function registerSampleShopIpcHandlers(
 
     async function make(signal: AbortSignal): Promise<void> {
         await doJob(processes, "sampleShop", { path: file, now: Date.now() }, signal);
-        await connections.save({ id: sampleShopId, engine: "sqlite", name: "Sample shop", file }, {});
+        // The user may have renamed or marked it.
+        if (!(await connections.state()).connections.some(({ id }) => id === sampleShopId)) {
+            await connections.save({ id: sampleShopId, engine: "sqlite", name: "Sample shop", file }, {});
+        }
     }
     ipc.handle<SampleShopRequests>(SAMPLE_SHOP_CHANNELS, {
         isFirstStart: () => isFirstStart,

@@ -7,7 +7,7 @@ import { AssistantRows } from "../assistant/AssistantRows.tsx";
 import { Icon } from "../pieces/Icon.tsx";
 import { setTabSubject, writeTabText } from "../stores/workspaceStore.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { isComplete, isThisComputer, nameOf, serverText, tlsOf, withServer, type ConnectionDraft } from "./connectionDraft.ts";
+import { isComplete, isThisComputer, nameOf, serverText, tlsOf, withAddress, withServer, type ConnectionDraft } from "./connectionDraft.ts";
 import { connectDraft, saveDraft, setSecrets, stopTrial, tryDraft, useFormWork } from "./connectionForms.ts";
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import type { ConnectionFormState } from "./connectionTab.tsx";
@@ -139,10 +139,9 @@ export default function ConnectionForm({ id, state: { draft }, setState }: TabPr
     function takeAddress(text: string): boolean {
         const address = readAddress(text, engine);
         if (address) {
-            const { name, production, readOnly, assistant, assistantUser, hasAssistantPassword } = draft;
-            const kept = { id: draft.id, name, production, readOnly, assistant, assistantUser, hasAssistantPassword };
-            setState({ draft: { ...kept, ...address.connection } });
-            setSecrets(id, address.secrets);
+            const changed = withAddress(draft, secrets, address);
+            setState({ draft: changed.draft });
+            setSecrets(id, changed.secrets);
         }
         return address !== undefined;
     }

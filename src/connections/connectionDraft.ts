@@ -1,5 +1,5 @@
-import { readServer } from "../../backend/connections/readAddress.ts";
-import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import { readServer, type Address } from "../../backend/connections/readAddress.ts";
+import type { ConnectionSecrets, SavedConnection } from "../../backend/connections/savedConnection.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
 
 /** A connection as its form has it: what isn't typed yet has the value that `completed` gives it. */
@@ -64,3 +64,32 @@ export const withServer = (draft: ConnectionDraft, typed: string): ConnectionDra
     port: undefined,
     ...readServer(typed, draft.engine),
 });
+
+/**
+ * The draft with what an address names. The rest stays, except for what belongs to the former server. A kept password doesn't go to
+ * another server or user: an empty one takes its place.
+ */
+export function withAddress(
+    draft: ConnectionDraft,
+    secrets: ConnectionSecrets,
+    address: Address,
+): { draft: ConnectionDraft; secrets: ConnectionSecrets } {
+    const { engine, host, user = draft.user } = address.connection;
+    const isOtherServer = engine !== draft.engine || host !== draft.host;
+    const changed = {
+        ...draft,
+        port: undefined,
+        ...(isOtherServer && { tls: undefined, serverName: undefined }),
+        ...address.connection,
+    };
+    const isElsewhere = isOtherServer || changed.port !== draft.port;
+    return {
+        draft: changed,
+        secrets: {
+            ...secrets,
+            ...((isElsewhere || user !== draft.user) && { password: "" }),
+            ...(isElsewhere && { assistantPassword: "" }),
+            ...address.secrets,
+        },
+    };
+}
