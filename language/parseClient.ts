@@ -2,6 +2,7 @@ import type { Findings } from "./checks/checkedScript.ts";
 import type { Completion, Meaning } from "./completion/index.ts";
 import { engines, type EngineId } from "./engines.ts";
 import type { Answer, Question } from "./parseMessages.ts";
+import type { Span } from "./reader/index.ts";
 import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 import { createWorkerClient, type ScriptWorker, type WorkerClient } from "./workerClient.ts";
 
@@ -16,6 +17,8 @@ export interface ParseClient extends Omit<WorkerClient<Question, Answer>, "ask">
     completionAt(document: string, offset: number): Promise<Completion | null>;
     /** What the name at an offset stands for; null also if the script doesn't tell. */
     meaningAt(document: string, offset: number): Promise<Meaning | null>;
+    /** What runs when somebody at an offset runs one statement. */
+    statementAt(document: string, offset: number): Promise<Span | null>;
     /** The variables, cursors and table variables in scope at an offset. Only T-SQL scripts are read for them. */
     declarationsAt(document: string, offset: number): Promise<ScopedDeclarations | null>;
 }
@@ -78,6 +81,7 @@ export function createParseClient(engine: EngineId, start = startParseWorker, lo
         check: (document) => ask(document, { ask: "findings" }) as Promise<Findings | null>,
         completionAt: (document, offset) => ask(document, { ask: "completion", offset }) as Promise<Completion | null>,
         meaningAt: (document, offset) => ask(document, { ask: "meaning", offset }) as Promise<Meaning | null>,
+        statementAt: (document, offset) => ask(document, { ask: "statement", offset }) as Promise<Span | null>,
         declarationsAt: (document, offset) => ask(document, { ask: "declarations", offset }) as Promise<ScopedDeclarations | null>,
     };
 }

@@ -70,6 +70,11 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
         reply({ id, answer: isNewest() && script.declarationsAt ? script.declarationsAt(question.offset) : null });
         return;
     }
+    if (question.ask === "statement") {
+        const { start, end } = script.reader.statementAt(question.offset) ?? { start: 0, end: 0 };
+        reply({ id, answer: isNewest() && end > start ? { start, end } : null });
+        return;
+    }
     if (question.ask === "completion" || question.ask === "meaning") {
         const completer = await loadCompleter();
         const place = [script.reader, question.offset] as const;

@@ -6,6 +6,7 @@ import { tabIdOf } from "../scriptModels.ts";
 import { isLanguageShown, onScriptView } from "../shownScripts.ts";
 import { createTextKeeper } from "../textKeeper.ts";
 import { explainNames } from "./explanations.ts";
+import { markMeantStatement } from "./meantStatement.ts";
 import { offerWords } from "./suggestions.ts";
 
 /** In milliseconds. A parser holds some 50 MB, and takes half a second to return; who goes to and fro between two languages needs both. */
@@ -44,6 +45,7 @@ export function startParser(languageId: string, engine: EngineId): void {
             return tabId === undefined ? completion : withDatabaseNames(tabId, completion, before, typed);
         },
     );
+    markMeantStatement(languageId, (model, offset) => parser.statementAt(bringUpToDate(model), offset));
     explainNames(languageId, {
         meaningAt: (model, offset) => parser.meaningAt(bringUpToDate(model), offset),
         declarationsAt: (model, offset) => parser.declarationsAt(bringUpToDate(model), offset),

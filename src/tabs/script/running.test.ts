@@ -85,7 +85,9 @@ test("a filtered result says how many rows fit", async () => {
 
 test("the statement at the cursor runs alone, variables are asked for, and the rows go into a file", async () => {
     const { keyboard } = window.page;
-    await keyboard.insertText("delete from product;\n\nselect name from product where id = 1;");
+    await keyboard.insertText("delete from product;\n\nselect name\nfrom product where id = 1;");
+    // What will run is shown beforehand, on both of its lines.
+    await expect.poll(() => window.page.locator(".meant-margin").count()).toBe(2);
     await keyboard.press("Control+Enter");
     // Where the cursor goes next changes nothing.
     await keyboard.press("Control+Home");

@@ -1,0 +1,44 @@
+import type { Span } from "../../../language/reader/index.ts";
+import { monaco, type CodeEditor, type Model } from "../monaco.ts";
+import { editorOf, onScriptView } from "../shownScripts.ts";
+
+/** In milliseconds; the mark doesn't follow every step of a cursor that is on its way. */
+const pauseAfterMove = 100;
+
+/** Whether a line has more than what stands between two places of it. */
+function isShared(model: Model, { startLineNumber, startColumn, endLineNumber, endColumn }: monaco.Range): boolean {
+    const before = model.getLineContent(startLineNumber).slice(0, startColumn - 1);
+    const behind = model.getLineContent(endLineNumber).slice(endColumn - 1);
+    return /\S/.test(before) || /[^\s;]/.test(behind);
+}
+
+/** Shows beside the text which statement is meant by the cursor, and so would run alone. A selection says that itself. */
+export function markMeantStatement(languageId: string, statementAt: (model: Model, offset: number) => Promise<Span | null>): void {
+    const marks = new WeakMap<CodeEditor, monaco.editor.IEditorDecorationsCollection>();
+    let waiting: ReturnType<typeof setTimeout> | undefined;
+
+    async function mark(tabId: string): Promise<void> {
+        const editor = editorOf(tabId);
+        const model = editor?.getModel();
+        const asked = editor?.getSelection();
+        if (!editor || !model || !asked) {
+            return;
+        }
+        const version = model.getVersionId();
+        const isMeant = asked.isEmpty() && model.getLanguageId() === languageId;
+        const span = isMeant ? await statementAt(model, model.getOffsetAt(asked.getPosition())).catch(() => null) : null;
+        if (editor.getModel() !== model || model.getVersionId() !== version || !editor.getSelection()?.equalsSelection(asked)) {
+            return;
+        }
+        const shown = marks.get(editor) ?? editor.createDecorationsCollection();
+        marks.set(editor, shown);
+        const range = span && monaco.Range.fromPositions(model.getPositionAt(span.start), model.getPositionAt(span.end));
+        const options = { isWholeLine: true, marginClassName: "meant-margin" };
+        shown.set(range ? [{ range, options }, ...(isShared(model, range) ? [{ range, options: { className: "meant-part" } }] : [])] : []);
+    }
+
+    onScriptView((tabId) => {
+        clearTimeout(waiting);
+        waiting = setTimeout(() => void mark(tabId), pauseAfterMove);
+    });
+}
