@@ -4,8 +4,11 @@ import { join } from "node:path";
 import { ConnectError } from "./connectError.ts";
 
 const connectTimeout = 15_000;
-/** A dead connection is noticed this long, and 10 s more, after the last sign of life. */
-const keepAliveDelay = 5000;
+/**
+ * After so long without a word (ms) the system asks whether the other side is there, and gives it 10 s: often enough for routers that forget
+ * silent connections, and seldom enough that most sessions outlive a network that is away for half a minute.
+ */
+const keepAliveDelay = 120_000;
 
 function failure(error: NodeJS.ErrnoException, host: string, at: string): ConnectError {
     const options = { cause: error };

@@ -1,4 +1,7 @@
-import { connect, createServer, type AddressInfo } from "node:net";
+import { mkdtempSync, rmSync } from "node:fs";
+import { connect, createServer, type AddressInfo, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { databaseServer } from "../../tools/databaseServers.ts";
 import type { SessionReport } from "./protocol.ts";
@@ -12,17 +15,19 @@ afterAll(() => {
 /** As when the computer has slept. */
 const sleep = (): void => void vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 31_000 });
 
-test.runIf(server)("nothing is sent into a connection that has died in silence", async () => {
+test.runIf(server)("nothing is sent into a silent connection: a tab's session waits for its server, any other is lost", async () => {
     vi.spyOn(process, "exit").mockImplementation((() => {}) as never);
     let isSilent = false;
     let sent = "";
+    const held: (() => void)[] = [];
+    const pass = (to: Socket, data: Buffer): void => void (isSilent ? held.push(() => to.write(data)) : to.write(data));
     const relay = createServer((client) => {
         const real = connect(server!.port, "127.0.0.1");
         client.on("data", (data) => {
             sent += data.toString("latin1");
-            return isSilent || real.write(data);
+            pass(real, data);
         });
-        real.on("data", (data) => isSilent || client.write(data));
+        real.on("data", (data) => pass(client, data));
     }).listen(0, "127.0.0.1");
     await new Promise((resolve) => {
         relay.once("listening", resolve);
@@ -38,6 +43,25 @@ test.runIf(server)("nothing is sent into a connection that has died in silence",
     sleep();
     order(query);
     await expect.poll(last).toBe("answered");
+    const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+    isSilent = true;
+    sent = "";
+    sleep();
+    order({ do: "run", run: 1, statements: [{ text: "create temp table once()" }], folder });
+    await expect
+        .poll(() => reports.at(-1), { timeout: 10_000 })
+        .toMatchObject({
+            is: "entry",
+            entry: { severity: "warning", text: expect.stringContaining("hasn't answered for 5 s") as string },
+        });
+    expect(sent).not.toContain("once");
+    isSilent = false;
+    held.splice(0).forEach((go) => go());
+    await expect.poll(last).toBe("ran");
+    expect(reports.at(-1)).toMatchObject({ failed: false });
+    expect(sent).toContain("once");
+    rmSync(folder, { recursive: true });
+
     isSilent = true;
     sent = "";
     sleep();

@@ -69,21 +69,32 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         void report({ is: "opened", server: session.server, number: session.number, standing: standing() });
     }
 
-    async function checkServer(): Promise<void> {
-        if (Date.now() - lastAnswer > silence) {
-            // A refusal is an answer, too.
-            const answered = session!.ping().then(
-                () => true,
-                () => true,
-            );
-            if (!(await Promise.race([answered, wait(patience, false)]))) {
-                await lose(`The server hasn't answered for ${patience / 1000} s, so the statement was not sent.`, true);
-            }
+    /**
+     * Nothing is sent into a silent connection. With `told` the session waits until its server answers, and the user is told: ending
+     * it would roll back a transaction. Otherwise it is lost, and its area opens another.
+     */
+    async function checkServer(told?: (message: Message) => void): Promise<void> {
+        if (Date.now() - lastAnswer <= silence) {
+            return;
+        }
+        // A refusal is an answer, too.
+        const answered = session!.ping().then(
+            () => true,
+            () => true,
+        );
+        if (await Promise.race([answered, wait(patience, false)])) {
+            return;
+        }
+        const since = `The server hasn't answered for ${patience / 1000} s`;
+        if (told) {
+            told({ severity: "warning", text: `${since}. The statement is sent when it does, unless you cancel it.` });
+            await answered;
+        } else {
+            await lose(`${since}, so the statement was not sent.`, true);
         }
     }
 
     async function runStatement(statement: Statement, sink: Sink): Promise<boolean> {
-        await checkServer();
         if (isCancelled) {
             sink.message({ severity: "error", text: "Cancelled." });
             return false;
@@ -144,7 +155,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     isSilent = false;
                     void report({ is: "entry", entry });
                 };
-                const succeeded = await runStatement(statement, {
+                const sink: Sink = {
                     result(columns) {
                         const id = `${run}-${results++}`;
                         tell({ statement: index, kind: "result", id, engine, columns, rows: 0, state: "arriving", ms: 0 });
@@ -166,7 +177,9 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                     // That it was cancelled for want of room has been told.
                     message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
                     changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
-                });
+                };
+                await checkServer(sink.message);
+                const succeeded = await runStatement(statement, sink);
                 kept.forEach((result) => result.abandon());
                 succeeds = succeeded && !isCancelled;
                 if (isSilent && succeeded) {
@@ -187,6 +200,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         const own = new Brake();
         brake = own;
         isCancelled = false;
+        await checkServer();
         const succeeded = await runStatement(statement, {
             result(columns) {
                 void report({ is: "columns", columns });
@@ -224,7 +238,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     async function explain({ text }: SessionOrder & { do: "explain" }): Promise<void> {
         const plans: string[] = [];
         const messages: Message[] = [];
-        await checkServer();
+        await checkServer((message) => messages.push(message));
         isAtWork = true;
         await estimatePlan(
             engine,

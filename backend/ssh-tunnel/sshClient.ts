@@ -12,8 +12,9 @@ import type { HostKey, HostKeyState, SshTunnelEnd } from "./sshTunnelHandshakeTy
 
 const standardPort = 22;
 const connectTimeout = 15_000;
-/** A tunnel that falls silent is given up after two of these without an answer. */
-const keepAliveInterval = 5000;
+/** A tunnel that falls silent is given up after so many questions without an answer, one each interval (ms): sessions outlive a short outage. */
+const keepAliveInterval = 15_000;
+const mostUnanswered = 8;
 
 const faultOfHost = {
     unknown: "host unknown",
@@ -112,7 +113,7 @@ export async function connectSshClient(
                 algorithms: hostKeyAlgorithms(known),
                 readyTimeout: connectTimeout,
                 keepaliveInterval: keepAliveInterval,
-                keepaliveCountMax: 2,
+                keepaliveCountMax: mostUnanswered,
                 hostVerifier: (key: Buffer, verify: (isTrusted: boolean) => void) => {
                     shown = known.check(key);
                     if (shown.state === "unknown" && shown.fingerprint === trusted) {
