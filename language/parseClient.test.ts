@@ -14,7 +14,6 @@ const globals = `
 function workerOf(code: string): ScriptWorker {
     const thread = new Worker(`${globals} ${code}`, { eval: true });
     return {
-        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         postMessage: (message: unknown) => thread.postMessage(message),
         terminate: () => void thread.terminate(),
         addEventListener: (type: string, listener: (event: object) => void) =>

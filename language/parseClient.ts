@@ -56,7 +56,6 @@ function startParseWorker(engine: EngineId): ScriptWorker {
     const worker = prepared === undefined || prepared === "inUse" ? newWorker(engine) : prepared;
     workers.set(engine, "inUse");
     return {
-        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         postMessage: (message: unknown) => worker.postMessage(message),
         addEventListener: worker.addEventListener.bind(worker),
         terminate() {

@@ -17,7 +17,6 @@ const loading = scriptMakers[engine]();
 const scripts = new Map<string, Script>();
 let changedAt = -Infinity;
 
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
 const reply = (message: ParseReply): void => self.postMessage(message);
 
 /** Lets the messages in that have arrived meanwhile. */

@@ -113,7 +113,6 @@ export function createWorkerClient<Question, Answer>(
         return started;
     }
 
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
     const send = (message: WorkerRequest<Question> | CloseRequest): void => worker?.postMessage(message);
 
     function sendQuestion(id: number, caller: Caller<Question, Answer>): void {

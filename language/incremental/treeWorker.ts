@@ -44,7 +44,6 @@ async function take(request: TreeRequest | CloseRequest): Promise<void> {
     const { id, question } = request;
     const tree = await treeOf(request);
     const reply: TreeReply = { id, answer: question.ask === "folds" ? foldsOf(tree) : tokensOf(tree, question.firstRow, question.lastRow) };
-    // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
     self.postMessage(reply);
 }
 

@@ -15,7 +15,7 @@ interface Props {
 export const counted = (count: number): string => `${count.toLocaleString("en")} ${count === 1 ? "connection" : "connections"}`;
 
 /** Connections to choose from. */
-export function ConnectionTicks({ connections, notes = [], ticked, setTicked }: Props): ReactNode {
+export function ConnectionTicks({ connections, notes, ticked, setTicked }: Props): ReactNode {
     const all = ticked.size === connections.length;
     const tick = (at: number, isTicked: boolean): void =>
         setTicked(new Set(isTicked ? [...ticked, at] : [...ticked].filter((other) => other !== at)));
@@ -46,7 +46,7 @@ export function ConnectionTicks({ connections, notes = [], ticked, setTicked }: 
                         {connection.database && `, ${connection.database}`}
                     </small>
                     {connection.production && <Badge kind="error">Production</Badge>}
-                    {notes[at]}
+                    {notes?.[at]}
                 </label>
             ))}
         </fieldset>

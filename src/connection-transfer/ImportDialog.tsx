@@ -167,8 +167,8 @@ function Offered({ offer, source, goBack }: { offer: Offer; source: string; goBa
             {plan.length > 0 && (
                 <ConnectionTicks
                     connections={plan.map(({ connection }) => connection)}
-                    notes={plan.map(({ twin, hasSecrets }) => (
-                        <span className="push muted">
+                    notes={plan.map(({ connection, twin, hasSecrets }) => (
+                        <span key={connection.id} className="push muted">
                             {[hasSecrets && "With password", twin && `Here already as ${twin.name}`].filter(Boolean).join(". ")}
                         </span>
                     ))}

@@ -29,7 +29,7 @@ interface Props {
 }
 
 /** A connection and its database in a bar, which open the menu of all others. */
-export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more = () => [], instead }: Props): ReactNode {
+export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more, instead }: Props): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;
     useEffect(() => {
@@ -57,7 +57,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
                       choose({ connection: connection.id, database }),
                   )
                 : []),
-            ...more(),
+            ...(more?.() ?? []),
         ];
     };
     return (

@@ -75,6 +75,7 @@ function Rows({ title, columns, rows, total }: TileRows & { title: string }): Re
 }
 
 function Plot({ title, ...rows }: TileRows & { title: string }): ReactNode {
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the object around them is a new one each time
     const data = useMemo(() => chartData(rows), [rows.columns, rows.rows]);
     return data ? (
         <Chart {...data} title={title} />

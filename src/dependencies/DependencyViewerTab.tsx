@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useRef, useState, type MouseEvent, type ReactNode } from "react";
+import { useCallback, useEffect, useId, useMemo, useRef, useState, type MouseEvent, type ReactNode } from "react";
 import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
 import type { DependencyGraph } from "../../backend/dependencies/dependencyTypes.ts";
 import { objectKey, type ObjectName } from "../../backend/metaInfo/schemaModel.ts";
@@ -76,10 +76,13 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
     }, []);
     const [choice, setChoice] = useState<{ object: number; line?: number }>();
     const manySchemas = useMemo(() => new Set(objects.filter(({ kind }) => hasRows(kind)).map(({ schema }) => schema)).size > 1, [objects]);
-    const nameOf = ({ schema, name }: ObjectName): string => (manySchemas && schema !== "" ? `${schema}.${name}` : name);
+    const nameOf = useCallback(
+        ({ schema, name }: ObjectName): string => (manySchemas && schema !== "" ? `${schema}.${name}` : name),
+        [manySchemas],
+    );
     const nameAt = (object: number): string => nameOf(objects[object]!);
     const shown = useMemo(() => around(graph, centre, steps), [graph, centre, steps]);
-    const placed = useMemo(() => layOutNeighbours(shown, objects, nameOf), [shown, objects, manySchemas]);
+    const placed = useMemo(() => layOutNeighbours(shown, objects, nameOf), [shown, objects, nameOf]);
     const chosen = choice && shown.neighbours.some(({ object }) => object === choice.object) ? choice.object : centre;
     const object = objects[chosen]!;
     const place = { connection, database };

@@ -81,7 +81,7 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
 }
 
 /** What the chosen cells offer. */
-export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => void, search: () => void): MenuEntries {
+export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() => void) | undefined, search: () => void): MenuEntries {
     const { selection, columns, source, changes } = model;
     const { row, column: place } = selection.active;
     const column = columns.order[place]!;
@@ -95,7 +95,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: () => 
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
         shape && !shape.isBroken && { label: "Copy the shape as WKT", icon: "copy", run: () => void copyShape(model) },
         null,
-        { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
+        showValue && { label: "Show the whole value", icon: "value", keys: shownKeys("Alt+Enter"), run: showValue },
         looksLikePlan(value) && {
             label: "Show as an execution plan",
             icon: "plan",

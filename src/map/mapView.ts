@@ -153,7 +153,6 @@ export class MapView {
     }
 
     private tell(message: ToMap): void {
-        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         this.worker.postMessage(message);
     }
 

@@ -8,14 +8,14 @@ const lists: Partial<Record<Topic, string>> = { dearest: "the dearest statements
 
 /** What the server doesn't tell, each reason once, with the statement that mends it. */
 export function ProblemNotes({
-    problems = {},
+    problems,
     figures,
 }: {
     problems: PerformanceNews["problems"];
     figures: Partial<Record<FigureId, Figure>>;
 }): ReactNode {
     const reasons = new Map<string, { problem: Problem; without: string[] }>();
-    for (const [topic, problem] of Object.entries(problems) as [Topic, Problem][]) {
+    for (const [topic, problem] of Object.entries(problems ?? {}) as [Topic, Problem][]) {
         const key = JSON.stringify(problem);
         const reason = reasons.get(key) ?? { problem, without: [] };
         reason.without.push(lists[topic] ?? figures[topic as FigureId]?.title.toLowerCase() ?? topic);

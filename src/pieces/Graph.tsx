@@ -170,6 +170,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
             showNode(first, 1);
         }
     };
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each drawing
     useLayoutEffect(begin, [graph]);
 
     const isInView = ({ x, y, width: nodeWidth, height: nodeHeight }: GraphNode): boolean => {
@@ -182,7 +183,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
         if (current && !isInView(current)) {
             showNode(current, viewNow().zoom);
         }
-        // Only a new choice moves the drawing, never a new size of its region.
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- only a new choice moves the drawing, never a new size of its region
     }, [chosen]);
 
     useLayoutEffect(() => {
@@ -201,6 +202,7 @@ export function Graph<Node extends GraphNode>({ label, graph, chosen, choose, op
         };
         element.addEventListener("wheel", wheel, { passive: false });
         return () => element.removeEventListener("wheel", wheel);
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- what it calls depends on the drawing only
     }, [graph]);
 
     const drag = (down: PointerEvent<HTMLDivElement>): void => {

@@ -68,19 +68,10 @@ const Legend = ({ lines }: Pick<Props, "lines">): ReactNode => (
     </span>
 );
 
+const asPointed = (place: number): number => place;
+
 /** Lines over time or numbers. Under the pointer it tells the values of a place. */
-export function LineChart({
-    children,
-    lines,
-    top,
-    bottom,
-    scale,
-    ends,
-    label,
-    read,
-    nearest = (place) => place,
-    ...shared
-}: Props): ReactNode {
+export function LineChart({ children, lines, top, bottom, scale, ends, label, read, nearest = asPointed, ...shared }: Props): ReactNode {
     const [own, setOwn] = useState<number>();
     const { pointed = own, point = setOwn } = shared;
     const reading = pointed === undefined ? undefined : read(pointed);

@@ -138,7 +138,7 @@ function useConsent(isNeeded: boolean, box: RefObject<HTMLElement | null>) {
         const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = box.current ?? {};
         setWhole((was) => was || scrollTop + clientHeight > scrollHeight - 4);
     };
-    useLayoutEffect(look, []);
+    useLayoutEffect(look, [box]);
     useEffect(() => {
         const timer = setTimeout(() => setReady(true), firstLook);
         const move = (): void => {

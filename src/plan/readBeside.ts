@@ -18,7 +18,6 @@ export async function readBeside(plans: WrittenPlan[]): Promise<PlanReading> {
             resolve({ refusal: `The plan could not be read: ${message || "no memory left"}.` }),
         );
         setTimeout(resolve, patience, { refusal: `Reading the plan took more than ${patience / 1000} s. It can be read as a text.` });
-        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         worker.postMessage(plans);
     });
     return read.finally(() => worker.terminate());

@@ -59,7 +59,7 @@ export async function removeAccount({ id, name, hasSecret, access }: StorageAcco
 }
 
 /** From the sign-in to the key: the user's own act, for a key opens more than a person's rights do. */
-async function useKey({ id, name }: StorageAccount): Promise<void> {
+async function switchToKey({ id, name }: StorageAccount): Promise<void> {
     const checked = tellWork(`Looking whether ${name} can be reached by its key`, () => looking.cancel());
     const looking = keyAccessRequests.problem(id);
     try {
@@ -97,7 +97,7 @@ export const accountMenu = (account: StorageAccount): MenuEntries => {
         ...contents.flatMap((kind) => contentKinds[kind].accountMenu?.(account) ?? []),
         contents.length > 0 && { label: "Read its lists anew", icon: "refresh", run: () => readContents(account) },
         null,
-        account.access === "signIn" && { label: "Use its key…", icon: "key", run: () => void useKey(account) },
+        account.access === "signIn" && { label: "Use its key…", icon: "key", run: () => void switchToKey(account) },
         account.access === "key"
             && account.signIn !== undefined && {
                 label: "Use the sign-in again",

@@ -8,7 +8,7 @@ import { accessMenu, accountAccessMenu } from "./properties/accessMenu.ts";
 import { openEntitiesTab } from "./entities/openEntities.ts";
 import { tableMenu, tablesMenu } from "./entities/tableMenus.ts";
 import { deleteQueue, newQueue } from "./queue/queueChanges.tsx";
-import { openQueue } from "./queue/queueTab.tsx";
+import { openQueue } from "./queue/openQueue.ts";
 import { copyItems, pasteInto } from "../transfers/copying.ts";
 import { openFolder } from "./folder/openFolder.ts";
 

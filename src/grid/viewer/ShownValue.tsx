@@ -1,7 +1,7 @@
 import { useEffect, useId, useMemo, useRef, useState, type ReactNode } from "react";
 import type { TextView } from "../../editor/textView.ts";
 import { Ring } from "../../pieces/Signs.tsx";
-import { Grid } from "../Grid.tsx";
+import { GridCells } from "../GridCells.tsx";
 import { GridModel } from "../gridModel.ts";
 import { hexRowCount, hexRows } from "./hexRows.ts";
 import { layOut } from "./layOut.ts";
@@ -103,7 +103,7 @@ function Bytes({ bytes }: { bytes: Uint8Array }): ReactNode {
     }, [bytes]);
     return (
         <div className="value-bytes">
-            <Grid model={model} label="Bytes" />
+            <GridCells model={model} label="Bytes" />
         </div>
     );
 }

@@ -13,7 +13,6 @@ export function layOut(question: LayoutQuestion, signal: AbortSignal): string | 
         worker.addEventListener("message", ({ data }: MessageEvent<string>) => resolve(data));
         worker.addEventListener("error", ({ message }) => reject(new Error(`The text could not be laid out: ${message}`)));
         signal.addEventListener("abort", () => reject(signal.reason as Error));
-        // oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
         worker.postMessage(question);
     });
     return ended.finally(() => worker.terminate());

@@ -54,7 +54,7 @@ function useBeginning({ holder, path }: FilePlace, content: FileContent | undefi
             clearTimeout(timer);
             reading.cancel();
         };
-        // The key stands for the content.
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key stands for the content
     }, [holder.account, holder.name, path, key]);
     return content && read;
 }

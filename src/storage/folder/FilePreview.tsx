@@ -81,6 +81,7 @@ export function FilePreview({ holder, items }: PanelPartProps): ReactNode {
             }
         };
         // The key names holder and file.
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the key stands for both
     }, [key]);
     const { text, picture, note } = (of === key && seen) || {};
     return (

@@ -77,7 +77,7 @@ export default function FolderPage({ id, state, setState }: TabProps<FolderState
         if (list?.key !== key) {
             void readFolder(id, state);
         }
-        // The state's other parts don't change what is read.
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- the state's other parts don't change what is read
     }, [id, key]);
     useEffect(() => learnLake(state.holder), [state.holder]);
     if (!list) {

@@ -115,6 +115,7 @@ export function ItemList({ tab, list, label, placeOfItem, sort, open, offer }: P
             element.scrollTop = place * rowHeight + (element.scrollTop % rowHeight);
         }
         first.current = firstNow();
+        // oxlint-disable-next-line react-hooks/exhaustive-deps -- another order comes with other items
     }, [items]);
 
     function look(): void {

@@ -10,7 +10,7 @@ import { AccountLabel } from "../AccountLabel.tsx";
 import { shownMoment } from "../moments.ts";
 import type { TabProps } from "../../tabs/tabKind.ts";
 import { chooseForm, decoded, useMessageForm, useQueueMessages, useQueueRead, type MessageForm } from "./queueMessages.ts";
-import type { QueueTabState } from "./queueTab.tsx";
+import type { QueueTabState } from "./openQueue.ts";
 import "./queue.css";
 
 interface ShownMessage extends QueueMessage {

@@ -5,7 +5,7 @@ import { counted } from "../../pieces/shownTimes.ts";
 import { readContents } from "../accountContents.ts";
 import { closeTabsOf } from "../closeTabsOf.ts";
 import { decoded, encoded, messageFormOf, messagesOf, queueRequests, readQueue, type QueuePlace } from "./queueMessages.ts";
-import { openQueue } from "./queueTab.tsx";
+import { openQueue } from "./openQueue.ts";
 
 async function change(work: () => Promise<void>): Promise<void> {
     try {

@@ -13,7 +13,6 @@ const longestSaved = 4_000_000;
 
 let incidents: DeadlockIncident[] = [];
 
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
 const reply = (message: AnalyzerReply): void => self.postMessage(message);
 
 async function readFile(file: File): Promise<Outcome<{ text: string }>> {

@@ -41,7 +41,6 @@ function endWorker(tabId: string): void {
     workers.delete(tabId);
 }
 
-// oxlint-disable-next-line unicorn/require-post-message-target-origin -- that is for windows
 const ask = (tabId: string, request: AnalyzerRequest): void => workers.get(tabId)?.worker.postMessage(request);
 
 function analyze(tabId: string, report: string | File): void {

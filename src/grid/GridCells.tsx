@@ -1,0 +1,119 @@
+import { useEffect, useRef, type ReactNode } from "react";
+import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
+import { CellEditor } from "./cellEditor.ts";
+import { copySelection } from "./copying.ts";
+import { paste } from "./editing.ts";
+import { FindBar } from "./FindBar.tsx";
+import { findNext } from "./finding.ts";
+import { listenToKeys, type GridActions } from "./gridKeys.ts";
+import { cellMenu, columnMenu } from "./gridMenus.ts";
+import type { GridModel } from "./gridModel.ts";
+import { EmptyGrid, GridNote } from "./GridNote.tsx";
+import { listenToPointer } from "./gridPointer.ts";
+import { GridView, ROW_HEIGHT } from "./gridView.ts";
+import { useGrid } from "./useGrid.ts";
+import "./grid.css";
+
+function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasViewer: boolean): GridActions {
+    const { root } = view;
+    const open = (clientX: number, clientY: number, entries: MenuEntries): void =>
+        openMenu({ clientX, clientY, currentTarget: root, preventDefault() {} }, entries);
+    const corner = (): { left: number; top: number } => root.getBoundingClientRect();
+    const toggleValue = (): void => {
+        model.showsValue = !model.showsValue;
+        model.changed(0, 0);
+    };
+    const search = (backwards?: boolean): void => {
+        if (model.showsSearch && backwards !== undefined) {
+            void findNext(model, backwards);
+            return;
+        }
+        model.showsSearch = true;
+        model.changed(0, 0);
+        root.parentElement!.querySelector<HTMLInputElement>(".grid-find input")?.select();
+    };
+    return {
+        openColumnMenu(place) {
+            const { left } = view.box({ row: 0, column: place });
+            open(Math.max(0, left) + corner().left, corner().top + 28, columnMenu(model, view, place));
+        },
+        openCellMenu(clientX, clientY) {
+            const { left, top } = view.box(model.selection.active);
+            open(
+                clientX ?? corner().left + left,
+                clientY ?? corner().top + top + ROW_HEIGHT,
+                cellMenu(model, editor, hasViewer ? toggleValue : undefined, search),
+            );
+        },
+        toggleValue: hasViewer ? toggleValue : () => {},
+        search,
+        copy: (withNames) => void copySelection(model, withNames),
+        sortNext: (place) => void model.sortNext(model.columns.order[place]!),
+    };
+}
+
+interface Props {
+    model: GridModel;
+    label: string;
+    /** Whether a viewer stands beside it that shows the whole value of a cell. */
+    hasViewer?: boolean;
+}
+
+/** The rows of a model and nothing else. `Grid` has a viewer for values, too. */
+export function GridCells({ model, label, hasViewer = false }: Props): ReactNode {
+    const host = useRef<HTMLDivElement>(null);
+    const view = useRef<GridView>(undefined);
+    useGrid(model);
+
+    useEffect(() => {
+        const shown = new GridView(host.current!, model);
+        const editor = new CellEditor(shown, model);
+        const actions = actionsOf(model, shown, editor, hasViewer);
+        const { root } = shown;
+        view.current = shown;
+        shown.onDrawn = editor.follow;
+        model.finishEditing = () => editor.finish();
+        listenToKeys(shown, model, editor, actions);
+        listenToPointer(shown, model, editor, actions);
+        root.addEventListener("copy", (event) => {
+            if (event.target === root) {
+                event.preventDefault();
+                actions.copy(false);
+            }
+        });
+        root.addEventListener("paste", (event) => {
+            const text = event.clipboardData?.getData("text/plain");
+            if (event.target === root && model.source.key && text !== undefined) {
+                event.preventDefault();
+                void paste(model, text);
+            }
+        });
+        return () => {
+            editor.finish();
+            model.finishEditing = () => {};
+            shown.remove();
+        };
+    }, [model, hasViewer]);
+    // It may count rows that still arrive, and the keys must stay where they are.
+    useEffect(() => {
+        view.current!.root.ariaLabel = label;
+    }, [model, label]);
+
+    return (
+        <div className="grid-host">
+            <div className="grid-place" ref={host} />
+            {model.showsSearch && (
+                <FindBar
+                    model={model}
+                    close={() => {
+                        model.showsSearch = false;
+                        model.changed(0, 0);
+                        view.current!.root.focus();
+                    }}
+                />
+            )}
+            <EmptyGrid model={model} />
+            <GridNote model={model} />
+        </div>
+    );
+}
