@@ -9,6 +9,9 @@ const files: Record<string, string> = {
     "circle.sql": "\\i circle.sql\n",
     "sub/b.sql": "select 'b';\n@@c.sql\n",
     "sub/c.sql": "select '&x';\n",
+    "batches.sql": "CREATE TABLE a (b int)\nGO\nINSERT a VALUES (1)",
+    "off.sql": "set define off",
+    "r&d.sql": "select 'R&D' from dual;",
     "my scripts/d.sql": "select 'd &1';\n",
 };
 const answers: Record<string, string> = { x: "12", name: "it's" };
@@ -47,6 +50,7 @@ async function planned(engine: EngineId, text: string): Promise<string[]> {
 test.each<[EngineId, string, string[]]>([
     ["mssql", ":setvar t Invoice\nSELECT * FROM $(t)\nGO 3\n:on error exit\nSELECT 2", ["SELECT * FROM Invoice x3 …", "SELECT 2"]],
     ["mssql", "SELECT *\nFROM t\n:r part.sql\nGO", ["SELECT *\nFROM t\nWHERE x = 1 …"]],
+    ["mssql", "PRINT 1\n:r batches.sql\nGO 2", ["PRINT 1\nCREATE TABLE a (b int) …", "INSERT a VALUES (1) x2 …"]],
     [
         "mssql",
         "SELECT 1\nGO\n:connect other\nDELETE t",
@@ -90,6 +94,12 @@ test.each<[EngineId, string, string[]]>([
             'error: "\\c" can\'t be done here, and what follows may rely on it. The run ended in front of it.',
         ],
     ],
+    ["oracle", "@off\n@r&d.sql\nselect '&x' from dual;", ["select 'R&D' from dual", "select '&x' from dual"]],
+    [
+        "pgsql",
+        "\\set AUTOCOMMIT off\ndelete from t;",
+        ["error: Here each statement is committed at once, unless BEGIN stands in front of it. The run ended in front of this command."],
+    ],
     ["pgsql", "\\i circle.sql", ['error: Scripts that call one another may do so 20 deep; "circle.sql" is beyond.']],
     ["pgsql", "\\i gone.sql\nselect 1;", ["error: There is no file gone.sql."]],
     [
@@ -117,9 +127,9 @@ test("variables are asked for once, and one that is defined further up or in a r
     const [, ...statements] = reader.pieces;
     const steps = await planRun({ text, engine: "oracle", pieces: statements, before: reader.commandsBefore(statements[0]!.start) }, given);
     expect(given.asked).toEqual([
-        { name: "x", isInString: false },
-        { name: "name", isInString: true },
-        { name: "D", isInString: true },
+        { name: "x", mayBeText: false },
+        { name: "name", mayBeText: true },
+        { name: "D", mayBeText: true },
     ]);
     expect(steps!.map((step) => step.text)).toEqual(["select 12, '12', 'it's', 'R&D' from dual", "select 12 from dual"]);
 

@@ -1,6 +1,6 @@
 import type { EngineId } from "../engines.ts";
 import { quotedName } from "../sqlNames.ts";
-import { piecesOf, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
+import { piecesOf, ScriptReader, serverText, type Command, type Piece, type Span, type Variable } from "../reader/index.ts";
 import { goesOnByDefault, meaningOf } from "./meanings.ts";
 
 /** What of a script's run only the user or the disk knows. */
@@ -17,8 +17,8 @@ export interface AskedVariable {
     name: string;
     /** What the script itself asks. */
     prompt?: string;
-    /** It stands in a string, where it may be mere text. */
-    isInString: boolean;
+    /** What looks like a variable there may belong to the SQL, and then stays without a value. */
+    mayBeText: boolean;
 }
 
 /** One step of a run: a statement for the server, or a message in its place. */
@@ -56,6 +56,12 @@ const unquoted = (text: string): string => {
     return own?.replaceAll(quote + quote, quote) ?? text.trim();
 };
 
+/** Whether a script for SQL Server is more than a part of one batch. */
+const holdsBatches = (text: string): boolean =>
+    piecesOf(text, "mssql").some(
+        (piece, at) => at > 0 || piece.kind === "command" || piece.endedBy !== undefined || piece.commands !== undefined,
+    );
+
 /** The database that a command connects to, "" for the one that it is in. Nothing where it names a user or a server, too. */
 function databaseIn(given: string): string | undefined {
     const [database = "-", ...others] = (given.match(/"(?:[^"]|"")*"|'(?:[^']|'')*'|\S+/g) ?? [])
@@ -77,6 +83,8 @@ class Walk {
     readonly #asked: ReadonlyMap<string, string | undefined>;
     readonly #path: string | undefined;
     #goesOn: boolean;
+    /** What begins a variable since a called script has chosen that; a SET DEFINE of the calling one counts again. */
+    #variableMark: string | undefined;
 
     public constructor(
         engine: EngineId,
@@ -111,7 +119,11 @@ class Walk {
 
     readonly #valueOf = ({ name, form, isKept, isInString }: Variable): string | undefined => {
         const key = this.#key(name);
-        const value = this.#variables.get(key) ?? (form === "existence" ? undefined : this.#need({ name, isInString }));
+        const value =
+            this.#variables.get(key)
+            ?? (form === "existence"
+                ? undefined
+                : this.#need({ name, mayBeText: isInString || (this.#engine === "pgsql" && form === "plain") }));
         if (isKept && value !== undefined) {
             this.#variables.set(key, value);
         }
@@ -140,7 +152,8 @@ class Walk {
     }
 
     public async run(place: Place, pieces: readonly Piece[]): Promise<void> {
-        for (const piece of pieces) {
+        for (const own of pieces) {
+            const piece = this.#variableMark === undefined ? own : { ...own, variableMark: this.#variableMark };
             if (piece.kind === "command") {
                 await this.#obey(place, piece);
                 continue;
@@ -156,7 +169,14 @@ class Walk {
                     await this.#obey(place, command);
                 }
             }
-            const { text, offsetOf } = serverText(place.text, this.#engine, piece, this.#valueOf, (command) => included.get(command) ?? "");
+            const insteadOf = (command: Command): string => included.get(command) ?? "";
+            if ([...included.values()].some(holdsBatches)) {
+                const batches = `${serverText(place.text, this.#engine, piece, undefined, insteadOf).text}\nGO ${piece.times}`;
+                const calledAt = place.calledAt ?? { start: piece.start, end: piece.end };
+                await this.run({ ...place, text: batches, calledAt }, piecesOf(batches, this.#engine));
+                continue;
+            }
+            const { text, offsetOf } = serverText(place.text, this.#engine, piece, this.#valueOf, insteadOf);
             this.#add(place, piece, {
                 text,
                 times: piece.times,
@@ -229,20 +249,32 @@ class Walk {
         switch (meaningOf(this.#engine, command)) {
             case "include": {
                 const called = await this.#read(place, command);
-                await this.run(called, piecesOf(called.text, this.#engine));
+                const reader = new ScriptReader(called.text, this.#engine, { variableMark: command.variableMark });
+                this.#variableMark = undefined;
+                await this.run(called, reader.pieces);
+                this.#variableMark ??= reader.variableMark;
                 break;
             }
             case "define":
-            case "undefine":
-                this.#setVariable(command, given());
+            case "undefine": {
+                const value = given();
+                if (this.#engine === "pgsql" && /^AUTOCOMMIT\s+(?:off|0|false|no)$/i.test(value)) {
+                    const text =
+                        "Here each statement is committed at once, unless BEGIN stands in front of it. The run ended in front of this command.";
+                    this.#tell(place, command, "error", text);
+                    throw new Stopped();
+                }
+                this.#setVariable(command, value);
                 break;
+            }
             case "ask": {
                 // ACCEPT x [type] [DEFAULT value] PROMPT 'text'; \prompt 'text' x
                 const quoted = (this.#engine === "pgsql" ? /(['"])(.*?)\1/ : /\bprompt\s+(['"])(.*?)\1/i).exec(command.arguments)?.[2];
                 const name = (this.#engine === "pgsql" ? /([\w]+)\s*$/ : /^([\w#$]+)/).exec(command.arguments)?.[1];
-                const value = name && this.#need({ name, isInString: false, ...(quoted && { prompt: quoted }) });
+                const value = name && this.#need({ name, mayBeText: false, ...(quoted && { prompt: quoted }) });
+                const [, usual = ""] = (this.#engine === "oracle" && /\bdefault\s+('[^']*'|"[^"]*"|\S+)/i.exec(command.arguments)) || [];
                 if (name && value !== undefined) {
-                    this.#variables.set(this.#key(name), value);
+                    this.#variables.set(this.#key(name), value || unquoted(usual));
                 }
                 break;
             }
@@ -280,6 +312,9 @@ class Walk {
             case "stop":
                 throw new Stopped();
             case "nothing":
+                if (command.name === "set" && /^(?:def(?:ine)?|scan)\b/i.test(command.arguments)) {
+                    this.#variableMark = undefined;
+                }
                 break;
             case "skipped":
                 this.#tell(place, command, "warning", `"${command.name}" shows nothing here and was left out.`);

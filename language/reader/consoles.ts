@@ -30,6 +30,10 @@ const psqlCommandAt: CommandAt = (text, at) => {
         return undefined;
     }
     const nameEnd = at + name.length;
+    // Two backslashes only part a command from the SQL behind it.
+    if (name === "\\\\") {
+        return { name, nameEnd, end: nameEnd };
+    }
     psqlArguments.lastIndex = nameEnd;
     const takesLine = name === "\\copy" || name === "\\!";
     return { name, nameEnd, ...(!takesLine && { end: nameEnd + psqlArguments.exec(text)![0].length }) };

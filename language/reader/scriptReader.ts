@@ -65,7 +65,7 @@ export class ScriptReader {
     #known: Known[] = [];
 
     /** `variableMark` and `delimiter` are what commands further up have chosen. */
-    public constructor(text: string, engine: EngineId, chosen?: Pick<ConsoleState, "variableMark" | "delimiter">) {
+    public constructor(text: string, engine: EngineId, chosen?: Partial<Pick<ConsoleState, "variableMark" | "delimiter">>) {
         this.engine = engine;
         this.#text = text;
         this.#first = { delimiter: ";", variableMark: engines[engine].variableMark, ...chosen, hasNoRows: false };
@@ -78,6 +78,11 @@ export class ScriptReader {
 
     public get pieces(): Piece[] {
         return this.#known.map(pieceOf);
+    }
+
+    /** What begins a variable behind the script. */
+    public get variableMark(): string {
+        return (this.#known.at(-1)?.read.state ?? this.#first).variableMark;
     }
 
     /** The reader of a later text. It takes over what the changes between the two can't have touched; this one stays as it is. */

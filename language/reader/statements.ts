@@ -38,7 +38,7 @@ const sending = /^\\(?:[gG;]|gx|gset|gexec|gdesc|crosstabview|watch|bind|bind_na
 const discardings: Partial<Record<Engine, RegExp>> = { pgsql: /^\\(?:r|reset)$/, mysql: /^\\c$/ };
 
 /** MySQL's console takes `use shop` without a semicolon. */
-const useLine = /use[^\S\n]+[^\s;]+[^\S\n]*(?=\n|$)/iy;
+const useLine = /use[^\S\n]+(?:`[^`\n]+`|[^\s;]+)[^\S\n]*(?=\n|$)/iy;
 
 const knownSigns = new Map<string, Uint8Array>();
 

@@ -23,15 +23,15 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
         title: asked.length === 1 ? `Which value has ${asked[0]!.name}?` : "Which values have these variables?",
         stay: "Don't run",
         next: "Run",
-        fields: asked.map(({ name, prompt, isInString }) => ({
+        fields: asked.map(({ name, prompt, mayBeText }) => ({
             name,
             label: prompt ?? name,
             value: lastAnswers.get(name),
-            placeholder: isInString ? "It is mere text" : undefined,
+            placeholder: mayBeText ? "It is mere text" : undefined,
         })),
     });
     answers?.forEach((value, name) => lastAnswers.set(name, value));
-    const isText = new Set(asked.filter(({ isInString }) => isInString).map(({ name }) => name));
+    const isText = new Set(asked.filter(({ mayBeText }) => mayBeText).map(({ name }) => name));
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
 
@@ -39,7 +39,7 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
 async function readCalled(path: string, from: string | undefined): Promise<{ text: string; path: string }> {
     if (!isWholePath(path) && from === undefined) {
         throw new Error(
-            `"${path}" is sought beside the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
+            `"${path}" is looked for in the folder of the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
         );
     }
     return fileRequests.readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
