@@ -6,6 +6,8 @@ import type { FileState } from "./requests.ts";
 const pause = 2000;
 /** A file whose disk is silent is left alone for longer. */
 const pauseAfterFailure = 60_000;
+/** Many programs save by another file that takes the place of the old one, so that for a moment there is none. */
+const longestGap = 300;
 
 /** Tells a file's state as it is, then whenever its content has become another. */
 export async function watchFile(
@@ -18,7 +20,11 @@ export async function watchFile(
     let last: FileState | null | undefined;
     while (!signal.aborted) {
         try {
-            const state = await files.ask("lookAgain", path, last ?? null);
+            let state = await files.ask("lookAgain", path, last ?? null);
+            if (!state && last) {
+                await next(longestGap);
+                state = await files.ask("lookAgain", path, null);
+            }
             if (last === undefined || state?.stamp !== last?.stamp) {
                 tell(state);
             }

@@ -1,16 +1,17 @@
-import { planRun, type AskedVariable, type RunStep } from "../../../language/console/consoleRun.ts";
+import { planRun, type AskedVariable, type RunStep, type ScriptSurroundings } from "../../../language/console/consoleRun.ts";
 import { chosenPieces, ScriptReader, type Extent } from "../../../language/reader/index.ts";
 import { connectionOf } from "../../connections/connectionStore.ts";
 import type { ScriptNow } from "../../editor/editing.ts";
 import { followPart, type Stretch } from "../../editor/stretches.ts";
-import { fileRequests } from "../../files/fileRequests.ts";
 import { isWholePath } from "../../files/paths.ts";
+import { readLike } from "../../files/readLike.ts";
 import { ask, askValues } from "../../pieces/questions.tsx";
 import { tell } from "../../pieces/toasts.tsx";
 import { realPlansOf } from "../../plan/runForPlans.ts";
 import { connectSession, isRunning, runStatements, sessionOf } from "../../sessions/sessionStore.ts";
 import { onTabClosed } from "../../stores/workspaceStore.ts";
 import { showRun } from "./runMarks.ts";
+import type { ScriptFile } from "./scriptFile.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
 /** What DEFINE, \set and their kin have set in the runs of each tab, and what the user answered last. */
@@ -35,15 +36,17 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
 
-/** The text of a script that another calls; it lies beside that one unless its path is whole. */
-async function readCalled(path: string, from: string | undefined): Promise<{ text: string; path: string }> {
-    if (!isWholePath(path) && from === undefined) {
-        throw new Error(
-            `"${path}" is looked for in the folder of the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
-        );
-    }
-    return fileRequests.readText(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path));
-}
+/** Gives the text of a script that another calls; it lies beside that one unless its path is whole. */
+const readCalled =
+    (caller: ScriptFile | undefined): ScriptSurroundings["read"] =>
+    async (path, from) => {
+        if (!isWholePath(path) && from === undefined) {
+            throw new Error(
+                `"${path}" is looked for in the folder of the script that calls it, and this script has no file yet. Save it, or write the whole path.`,
+            );
+        }
+        return readLike(isWholePath(path) ? path : from!.replace(/[^/\\]*$/, path), caller?.format);
+    };
 
 /** A session is opened for a tab's first run, and in place of a lost one only when the user says so. */
 export async function haveSession(tabId: string, { connection, database }: ScriptState, aim = "run"): Promise<boolean> {
@@ -79,7 +82,7 @@ export async function stepsOf(
     variables.set(tabId, own);
     const steps = await planRun(
         { text, engine, path: file?.path, pieces, before },
-        { ask: askVariables, read: readCalled, variables: own },
+        { ask: askVariables, read: readCalled(file), variables: own },
     );
     if (steps?.length === 0) {
         const isSelected = selection.end > selection.start;

@@ -2,6 +2,7 @@ import type { FileState } from "../../../backend/files/requests.ts";
 import { replaceText } from "../../editor/editing.ts";
 import { nameOfPath } from "../../files/paths.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
+import { readLike } from "../../files/readLike.ts";
 import { tell } from "../../pieces/toasts.tsx";
 import { useWorkspaceStore } from "../../stores/workspaceStore.ts";
 import { printOf, type ScriptFile } from "./scriptFile.ts";
@@ -13,7 +14,7 @@ const pauseBeforeRetry = 5000;
 
 /** A script without changes of its own follows its file; one undo brings back what it was. */
 async function readAgain(tabId: string, { path, format: before, stamp }: ScriptFile): Promise<void> {
-    const { text, format, state } = await fileRequests.readText(path, before.encoding === "windows-1252" ? "windows-1252" : undefined);
+    const { text, format, state } = await readLike(path, before);
     const isChanged = await differsFromFile(tabId);
     const now = scriptStateOf(tabId)?.file;
     // Meanwhile the script may have been saved, or belong to another file.

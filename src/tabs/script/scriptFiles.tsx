@@ -6,6 +6,7 @@ import { TextComparison } from "../../editor/texts.ts";
 import { chooseFile } from "../../files/chooseFile.ts";
 import { isSamePath, nameOfPath } from "../../files/paths.ts";
 import { fileRequests } from "../../files/fileRequests.ts";
+import { readLike } from "../../files/readLike.ts";
 import { looksLikePlan } from "../../plan/looksLikePlan.ts";
 import { openPlans } from "../../plan/planStore.ts";
 import { ask } from "../../pieces/questions.tsx";
@@ -26,6 +27,9 @@ import { differsFromFile, scriptTextNow } from "./scriptTextNow.ts";
 import { scriptTab, type ScriptState } from "./scriptTab.tsx";
 
 type Problem = Error & { kind?: string };
+
+/** In bytes, as for files that are opened by their path. */
+const longestScript = 100 << 20;
 
 const newFormat: TextFormat = { encoding: "utf-8", hasMark: false, lineEnd: "\n" };
 
@@ -124,6 +128,10 @@ export async function chooseAndOpen(): Promise<void> {
 }
 
 async function openCopy(file: File): Promise<void> {
+    if (file.size > longestScript) {
+        const size = Math.ceil(file.size / (1 << 20));
+        throw new Error(`${file.name} has ${size} MB, and a script can have ${longestScript >> 20} MB. Cut it into parts.`);
+    }
     const bytes = new Uint8Array(await file.arrayBuffer());
     const mark = `${bytes[0]} ${bytes[1]}`;
     const encoding = mark === "255 254" ? "utf-16le" : mark === "254 255" ? "utf-16be" : "utf-8";
@@ -148,7 +156,7 @@ export async function openDropped(files: File[]): Promise<void> {
 
 /** Shows both texts and lets the user choose. Answers whether the script is in its file then. */
 async function settle(id: string, path: string, format: TextFormat, stamp: string): Promise<boolean> {
-    const [mine, theirs] = await Promise.all([scriptTextNow(id), fileRequests.readText(path).catch(() => undefined)]);
+    const [mine, theirs] = await Promise.all([scriptTextNow(id), readLike(path, format).catch(() => undefined)]);
     const name = nameOfPath(path);
     if (theirs?.text === mine) {
         changeFile(id, fileAsRead(theirs));
