@@ -13,7 +13,13 @@ import { openTransfers } from "../azure-storage/transfers/ipcHandlers.ts";
 import type { TransferManager } from "../azure-storage/transfers/transferManager.ts";
 import type { Transfer, TransferOrder } from "../azure-storage/transfers/transferManagerTypes.ts";
 import { copyApprovalOf, copyCreateOptions, copyDiskBody } from "../copyPolicy.ts";
+import type { ItemRun } from "../azure-storage/transfers/transferItemSeams.ts";
+import type { DiskCopyOrder } from "./diskOrders.ts";
 import { openDisks } from "./ipcHandlers.ts";
+import { openSdkDiskContent } from "./sdkDiskContent.ts";
+import { createDiskCopyBackend } from "./transfers/diskCopyBackend.ts";
+import { createDiskDownloadBackend } from "./transfers/diskDownloadBackend.ts";
+import { createDiskUploadBackend } from "./upload/diskUploadBackend.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 import { checkLocalVhd } from "./upload/diskUploadItem.ts";
 
@@ -197,6 +203,54 @@ test("a cancelled upload leaves no disk behind, and one that can't be removed st
     expect(manager.list()).toEqual([]);
     expect(names()).toEqual([]);
     await manager.end();
+}, 60_000);
+
+test("what is whole, or somebody else's, stays when its transfer leaves the list", async () => {
+    const port = await openDisks(toolsOf(azure.httpClient), "anna");
+    const tools = { portOf: async () => port, open: openSdkDiskContent({ proxy: async () => undefined }) };
+    let kept: unknown;
+    const itemRun = (facts: unknown): ItemRun<never> => ({
+        signal: new AbortController().signal,
+        ifThere: "ask",
+        isAgain: true,
+        facts: facts as never,
+        keep: (given) => (kept = given),
+        progress: () => {},
+        repeat: (part) => part(),
+    });
+
+    // Azure finished the copy while nobody looked, and the user has deleted the old disk since.
+    await azure.add({ name: "ledger" }, "disks", vhd);
+    const copying = (await copyOrder(refOf("ledger"), "copy")) as DiskCopyOrder;
+    expect(await run(copying)).toBe("done");
+    await port.remove(refOf("ledger"));
+    const jobOf = (name: string): string => (azure.made.get(name) as { tags: { "transfer-job": string } }).tags["transfer-job"];
+    const copied = { path: "ledger", size: 1, job: jobOf("copy") };
+    const copies = createDiskCopyBackend(tools);
+    expect(await copies.run(copying, copied, itemRun({ hasBegun: true }))).toBe("done");
+    await copies.cleanUp(copying, copied, { hasBegun: true });
+    expect(names()).toEqual(["copy"]);
+
+    // All of an upload had arrived, and then its file went away.
+    const from = join(own, "gone.vhd");
+    writeFileSync(from, vhd);
+    const uploading = { kind: "diskUpload", signIn: "anna", from, to: newDisk("sent") } as const;
+    expect(await run(uploading)).toBe("done");
+    rmSync(from);
+    const sent = { path: "gone.vhd", size: 1, job: jobOf("sent") };
+    const facts = { size: 1, changed: 1, until: 1, isWhole: true };
+    const uploads = createDiskUploadBackend(tools);
+    expect(await uploads.run(uploading, sent, itemRun(facts))).toBe("done");
+    await uploads.cleanUp(uploading, sent, facts);
+    expect(names()).toEqual(["copy", "sent"]);
+
+    // A colleague is reading the disk. Nothing is noted, so nothing is ended later.
+    await port.grant(refOf("copy"), "Read", new AbortController().signal);
+    kept = undefined;
+    const downloading = { kind: "diskDownload", signIn: "anna", from: refOf("copy"), to: join(own, "x.vhd"), ifThere: "ask" } as const;
+    const read = { path: "copy", size: 1, job: "other", read: refOf("copy") };
+    await expect(createDiskDownloadBackend(tools).run(downloading, read, itemRun(undefined))).rejects.toThrow("Somebody else is reading");
+    expect(kept).toBeUndefined();
 }, 60_000);
 
 test("what may not be copied, downloaded or replaced is refused with its reason", async () => {
