@@ -7,6 +7,8 @@ import { emulatorClients, type EmulatorAccount, type StorageEmulator } from "./s
 export interface StorageLake extends StorageEmulator {
     /** Paths with their container whose access lists the service doesn't let anybody change. */
     locked: Set<string>;
+    /** Paths with their container of files that another program has written in the way of Data Lakes. They take no blocks. */
+    written: Set<string>;
     end: () => Promise<void>;
 }
 
@@ -89,6 +91,7 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     const service = await emulatorClients(emulator).blob(account);
     const accesses = new Map<string, Access>();
     const locked = new Set<string>();
+    const written = new Set<string>();
     /** By their deletion ids. */
     const deleted = new Map<string, Deleted>();
     let lastDeletion = 0;
@@ -110,12 +113,17 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
             await from.getBlobClient(name).delete({ conditions: { leaseId } });
             accesses.set(keyOf(to, moved), accessOf(from, name));
             accesses.delete(keyOf(from, name));
+            written.delete(keyOf(to, moved));
         }
     }
 
     async function create(container: ContainerClient, path: string, isNew: boolean, { headers }: IncomingMessage): Promise<FrontAnswer> {
         if (isNew && (await find(container, path))) {
             throw new Refusal(409, "PathAlreadyExists");
+        }
+        const wanted = headers["if-match"];
+        if (wanted !== undefined && (await container.getBlobClient(path).getProperties()).etag !== wanted) {
+            throw new Refusal(412, "ConditionNotMet");
         }
         const source = headers["x-ms-rename-source"];
         if (source !== undefined) {
@@ -263,6 +271,13 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
                 response.writeHead(own.status, { "content-type": "application/json", ...own.headers }).end(own.body);
                 return;
             }
+            const isWritten = written.has(keyOf(container, path.join("/")));
+            if (isWritten && ["block", "blocklist"].includes(query.get("comp") ?? "")) {
+                throw new Refusal(409, "BlobOperationNotSupported");
+            }
+            if (request.method === "PUT" && query.get("comp") === null) {
+                written.delete(keyOf(container, path.join("/")));
+            }
             if (request.method === "PUT" && [null, "blocklist"].includes(query.get("comp"))) {
                 await makeFoldersTo(container, path.join("/"));
             }
@@ -274,5 +289,5 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     }
 
     const { port, end } = await startFront(answer, "json");
-    return { ...emulator, blob: port, dfs: port, locked, end };
+    return { ...emulator, blob: port, dfs: port, locked, written, end };
 }

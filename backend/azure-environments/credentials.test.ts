@@ -84,6 +84,12 @@ test("Azure's command-line tool gives its tokens, and what it lacks is said", as
     expect(signIn.user).toBe(user);
     const { credential } = await credentials.of(signIn.id);
     expect((await credential.getToken("https://storage.azure.com/.default"))?.token).toBe(answer.accessToken);
+
+    // Nothing is done with the rights of somebody else who has signed in there since.
+    const other = { ...answer, accessToken: madeUpToken("storage", "ben@other.example") };
+    program("az", `echo '${JSON.stringify(other)}'`);
+    const later = await createCredentials(store, entraDouble(user)).of(signIn.id);
+    await expect(later.credential.getToken("https://storage.azure.com/.default")).rejects.toThrow("signed in as ben@other.example now");
 });
 
 test("who signs out is let in by nothing any longer, and by the same id when he signs in again", async () => {
@@ -105,7 +111,22 @@ test("a sign-in that has ended asks nobody by itself", async () => {
         () => {},
     );
     await store.keepTokens(signIn.id, "{}");
-    const { credential } = await createCredentials(store, entraDouble(user)).of(signIn.id);
-    const refusal = await credential.getToken("https://storage.azure.com/.default").catch(serviceError);
+    const others = createCredentials(store, entraDouble(user));
+    const getToken = async () => (await others.of(signIn.id)).credential.getToken("https://storage.azure.com/.default");
+    const refusal = await getToken().catch(serviceError);
     expect(refusal).toMatchObject({ category: "denied", code: "SignInNeeded", message: expect.stringContaining("sign in again") });
+
+    // Transfers run in another process than the one in which the person signs in again.
+    await createCredentials(store, entraDouble(user)).begin({ environment: "public", way: "deviceCode", app }, never, () => {});
+    expect((await getToken())?.token).toBeTruthy();
+});
+
+test("long tokens are kept whole, and nothing of them stays", async () => {
+    for (const length of [20_000, 9_600, 100]) {
+        const tokens = "x".repeat(length);
+        await store.keepTokens("anna", tokens);
+        expect(await store.tokens("anna")).toBe(tokens);
+    }
+    await store.keepTokens("anna", "");
+    expect(await store.tokens("anna")).toBeUndefined();
 });

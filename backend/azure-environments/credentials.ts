@@ -3,7 +3,9 @@ import type { AccessToken, GetTokenOptions, TokenCredential } from "@azure/ident
 import type { HttpClient } from "@azure/core-rest-pipeline";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { azureEnvironments, type AzureEnvironmentId } from "./azureEnvironments.ts";
+import { SIGN_IN_NEEDED } from "./requests.ts";
 import type { DeviceCode, SignIn, SignInOrder } from "./signIn.ts";
+import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { createTokenCache, type TokenKeeper } from "./tokenCache.ts";
 
 export interface SignInKeeper extends TokenKeeper {
@@ -59,9 +61,27 @@ function userOf(token: string): string {
     return upn ?? unique_name ?? preferred_username ?? appid ?? "Azure's command-line tool";
 }
 
+/** The command-line tool may be signed in as somebody else by now. Nothing is done with that person's rights. */
+const onlyAs = (user: string, credential: TokenCredential): TokenCredential => ({
+    async getToken(scopes, options) {
+        const token = await credential.getToken(scopes, options);
+        const present = token && userOf(token.token);
+        if (present && present !== user) {
+            throw new StorageRefusal(
+                storageError(
+                    "denied",
+                    `Azure's command-line tool is signed in as ${present} now, and no longer as ${user}. Run "az login" as ${user}, or edit the account and sign in as ${present}.`,
+                    { code: SIGN_IN_NEEDED },
+                ),
+            );
+        }
+        return token;
+    },
+});
+
 /** `httpClient` leads to the services. */
 export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient): Credentials {
-    const known = new Map<string, Promise<TokenCredential>>();
+    const known = new Map<string, { begun?: number; credential: Promise<TokenCredential> }>();
     const cache = createTokenCache(keeper);
 
     async function load(): Promise<VendorPackage> {
@@ -94,7 +114,7 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
             case "deviceCode":
                 return new vendor.DeviceCodeCredential(optionsOf(vendor, signIn.id, signIn));
             case "commandLine":
-                return remember(new vendor.AzureCliCredential(commandLine));
+                return remember(onlyAs(signIn.user, new vendor.AzureCliCredential(commandLine)));
         }
     }
 
@@ -130,9 +150,14 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
                 cache.forget(id);
                 throw error;
             });
-            const credential = known.get(id) ?? make(signIn);
-            known.set(id, credential);
-            return { environment: signIn.environment, credential: await credential };
+            let one = known.get(id);
+            if (!one || one.begun !== signIn.begun) {
+                // The person may have signed in again in another process. What this one knows has ended.
+                cache.forget(id);
+                one = { begun: signIn.begun, credential: make(signIn) };
+                known.set(id, one);
+            }
+            return { environment: signIn.environment, credential: await one.credential };
         },
         async begin({ environment, way, app }, signal, onCode) {
             const end = withTimeLimit(signal, longestSignIn);
@@ -142,10 +167,10 @@ export function createCredentials(keeper: SignInKeeper, httpClient: HttpClient):
                 end.addEventListener("abort", () => reject(end.reason as Error));
                 ask({ environment, way, app }, cacheName, end, onCode).then(resolve, reject);
             });
-            const signIn = { id: `${environment} ${given.user}`, ...given };
+            const signIn = { id: `${environment} ${given.user}`, ...given, begun: Date.now() };
             await cache.keepAs(signIn.id, cacheName);
             await keeper.saveSignIn(signIn);
-            known.delete(signIn.id);
+            known.set(signIn.id, { begun: signIn.begun, credential: make(signIn) });
             return signIn;
         },
     };

@@ -23,10 +23,10 @@ const usual: AzureSettings = { environment: "public", apps: {}, signIns: [] };
 
 /** Windows keeps no secret of more than 1,280 characters, and tokens are longer. */
 const partLength = 1200;
-const mostParts = 8;
-const partNames = (id: string): string[] => Array.from({ length: mostParts }, (_, at) => `azure sign-in ${id}, part ${at + 1}`);
-const partsOf = (id: string, tokens: string): KeptSecret[] =>
-    partNames(id).map((name, at) => [name, tokens.slice(at * partLength, (at + 1) * partLength) || undefined]);
+/** Parts that are read at once. More follow only where the last of these is full. */
+const partsAtOnce = 8;
+const partNames = (id: string, count: number, from = 0): string[] =>
+    Array.from({ length: count }, (_, at) => `azure sign-in ${id}, part ${from + at + 1}`);
 
 const withoutSignIn = ({ signIns }: AzureSettings, id: string): SignIn[] => signIns.filter((signIn) => signIn.id !== id);
 
@@ -51,6 +51,28 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         listeners.forEach((listener) => listener());
     }
 
+    async function tokens(id: string): Promise<string | undefined> {
+        let text = "";
+        for (let from = 0; ; from += partsAtOnce) {
+            const parts = await secrets.readAll(partNames(id, partsAtOnce, from));
+            text += parts.join("");
+            if (parts.at(-1)?.length !== partLength) {
+                return text || undefined;
+            }
+        }
+    }
+
+    async function keepTokens(id: string, text: string): Promise<void> {
+        const before = (await tokens(id)) ?? "";
+        // Those of a longer text before must not stay.
+        const count = Math.ceil((Math.max(before.length, text.length) + 1) / partLength);
+        const parts = partNames(id, count).map((name, at): KeptSecret => [
+            name,
+            text.slice(at * partLength, (at + 1) * partLength) || undefined,
+        ]);
+        await secrets.writeAll(parts);
+    }
+
     return {
         read,
         onChange(listener) {
@@ -67,10 +89,10 @@ export function createAzureSettingsStore(userData: string, secrets: SecretStore)
         },
         saveSignIn: (signIn) => change((settings) => ({ ...settings, signIns: [...withoutSignIn(settings, signIn.id), signIn] })),
         async signOut(id) {
-            await secrets.writeAll(partsOf(id, ""));
+            await keepTokens(id, "");
             await change((settings) => ({ ...settings, signIns: withoutSignIn(settings, id) }));
         },
-        tokens: async (id) => (await secrets.readAll(partNames(id))).join("") || undefined,
-        keepTokens: (id, tokens) => secrets.writeAll(partsOf(id, tokens)),
+        tokens,
+        keepTokens,
     };
 }

@@ -21,6 +21,8 @@ export interface SignIn {
     app?: AppRegistration;
     /** By which the sign-in's package knows the person again. */
     record?: string;
+    /** Tells it from an earlier one of the same person, whose tokens may have ended. */
+    begun?: number;
 }
 
 /** What a sign-in is made of. */

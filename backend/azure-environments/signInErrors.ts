@@ -26,8 +26,10 @@ const own: readonly (readonly [RegExp, string])[] = [
     [/automatic authentication has been disabled/i, "The sign-in has ended. Edit the account and sign in again."],
     [/could not be found/i, "Azure's command-line tool isn't installed here, or not on the path. Install it, or sign in with the browser."],
     [/az login/i, 'Nobody is signed in to Azure\'s command-line tool. Run "az login" in a terminal, then try again.'],
-    [/endpoints_resolution_error|ENOTFOUND|ECONNREFUSED/, "The sign-in page can't be reached. Check this computer's network."],
 ];
+
+/** The person is still signed in, and only the network doesn't lead there. */
+const noNetwork = /endpoints_resolution_error|network_error|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|EAI_AGAIN/;
 
 /** What the sign-in's package refuses, as a sentence with the next step. Answers nothing for other errors. */
 export function signInErrorIn(error: object): StorageError | undefined {
@@ -36,6 +38,9 @@ export function signInErrorIn(error: object): StorageError | undefined {
         return undefined;
     }
     const said = errorResponse?.errorDescription ?? message;
+    if (noNetwork.test(said)) {
+        return storageError("unreachable", "The sign-in page can't be reached. Check this computer's network.");
+    }
     const [number = ""] = /AADSTS\d+/.exec(said) ?? [];
     const text = known[number] ?? own.find(([pattern]) => pattern.test(said))?.[1];
     return storageError("denied", text ?? `Nobody could be signed in. It says: ${said.split(/[\r\n]/, 1)[0]!}`, {

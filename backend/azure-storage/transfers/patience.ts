@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { SIGN_IN_NEEDED } from "../../azure-environments/requests.ts";
 import { ConnectError } from "../../network/connectError.ts";
 import { serviceError } from "../serviceErrors.ts";
 import { storageError, StorageRefusal, type StorageError } from "../storageErrors.ts";
@@ -16,9 +17,11 @@ const mostFaults = 8;
 
 const isFault = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 500;
 
-/** Whether it goes by itself: no network, a service that is busy or doesn't answer. */
-const passes = (refused: unknown): boolean =>
-    refused instanceof ConnectError || (refused as Partial<StorageError> | undefined)?.category === "unreachable";
+/** Whether it is worth waiting: for the network, a service that is busy or doesn't answer, or somebody who has to sign in again. */
+function passes(refused: unknown): boolean {
+    const { category, code } = refused as Partial<StorageError>;
+    return refused instanceof ConnectError || category === "unreachable" || code === SIGN_IN_NEEDED;
+}
 
 /** How all that a transfer does at once waits for its service. */
 export interface Patience {

@@ -1,0 +1,71 @@
+// What the real service refuses, though the emulator lets it pass.
+import { randomBytes } from "node:crypto";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { databaseServer } from "../../../tools/databaseServers.ts";
+import { emulatorClients, emulatorTools } from "../../../tools/storageEmulator.ts";
+import { startStorageLake } from "../../../tools/storageLake.ts";
+import { dataLakeOf } from "../hns/dataLakes.ts";
+import type { BlobType } from "../upload-options/blobTypesPort.ts";
+import { openTransfers } from "./ipcHandlers.ts";
+
+const emulator = (await databaseServer("storage"))!;
+const lake = await startStorageLake(emulator);
+const folder = mkdtempSync(join(tmpdir(), "pelquin-refusals-"));
+const name = "refusals";
+const container = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient(name);
+const large = randomBytes(9 * 1024 ** 2);
+
+beforeAll(async () => {
+    await container.create();
+    writeFileSync(join(folder, "report.bin"), large);
+});
+afterAll(async () => {
+    await lake.end();
+    await container.delete();
+    rmSync(folder, { recursive: true });
+});
+
+async function upload(clients: ReturnType<typeof emulatorClients>, to: string, blobType: BlobType = "block"): Promise<string> {
+    const manager = await openTransfers(emulatorTools(clients, join(folder, "data")));
+    const options = { ifThere: "replace", blobType, metadata: {} } as const;
+    const from = [join(folder, "report.bin")];
+    const holder = { account: "shopfiles", kind: "container", name } as const;
+    const id = manager.start({ kind: "upload", from, to: holder, folder: to, options }, "x", "");
+    await expect.poll(() => manager.list().at(-1)!.state, { timeout: 20_000 }).toMatch(/done|failed|asks/);
+    const { state, why } = manager.list().at(-1)!;
+    await manager.cancel(id);
+    await manager.end();
+    return why ?? state;
+}
+
+const namesIn = async (prefix: string): Promise<string[]> => {
+    const names: string[] = [];
+    for await (const { name } of container.listBlobsFlat({ prefix })) {
+        names.push(name);
+    }
+    return names;
+};
+
+test("a large file of a Data Lake that another program has written is replaced, and lets in the same people", async () => {
+    const clients = emulatorClients(lake);
+    await container.getBlockBlobClient("lake/report.bin").upload("old", 3);
+    lake.written.add(`${name}/lake/report.bin`);
+    const port = await dataLakeOf(clients, "shopfiles");
+    const { entries } = await port.readAccess(name, "lake/report.bin");
+    const wanted = entries.map((entry) => ({ ...entry, rights: "r--" }));
+    await port.writeAccess(name, "lake/report.bin", { entries: wanted });
+    expect(await upload(clients, "lake/")).toBe("done");
+    expect((await container.getBlobClient("lake/report.bin").downloadToBuffer()).equals(large)).toBe(true);
+    expect((await port.readAccess(name, "lake/report.bin")).entries).toEqual(wanted);
+    expect(await namesIn("lake/")).toEqual(["lake/report.bin"]);
+}, 60_000);
+
+test("a blob of another type is refused before anything is sent, and stays", async () => {
+    await container.getBlockBlobClient("typed/report.bin").upload("old", 3);
+    expect(await upload(emulatorClients(emulator), "typed/", "append")).toContain("only its own type can replace");
+    expect(await namesIn("typed/")).toEqual(["typed/report.bin"]);
+    expect((await container.getBlobClient("typed/report.bin").downloadToBuffer()).toString()).toBe("old");
+}, 60_000);
