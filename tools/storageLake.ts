@@ -9,6 +9,8 @@ export interface StorageLake extends StorageEmulator {
     locked: Set<string>;
     /** Paths with their container of files that another program has written in the way of Data Lakes. They take no blocks. */
     written: Set<string>;
+    /** A firewall that lets nobody see what kind of account it is. */
+    isClosed: boolean;
     end: () => Promise<void>;
 }
 
@@ -254,6 +256,9 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
 
     async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
         const { pathname, searchParams: query } = new URL(request.url!, "http://lake");
+        if (lake.isClosed && (query.get("restype") === "account" || query.get("action") === "getAccessControl")) {
+            throw new Refusal(403, "AuthorizationFailure");
+        }
         if (query.get("restype") === "account") {
             response
                 .writeHead(200, { "x-ms-sku-name": "Standard_ZRS", "x-ms-account-kind": "StorageV2", "x-ms-is-hns-enabled": "true" })
@@ -289,5 +294,6 @@ export async function startStorageLake(emulator: StorageEmulator, account: Emula
     }
 
     const { port, end } = await startFront(answer, "json");
-    return { ...emulator, blob: port, dfs: port, locked, written, end };
+    const lake: StorageLake = { ...emulator, blob: port, dfs: port, locked, written, isClosed: false, end };
+    return lake;
 }

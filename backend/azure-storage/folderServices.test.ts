@@ -149,3 +149,14 @@ test("a file whose lease Pelquin holds moves, and one that somebody else holds s
     await move("other.txt");
     expect(await provider.look(holder.name, "leased.txt", signal)).toBeUndefined();
 });
+
+test("folders are never copied to another name while nobody knows whether that costs their access lists", async () => {
+    const clients = emulatorClients(lake);
+    await (await clients.blob("shopbackup")).createContainer("closed-lake");
+    const holder = { account: "shopbackup", kind: "container", name: "closed-lake" } as const;
+    lake.isClosed = true;
+    const { rename } = await providerOf({ clients }, holder);
+    await expect(rename.run(holder.name, "a/", "b/", signal, () => {})).rejects.toThrow("can't be renamed safely");
+    lake.isClosed = false;
+    expect((await providerOf({ clients }, holder)).rename.isAtomic).toBe(true);
+});

@@ -11,8 +11,14 @@ export const dataLakeOf = async (clients: StorageClients, account: string): Prom
 /** What containers' accounts have turned out to be, for each way in: some don't show it. An account never changes. */
 const known = new Map<string, boolean>();
 
-/** Whether the account's folders are items of their own, with access lists. */
-export async function isDataLake(clients: StorageClients, { account, name }: Omit<StorageHolder, "kind">): Promise<boolean> {
+/** The service refuses this sign-in, or this computer. That says nothing of the account. */
+function isClosed(error: unknown): boolean {
+    const { statusCode, code, details } = error as { statusCode?: number; code?: string; details?: { errorCode?: string } };
+    return statusCode === 401 || /^Authorization(?:Failure|PermissionMismatch)$/.test(code ?? details?.errorCode ?? "");
+}
+
+/** Whether the account's folders are items of their own, with access lists. Undefined when nobody lets us see it just now. */
+export async function seeDataLake(clients: StorageClients, { account, name }: Omit<StorageHolder, "kind">): Promise<boolean | undefined> {
     const saved = (await clients.access(account)).account;
     const key = JSON.stringify([endpointOf(saved, "blob"), name, saved.access, saved.signIn]);
     let answer = known.get(key) ?? (await accountFacts(await clients.blob(account), name))?.isDataLake;
@@ -29,9 +35,15 @@ export async function isDataLake(clients: StorageClients, { account, name }: Omi
             if (statusCode < 400 || statusCode >= 500) {
                 throw error;
             }
+            if (isClosed(error)) {
+                return undefined;
+            }
             answer = false;
         }
     }
     known.set(key, answer);
     return answer;
 }
+
+export const isDataLake = async (clients: StorageClients, holder: Omit<StorageHolder, "kind">): Promise<boolean> =>
+    (await seeDataLake(clients, holder)) ?? false;
