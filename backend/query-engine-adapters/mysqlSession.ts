@@ -62,6 +62,8 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     let database = initialDatabase || undefined;
     let running: Sink | undefined;
     let cancelled = false;
+    /** Whether the statement has given a result. A function that is stopped in there may still give a value. */
+    let gaveRows = false;
     let cancelling: Promise<void> | undefined;
 
     /** A script may change how its texts travel, but here they are characters already: anything less would lose some. */
@@ -94,6 +96,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
 
         const begin = (fields: FieldPacket[] | undefined) => {
             if (fields) {
+                gaveRows = true;
                 columns = fields.map(mysqlColumn);
                 result = sink.result(columns.map(({ name, type, kind }) => ({ name, type, kind })));
             }
@@ -215,11 +218,12 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
         async run(statement, sink) {
             running = sink;
             cancelled = false;
+            gaveRows = false;
             try {
                 const worked = await (readOnly ? sendReadOnly : send)(statement, sink);
                 // A late request to stop must not hit the next statement.
                 await cancelling;
-                return worked && !cancelled;
+                return worked && !(cancelled && gaveRows);
             } finally {
                 running = undefined;
             }

@@ -59,8 +59,8 @@ export function openSystemSsh(
     }
     const settings = {
         ConnectTimeout: 15,
-        ServerAliveInterval: 5,
-        ServerAliveCountMax: 2,
+        ServerAliveInterval: 15,
+        ServerAliveCountMax: 8,
         NumberOfPasswordPrompts: 1,
         // One that is shared may be used, but this one isn't to be: it ends with its session.
         ControlMaster: "no",

@@ -32,13 +32,14 @@ export async function executeQueryV2(
     { connection, database, id, onlyReads, signal }: Execution,
 ): Promise<Session> {
     signal?.throwIfAborted();
-    const { state } = sessionOf(id);
-    if (state.phase !== "idle" && !(await connectSession(id, connection, database, onlyReads))) {
-        throw new Error(sessionOf(id).state.why ?? "The connection could not be opened.");
-    }
     const cancel = (): void => void cancelExecution(id);
     signal?.addEventListener("abort", cancel, { once: true });
     try {
+        const isOpen = sessionOf(id).state.phase === "idle" || (await connectSession(id, connection, database, onlyReads));
+        signal?.throwIfAborted();
+        if (!isOpen) {
+            throw new Error(sessionOf(id).state.why ?? "The connection could not be opened.");
+        }
         await runStatements(id, [typeof statement === "string" ? { text: statement } : statement]);
         const session = await runEnded(id);
         signal?.throwIfAborted();
