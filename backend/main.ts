@@ -193,6 +193,7 @@ async function main(): Promise<void> {
         page,
         framed: resultPages(),
         openWindow,
+        tellAddress: (next) => console.log(`Pelquin is at ${next}`),
     });
     followUpdates(newerStarts, dock);
     if (window) {

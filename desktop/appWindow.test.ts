@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { WebSocket } from "ws";
 import { buildApp } from "../tools/setup.mjs";
 import { findBrowser } from "./browser.ts";
 
@@ -69,6 +70,12 @@ test("the window opens, comes back from a crash with its text, and takes the bac
     await page.locator(".code-editor").click();
     await page.keyboard.press("Control+A");
     await page.keyboard.type("SELECT 1");
+
+    // Whoever finds the page's cookie among the browser's files isn't its window.
+    const [cookie] = await page.context().cookies(page.url());
+    const headers = { cookie: `${cookie!.name}=${cookie!.value}`, origin: new URL(page.url()).origin };
+    const stranger = new WebSocket(page.url().replace("http", "ws"), { headers });
+    expect(await new Promise((resolve) => stranger.on("error", ({ message }) => resolve(message)).on("open", resolve))).toContain("403");
 
     const second = await start().ended;
     expect(second).toEqual({ code: 0, output: "Pelquin is running already; its window is in front now.\n" });

@@ -26,7 +26,9 @@ export interface AppWindow {
 export interface AppWindowOptions {
     /** Holds the window's place on the screen and what the page stores. */
     profile: string;
-    /** Holds the key, so the browser gets it through the pipe and not on its command line, which others can read. */
+    /** Only the page of this window gets it, through the pipe, and has it in no file. */
+    key: string;
+    /** Holds a key, so the browser gets it through the pipe and not on its command line, which others can read. */
     address: string;
     /** A CSS colour for the window until the page is there. */
     background: string;
@@ -102,24 +104,27 @@ function signal(): { given: Promise<void>; give: () => void; refuse: (reason: Er
     return { given, give, refuse };
 }
 
-/** Leads the empty page on to ours, which takes its place: there is nothing to go back to. */
-async function lead(devTools: DevTools, targetId: string, address: string): Promise<void> {
+/** Leads the empty page on to ours, which takes its place: there is nothing to go back to. Each time that ours is loaded, it finds its key. */
+async function lead(devTools: DevTools, targetId: string, address: string, key: string): Promise<void> {
     // Or "Paste" in a menu would have the browser ask.
     await devTools.call("Browser.grantPermissions", { origin: new URL(address).origin, permissions: ["clipboardReadWrite"] });
     const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
+    // Frames have strangers' pages. The key lasts as long as this session, which therefore stays.
+    const source = `if (self === top && location.origin === ${JSON.stringify(new URL(address).origin)}) { self.pelquinWindow = ${JSON.stringify(key)}; }`;
+    await devTools.call("Page.enable", {}, sessionId);
+    await devTools.call("Page.addScriptToEvaluateOnNewDocument", { source }, sessionId);
     await devTools.call("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(address)})` }, sessionId);
-    await devTools.call("Target.detachFromTarget", { sessionId });
 }
 
-/** Loads a crashed page again and has `Page.loadEventFired` tell when it is there. */
+/** Loads a crashed page again. */
 async function reload(devTools: DevTools, targetId: string): Promise<void> {
     const { sessionId } = (await devTools.call("Target.attachToTarget", { targetId, flatten: true })) as { sessionId: string };
     await devTools.call("Page.reload", {}, sessionId);
-    await devTools.call("Page.enable", {}, sessionId);
+    await devTools.call("Target.detachFromTarget", { sessionId });
 }
 
 /** Opens a browser window without tabs and address bar. Rejects with the reason when none can be shown. */
-export async function openAppWindow({ profile, address, background }: AppWindowOptions): Promise<AppWindow> {
+export async function openAppWindow({ profile, address, background, key }: AppWindowOptions): Promise<AppWindow> {
     const browser = findBrowser();
     if (browser === undefined) {
         throw new Error("no browser of the Chromium family was found; PELQUIN_BROWSER can name one");
@@ -139,18 +144,21 @@ export async function openAppWindow({ profile, address, background }: AppWindowO
     const closed = signal();
     let page: string | undefined;
     let lastCrash = -Infinity;
+    let hasCrashed = false;
 
     const devTools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, (method, params, sessionId) => {
         const { targetId, targetInfo } = params as { targetId?: string; targetInfo?: TargetInfo };
         if (page === undefined && targetInfo && isLoadedEmptyPage(targetInfo)) {
             page = targetInfo.targetId;
-            lead(devTools, page, address).then(opened.give, opened.refuse);
+            lead(devTools, page, address, key).then(opened.give, opened.refuse);
         } else if (method === "Target.targetDestroyed" && targetId === page) {
             closed.give();
         } else if (method === "Target.targetCrashed" && targetId === page && Date.now() - lastCrash > crashPause) {
             lastCrash = Date.now();
+            hasCrashed = true;
             reload(devTools, targetId!).catch(() => {});
-        } else if (method === "Page.loadEventFired") {
+        } else if (method === "Page.loadEventFired" && hasCrashed) {
+            hasCrashed = false;
             // The keys would still go to the crashed page's notice.
             devTools.call("Page.bringToFront", {}, sessionId).catch(() => {});
         }

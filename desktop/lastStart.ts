@@ -7,7 +7,12 @@ export interface LastStart {
     /** The page's storage and its compiled code belong to its address, so every start takes this port, if it can, and the same place. */
     usualPort: number;
     place: string;
-    key: string;
+    /** By which a second start asks for the window to come to the front. It opens nothing. */
+    showKey: string;
+    /** Shows a page of this start that it's Pelquin which answers, when the next one runs. */
+    proofKey?: string;
+    /** The digest of what only that page has, and which lets it in again. */
+    ticketSeal?: string;
     /** The window's colour until the page is there. */
     background: string;
     /** The id of the process. */
@@ -20,13 +25,13 @@ export const lastStartFile = (userData: string): string => join(userData, "last-
 
 export function readLastStart(userData: string): LastStart | undefined {
     try {
-        const start = JSON.parse(readFileSync(lastStartFile(userData), "utf8")) as LastStart;
-        return Number.isInteger(start.port) && Number.isInteger(start.usualPort) && start.place && start.key && start.background
+        // Older builds had a single key.
+        const { key, ...start } = JSON.parse(readFileSync(lastStartFile(userData), "utf8")) as LastStart & { key?: string };
+        start.showKey ??= key!;
+        return Number.isInteger(start.port) && Number.isInteger(start.usualPort) && start.place && start.showKey && start.background
             ? start
             : undefined;
     } catch {
         return undefined;
     }
 }
-
-export const addressOf = ({ port, key }: Pick<LastStart, "port" | "key">): string => `http://127.0.0.1:${port}/open?key=${key}`;

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { lockFolder } from "./folderLock.ts";
-import { addressOf, readLastStart, type LastStart } from "./lastStart.ts";
+import { readLastStart, type LastStart } from "./lastStart.ts";
 import { isRunning } from "./processes.ts";
 import { showRunningProgram } from "./runningProgram.ts";
 import { StartProblem } from "./userData.ts";
@@ -59,7 +59,9 @@ export async function becomeOnlyStart(userData: string, build: string, tell: (me
             await running.ended;
             hasWaited = true;
         } else if (running?.shown !== undefined) {
-            tell(`Pelquin is running already${running.shown ? "; its window is in front now." : ` at ${addressOf(last!)}`}`);
+            tell(
+                `Pelquin is running already; ${running.shown ? "its window is in front now" : "it has just told a new address where it was started"}.`,
+            );
             return undefined;
         }
         if (running) {

@@ -20,8 +20,11 @@ export interface RunningProgram extends ShowAnswer {
 const patience = 1500;
 
 /** Asks the program of the last start for its window; undefined when that doesn't answer, or is some other program. */
-export async function showRunningProgram({ port, key }: LastStart, build: string): Promise<RunningProgram | undefined> {
-    const address = `http://127.0.0.1:${port}/show?key=${proofOf(key, "secondStart")}&build=${encodeURIComponent(build)}`;
+export async function showRunningProgram(
+    { port, showKey }: Pick<LastStart, "port" | "showKey">,
+    build: string,
+): Promise<RunningProgram | undefined> {
+    const address = `http://127.0.0.1:${port}/show?key=${proofOf(showKey, "secondStart")}&build=${encodeURIComponent(build)}`;
     const asking = request(address, { method: "POST" }).on("error", () => {});
     const tooLate = setTimeout(() => asking.destroy(new Error("No answer")), patience);
     try {
@@ -29,7 +32,7 @@ export async function showRunningProgram({ port, key }: LastStart, build: string
         const [response] = (await once(asking, "response")) as [IncomingMessage];
         const [line] = (await once(response.setEncoding("utf8"), "data")) as [string];
         const { proof, ...answer } = JSON.parse(line) as ShowAnswer & { proof: string };
-        if (proof === proofOf(key, "runningProgram")) {
+        if (proof === proofOf(showKey, "runningProgram")) {
             response.on("error", () => {}).resume();
             return { ...answer, ended: new Promise((resolve) => response.on("close", resolve)) };
         }

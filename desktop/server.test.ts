@@ -60,7 +60,8 @@ beforeAll(async () => {
             },
         },
     });
-    server = await startServer({ port: 0, key, place: "place", page: pageFiles(folder), onWindow: ipc.connect, onShow });
+    const secrets = { key, showKey: "show", proofKey: "proof", ticket: "ticket" };
+    server = await startServer({ port: 0, secrets, place: "place", page: pageFiles(folder), onWindow: ipc.connect, onShow });
 });
 afterAll(async () => {
     await server.close();
@@ -116,7 +117,8 @@ function openWindow(): Connection {
 }
 
 test("the key opens the page and stays behind as a cookie", async () => {
-    const { status, headers } = await get(`/open?key=${key}`, { host: host() });
+    const { pathname, search } = new URL(server.address());
+    const { status, headers } = await get(pathname + search, { host: host() });
     expect([status, headers.location]).toEqual([303, root]);
     // Other servers on this machine would get a cookie of every path.
     expect(String(headers["set-cookie"])).toMatch(/^pelquin-\d+=the-key-of-this-start; Path=\/place\/; HttpOnly; SameSite=Lax$/);

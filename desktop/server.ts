@@ -1,9 +1,10 @@
-import { createHmac, timingSafeEqual } from "node:crypto";
+import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { pipeline } from "node:stream";
 import { WebSocketServer, type WebSocket } from "ws";
+import type { LastStart } from "./lastStart.ts";
 import type { PageFile } from "./page.ts";
 import type { ShowAnswer } from "./runningProgram.ts";
 
@@ -18,10 +19,11 @@ const commonHeaders = {
 export interface ServerOptions {
     /** 0 for any free one. */
     port: number;
-    /** Whoever doesn't know it is turned away. */
-    key: string;
-    /** The key of the start before: a page that was left open then may come back. */
-    lastKey?: string;
+    secrets: StartSecrets;
+    /** What the start before has left of its own: a page that was left open then may come back. */
+    last?: Pick<LastStart, "proofKey" | "ticketSeal">;
+    /** What a page must know to speak with the back end, where that can be given to it without any file. */
+    windowKey?: () => string | undefined;
     /**
      * The first part of the page's address. The browser sends its cookies to whatever else listens on this machine, too,
      * but only below the same path, and nobody else knows this one.
@@ -35,8 +37,18 @@ export interface ServerOptions {
     onShow: (build: string, gone: Promise<unknown>) => ShowAnswer;
 }
 
+/** All of one start. */
+export interface StartSecrets extends Required<Pick<LastStart, "showKey" | "proofKey">> {
+    /** Lies as a cookie with each page that was let in. Whoever doesn't know it is turned away. */
+    key: string;
+    /** Lets such a page in again. */
+    ticket: string;
+}
+
 export interface RunningServer {
     port: number;
+    /** A new address for a page. It works once, since browsers write down where they have been. */
+    address: () => string;
     close: () => Promise<void>;
 }
 
@@ -46,8 +58,12 @@ function sameText(one: string, other: string): boolean {
 }
 
 /** Tells somebody who knows the key that the sender knows it, and nothing to anybody else. */
-export const proofOf = (key: string, sender: "secondStart" | "runningProgram" | "page"): string =>
+export const proofOf = (key: string, sender: "secondStart" | "runningProgram"): string =>
     createHmac("sha256", key).update(sender).digest("base64url");
+
+export const newSecret = (): string => randomBytes(32).toString("base64url");
+
+export const sealOf = (ticket: string): string => createHash("sha256").update(ticket).digest("base64url");
 
 function listen(server: Server, port: number): Promise<number> {
     return new Promise((resolve, reject) => {
@@ -61,18 +77,19 @@ function listen(server: Server, port: number): Promise<number> {
 
 /**
  * Serves the page and the window's socket on the loopback interface. A window first opens `/open?key=...`, which
- * leaves the key with it as a cookie; the page's own addresses stay the same over every start, so that the browser
+ * works once and leaves another key with it as a cookie; the page's own addresses stay the same over every start, so that the browser
  * keeps its compiled code. Other pages and other local programs are turned away: by the key, by the Host (a foreign
  * name that was made to point here) and by the Origin (a foreign page in the same browser).
  *
- * A page whose back end has gone asks `/back` until the next start proves there that it knows the page's ticket. Only
- * then the page tells the ticket, in place of the key. Both proofs name the port, so that a program which has taken the
- * old one can't pass on what the real one says.
+ * A page whose back end has gone asks `/back` until the next start proves there that it is Pelquin. Only then the page
+ * tells its ticket, in place of a key. The proof names the port, so that a program which has taken the old one can't pass on
+ * what the real one says.
  */
 export async function startServer({
     port,
-    key,
-    lastKey,
+    secrets: { key, showKey, proofKey, ticket },
+    last,
+    windowKey = () => undefined,
     place,
     page,
     isEnding = () => false,
@@ -91,14 +108,19 @@ export async function startServer({
     const hasKey = ({ headers }: IncomingMessage): boolean =>
         (headers.cookie ?? "").split("; ").some((pair) => sameText(pair, `${cookie}=${key}`));
 
-    /** What pages know that this start or the last one has opened. They may not take over from one that is connected. */
-    const tickets = [key, lastKey].filter((known) => known !== undefined).map((known) => proofOf(known, "page"));
-    const keysOf = (path: string): string[] => {
+    /** Of addresses that were given out. One that was opened leads on, but lets nobody in. */
+    const openKeys = new Map<string, "new" | "used">();
+    /** Pages that this start or the last one has opened may come back. They may not take over from one that is connected. */
+    const isTicket = (given: string): boolean =>
+        sockets.clients.size === 0
+        && [sealOf(ticket), last?.ticketSeal].some((seal) => seal !== undefined && sameText(sealOf(given), seal));
+
+    function isLetIn(request: IncomingMessage, path: string, given: string | null): boolean {
         if (path === "/show") {
-            return [proofOf(key, "secondStart")];
+            return given !== null && sameText(given, proofOf(showKey, "secondStart"));
         }
-        return path === "/open" && sockets.clients.size === 0 ? [key, ...tickets] : [key];
-    };
+        return path === "/open" && given !== null ? openKeys.has(given) || isTicket(given) : hasKey(request);
+    }
 
     server.on("request", (request, response) => {
         const answer = (status: number, headers: Record<string, string> = {}, text?: string): void => {
@@ -114,12 +136,10 @@ export async function startServer({
         const givenKey = searchParams.get("key");
         if (isOwn(request) && request.method === "POST" && pathname === "/back") {
             const asked = host + searchParams.get("asked");
-            const proofs = (isEnding() ? [] : tickets).map((ticket) => createHmac("sha256", ticket).update(asked).digest("base64url"));
+            const keys = isEnding() ? [] : [proofKey, last?.proofKey].filter((known) => known !== undefined);
+            const proofs = keys.map((known) => createHmac("sha256", known).update(asked).digest("base64url"));
             answer(200, { "Content-Type": "application/json" }, JSON.stringify(proofs));
-        } else if (
-            !isOwn(request)
-            || !(givenKey === null ? hasKey(request) : keysOf(pathname).some((known) => sameText(givenKey, known)))
-        ) {
+        } else if (!isOwn(request) || !isLetIn(request, pathname, givenKey)) {
             answer(
                 403,
                 { "Content-Type": "text/plain; charset=utf-8" },
@@ -129,16 +149,18 @@ export async function startServer({
             const gone = once(response, "close");
             const shown = onShow(searchParams.get("build") ?? "", gone);
             response.writeHead(200, { ...commonHeaders, "Content-Type": "application/json" });
-            response.write(`${JSON.stringify({ ...shown, proof: proofOf(key, "runningProgram") })}\n`);
+            response.write(`${JSON.stringify({ ...shown, proof: proofOf(showKey, "runningProgram") })}\n`);
             if (!shown.mayMakeWay) {
                 response.end();
             }
         } else if (request.method !== "GET" && request.method !== "HEAD") {
             answer(405);
         } else if (pathname === "/open") {
+            const isUsed = openKeys.get(givenKey!) === "used";
+            openKeys.set(givenKey!, "used");
             answer(303, {
                 Location: root,
-                "Set-Cookie": `${cookie}=${key}; Path=${root}; HttpOnly; SameSite=Lax`,
+                ...(!isUsed && { "Set-Cookie": `${cookie}=${key}; Path=${root}; HttpOnly; SameSite=Lax` }),
                 "Cache-Control": "no-store",
             });
         } else {
@@ -157,7 +179,9 @@ export async function startServer({
         // One that is gone before it has its answer must not end the process.
         socket.on("error", () => socket.destroy());
         // Only a page sends an Origin; a socket without one comes from some other program.
-        if (isOwn(request) && request.headers.origin !== undefined && hasKey(request)) {
+        const isPage = isOwn(request) && request.headers.origin !== undefined && hasKey(request);
+        const known = windowKey();
+        if (isPage && (known === undefined || sameText(request.url!, `${root}?window=${known}`))) {
             sockets.handleUpgrade(request, socket, head, onWindow);
         } else {
             socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
@@ -166,6 +190,11 @@ export async function startServer({
 
     return {
         port: listening,
+        address() {
+            const openKey = newSecret();
+            openKeys.set(openKey, "new");
+            return `http://${host}/open?key=${openKey}`;
+        },
         close: () =>
             new Promise((resolve) => {
                 server.close(() => resolve());

@@ -13,26 +13,47 @@ import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 
 let userData: string;
 let told: string[];
+let addresses: string[];
 beforeEach(() => {
     userData = mkdtempSync(join(tmpdir(), "pelquin-"));
     writeFileSync(join(userData, "index.html"), "");
     told = [];
+    addresses = [];
 });
 afterEach(() => rmSync(userData, { recursive: true }));
 
 async function start(build = "one"): Promise<Shell | undefined> {
     const ownership = await becomeOnlyStart(userData, build, (message) => told.push(message));
-    return ownership && startShell({ build, ipc: createIpc(), page: userData, userData, ownership, openWindow: false });
+    return (
+        ownership
+        && startShell({
+            build,
+            ipc: createIpc(),
+            page: userData,
+            userData,
+            ownership,
+            openWindow: false,
+            tellAddress: (address) => addresses.push(address),
+        })
+    );
 }
 
 test("of many starts one runs, the others find it, and none is taken in by a program that holds its port", async () => {
     const starts = await Promise.all([start(), start(), start()]);
     const [first, ...others] = starts.filter((shell) => shell !== undefined);
     expect(others).toEqual([]);
-    expect(told).toEqual(Array(2).fill(`Pelquin is running already at ${first!.address}`));
+    expect(told).toEqual(Array(2).fill("Pelquin is running already; it has just told a new address where it was started."));
+    // What lies in a file opens nothing, and neither does an address that was opened.
+    const { origin } = new URL(first!.address);
+    const { showKey, proofKey, ticketSeal } = readLastStart(userData)!;
+    for (const known of [showKey, proofKey!, ticketSeal!]) {
+        expect((await fetch(`${origin}/open?key=${known}`)).status).toBe(403);
+    }
+    expect((await fetch(addresses[0]!, { redirect: "manual" })).headers.get("set-cookie")).toContain("HttpOnly");
+    expect((await fetch(addresses[0]!, { redirect: "manual" })).headers.get("set-cookie")).toBeNull();
     await first!.end();
 
-    const { port, key } = readLastStart(userData)!;
+    const { port } = readLastStart(userData)!;
     const asked: string[] = [];
     const pretender = createServer(({ url }, response) => {
         asked.push(url!);
@@ -40,7 +61,7 @@ test("of many starts one runs, the others find it, and none is taken in by a pro
     }).listen(port, "127.0.0.1");
     const other = await start();
     pretender.close();
-    expect(asked.some((url) => url.includes(key))).toBe(false);
+    expect(asked.some((url) => url.includes(showKey))).toBe(false);
     await other!.end();
 
     // The page finds its storage again.
@@ -75,7 +96,7 @@ test("a start of a newer build waits until the running one makes way or is close
 test("a page comes back to the next start, and only hears of a killed one", async () => {
     const first = (await start())!;
     const window = await connectToApp(first.address);
-    const ticket = await window.client<ShellRequests>(SHELL_CHANNELS).returnTicket();
+    const { ticket, proofKey } = await window.client<ShellRequests>(SHELL_CHANNELS).returnTicket();
     const { origin, host } = new URL(first.address);
     await first.end();
 
@@ -84,7 +105,7 @@ test("a page comes back to the next start, and only hears of a killed one", asyn
     writeFileSync(lastStartFile(userData), JSON.stringify(last));
     const next = (await start())!;
     const proofs: unknown = await (await fetch(`${origin}/back?asked=7`, { method: "POST" })).json();
-    expect(proofs).toContain(createHmac("sha256", ticket).update(`${host}7`).digest("base64url"));
+    expect(proofs).toContain(createHmac("sha256", proofKey).update(`${host}7`).digest("base64url"));
 
     const back = await connectToApp(`${origin}/open?key=${ticket}`);
     const shell = back.client<ShellRequests>(SHELL_CHANNELS);

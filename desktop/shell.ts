@@ -1,16 +1,16 @@
-import { createHash, randomBytes } from "node:crypto";
+import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { openAppWindow, type AppWindow } from "./appWindow.ts";
 import { createDock, type Dock } from "./dock.ts";
 import type { IpcServer } from "./ipc.ts";
-import { addressOf, lastStartFile, type LastStart } from "./lastStart.ts";
+import { lastStartFile, type LastStart } from "./lastStart.ts";
 import { createNewerStarts, type NewerStarts } from "./newerStarts.ts";
 import type { Ownership } from "./onlyStart.ts";
 import { pageFiles } from "./page.ts";
 import type { ShowAnswer } from "./runningProgram.ts";
 import { createTextFiles } from "./safeFiles.ts";
-import { proofOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
+import { newSecret, sealOf, startServer, type RunningServer, type ServerOptions } from "./server.ts";
 import { SHELL_CHANNELS, type ShellRequests } from "./shellRequests.ts";
 
 export interface ShellOptions {
@@ -25,6 +25,8 @@ export interface ShellOptions {
     ownership: Ownership;
     /** False leaves it to the user to open the address in a browser. */
     openWindow: boolean;
+    /** Told a new address when a second start asks for the window and there is none of our own. */
+    tellAddress: (address: string) => void;
 }
 
 export interface Shell {
@@ -38,8 +40,6 @@ export interface Shell {
     /** `endAreas` is called when the window can ask for nothing more. Only after it another start may write the user data. */
     end: (endAreas?: () => Promise<void>) => Promise<void>;
 }
-
-const newSecret = (): string => randomBytes(32).toString("base64url");
 
 /** Below the ports that systems give to outgoing connections, so that it is free at the next start, too. */
 const firstPort = (userData: string): number => 10_000 + (createHash("sha256").update(userData).digest().readUInt16BE() % 20_000);
@@ -65,10 +65,11 @@ const patience = 3500;
 
 const noticeOfKilled = "Pelquin was ended abruptly last time. Your tabs and texts are as they were last saved.";
 
-export async function startShell({ build, ipc, page, framed, userData, ownership, openWindow }: ShellOptions): Promise<Shell> {
+export async function startShell({ build, ipc, page, framed, userData, ownership, openWindow, tellAddress }: ShellOptions): Promise<Shell> {
     const { last } = ownership;
     const { usualPort, place, background } = last ?? { usualPort: firstPort(userData), place: newSecret(), background: "Canvas" };
-    const key = newSecret();
+    const secrets = { key: newSecret(), showKey: newSecret(), proofKey: newSecret(), ticket: newSecret() };
+    let windowKey = openWindow ? newSecret() : undefined;
     const dock = createDock();
     const newerStarts = createNewerStarts();
     let window: AppWindow | undefined;
@@ -82,20 +83,34 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
         const mayMakeWay = otherBuild !== build;
         if (mayMakeWay) {
             newerStarts.add(gone);
+        } else if (!window) {
+            tellAddress(server.address());
         }
         return { shown: window !== undefined, mayMakeWay };
     }
     const server = await serve({
         port: usualPort,
-        key,
-        lastKey: last?.key,
+        secrets,
+        last,
+        windowKey: () => windowKey,
         place,
         page: pageFiles(page, framed),
         isEnding: () => isEnding,
         onWindow: ipc.connect,
         onShow,
     });
-    const start: LastStart = { port: server.port, usualPort, place, key, background, process: process.pid };
+    const { showKey, proofKey, ticket } = secrets;
+    // Nothing of it opens a window: other programs of this user can read the file, too.
+    const start: LastStart = {
+        port: server.port,
+        usualPort,
+        place,
+        showKey,
+        proofKey,
+        ticketSeal: sealOf(ticket),
+        background,
+        process: process.pid,
+    };
     const files = createTextFiles();
     const keepStart = (): Promise<void> => files.write(lastStartFile(userData), JSON.stringify(start));
     // Where the disk is full, the window opens all the same. Only a second start won't find it.
@@ -121,17 +136,19 @@ export async function startShell({ build, ipc, page, framed, userData, ownership
                 notice = null;
                 return taken;
             },
-            returnTicket: () => proofOf(key, "page"),
+            returnTicket: () => ({ ticket, proofKey }),
         });
     });
 
-    const address = addressOf(start);
+    const address = server.address();
     let whyNoWindow: string | undefined;
     if (openWindow) {
         try {
-            window = await openAppWindow({ profile: join(userData, "window"), address, background });
+            window = await openAppWindow({ profile: join(userData, "window"), address, background, key: windowKey! });
         } catch (error) {
             whyNoWindow = (error as Error).message;
+            // Then any browser has to do.
+            windowKey = undefined;
         }
     }
 

@@ -13,8 +13,8 @@ export interface ShellRequests {
     restart: () => void;
     /** A sentence about the end of the last start, when the user should know of it. Told once. */
     takeNotice: () => string | null;
-    /** By this the page and a later start know one another again. */
-    returnTicket: () => string;
+    /** The ticket lets the page in at a later start, which first proves by the other key that it's Pelquin. */
+    returnTicket: () => { ticket: string; proofKey: string };
 }
 
 export const SHELL_CHANNELS = {

@@ -17,6 +17,7 @@ import { prepareTab } from "./tabs/restoredTab.ts";
 import { followTransfers } from "./transfers/transferStore.ts";
 import { followPalette } from "./theme/applyPalette.ts";
 import { initDarkMode } from "./utils/darkMode.ts";
+import { windowKey } from "./shell/windowKey.ts";
 import { App } from "./workspace/App.tsx";
 import { listenForKeys } from "./workspace/commands.ts";
 import { listenForDrops } from "./workspace/droppedFiles.ts";
@@ -25,7 +26,7 @@ import "./style.css";
 
 // The steps of a start, for `npm run bench`: "interface", "workspace", "editor", "ready".
 performance.mark("interface");
-backend.open(`ws://${location.host}${location.pathname}`);
+backend.open(`ws://${location.host}${location.pathname}${windowKey()}`);
 followConnections();
 followStorageAccounts();
 followAzureSettings();

@@ -31,7 +31,7 @@ async function openStartPage(
     const page = await context.newPage();
     await page.route("**/assets/*.js", () => {});
     await prepare(page);
-    await page.goto(app.address, { waitUntil: "commit" });
+    await page.goto(await app.newAddress(), { waitUntil: "commit" });
     await page.locator("#root").waitFor({ state: "attached" });
     return page;
 }

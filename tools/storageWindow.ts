@@ -6,7 +6,7 @@ import type { WindowUnderTest } from "./windowTest.ts";
 /** Saves an account in the running app, which alone knows its secrets, and opens the window anew. */
 export async function openWithAccount(window: WindowUnderTest, { account, secrets }: StorageAccess): Promise<void> {
     await window.page.close();
-    const connection = await connectToApp(window.app.address);
+    const connection = await connectToApp(await window.app.newAddress());
     await connection.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS).save(account, secrets);
     await window.open();
 }

@@ -22,7 +22,7 @@ const window = windowForEachTest((userData) => {
 
 test("the assistant reads by itself, and what it wants to change waits for the user", async () => {
     const { page, app } = window;
-    const backend = await connectToApp(app.address);
+    const backend = await connectToApp(await app.newAddress());
     const server = backend.client<McpServerRequests>(MCP_SERVER_CHANNELS);
     const token = await server.token();
     let address = "";

@@ -19,7 +19,7 @@ test("a folder is uploaded, downloaded and deleted, and names that are taken are
     mkdirSync(join(local, "old"), { recursive: true });
     writeFileSync(join(local, "one.txt"), "one");
     writeFileSync(join(local, "old/two.txt"), "two");
-    const backend = await connectToApp(app.address);
+    const backend = await connectToApp(await app.newAddress());
     await backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS).save(account, secrets);
     await page.reload();
     await page.getByRole("treeitem").filter({ hasText: "shopfiles" }).locator(".twist").click();

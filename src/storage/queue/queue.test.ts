@@ -17,7 +17,7 @@ test("messages are read, added, taken and cleared, as text and as base64", async
     for (let order = 1; order <= 40; order++) {
         await queue.sendMessage(btoa(`{"order":${order},"note":"ü\\u00e4"}`.replace("ü", "")));
     }
-    const backend = await connectToApp(app.address);
+    const backend = await connectToApp(await app.newAddress());
     await backend.client<StorageAccountRequests>(STORAGE_ACCOUNT_CHANNELS).save(account, secrets);
     await page.reload();
     await page.getByRole("treeitem").filter({ hasText: "shopfiles" }).locator(".twist").click();
