@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import {
     chmodSync,
+    chownSync,
     linkSync,
     lstatSync,
     mkdirSync,
@@ -82,12 +83,16 @@ test("a change that comes between the last look and the write is found all the s
 
 test("links, rights and other names of a file stay, and its protection holds", async () => {
     writeFileSync(path, "1");
-    chmodSync(path, 0o755);
     const [soft, hard] = [join(folder, "soft.sql"), join(folder, "hard.sql")];
     symlinkSync("orders.sql", soft);
     const stamp = async (): Promise<string> => (await files.look(path))!.stamp;
+    // Colleagues share a file by its group.
+    const group = process.getuid?.() === 0 ? 50 : (process.getgroups?.().find((id) => id !== process.getgid!()) ?? statSync(path).gid);
+    chownSync(path, statSync(path).uid, group);
+    chmodSync(path, 0o755);
     await files.writeText(soft, "2", plain, await stamp());
-    expect([lstatSync(soft).isSymbolicLink(), statSync(path).mode & 0o777, content()]).toEqual([true, 0o755, "2"]);
+    const { gid, mode } = statSync(path);
+    expect([lstatSync(soft).isSymbolicLink(), gid, mode & 0o777, content()]).toEqual([true, group, 0o755, "2"]);
     linkSync(path, hard);
     await files.writeText(hard, "3", plain, await stamp());
     expect(content()).toBe("3");

@@ -169,7 +169,9 @@ export async function writeText(path: string, text: string, format: TextFormat, 
             await writeInto(target, bytes, before.bytes);
         } else {
             await replaceFile(target, bytes, 0o600, async (fresh) => {
-                await chown(fresh, stats.uid, stats.gid);
+                if ((await stat(fresh)).gid !== stats.gid) {
+                    await chown(fresh, stats.uid, stats.gid);
+                }
                 await chmod(fresh, stats.mode & 0o7777);
                 isPut = await putInPlaceOf(before.state.stamp, fresh, target);
             });
