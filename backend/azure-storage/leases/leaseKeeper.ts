@@ -23,12 +23,20 @@ const isRefusal = (error: unknown): boolean => [404, 409, 412].includes((error a
 export function keepLeases(store: LeaseStore, port: LeasePort): LeaseKeeper {
     const turns = createTurns();
     const triedAt = new Map<string, number>();
+    /** Those that wait for their turn or for the service. With a question to the user open, that may take hours. */
+    const renewals = new Map<string, Promise<void>>();
 
     const leaseOn = async (item: LeasableItem): Promise<HeldLease | undefined> =>
         (await store.list()).find((lease) => isSameItem(lease, item));
 
+    function renewOne(id: string): Promise<void> {
+        const renewal = renewals.get(id) ?? renewInTurn(id).finally(() => renewals.delete(id));
+        renewals.set(id, renewal);
+        return renewal;
+    }
+
     /** A release may have come first, so the lease is looked up again in its turn. */
-    const renewOne = (id: string): Promise<void> =>
+    const renewInTurn = (id: string): Promise<void> =>
         turns.take(id, async () => {
             const lease = (await store.list()).find((one) => one.id === id);
             if (!lease || lease.isLost) {

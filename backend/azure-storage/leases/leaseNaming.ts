@@ -31,10 +31,12 @@ export function nameLeases(
                     return next.sendRequest(request);
                 }
                 const id = await leaseAt(url);
+                const ofShare = headers.get("x-ms-file-rename-source");
                 if (id !== undefined) {
-                    headers.set("x-ms-lease-id", id);
+                    // Shares tell the two files of a rename apart by names of their own.
+                    headers.set(ofShare === undefined ? "x-ms-lease-id" : "x-ms-destination-lease-id", id);
                 }
-                const source = headers.get("x-ms-rename-source") ?? headers.get("x-ms-file-rename-source");
+                const source = headers.get("x-ms-rename-source") ?? ofShare;
                 const sourceId = source === undefined ? undefined : await leaseAt(new URL(source, url).href);
                 if (sourceId !== undefined) {
                     headers.set("x-ms-source-lease-id", sourceId);

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { PipelineLike } from "@azure/storage-blob";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { databaseServer } from "../../../tools/databaseServers.ts";
 import { emulatorClients } from "../../../tools/storageEmulator.ts";
@@ -8,7 +9,9 @@ import { createStorageFolderHandlers } from "../folders/ipcHandlers.ts";
 import { serviceError } from "../serviceErrors.ts";
 import type { StorageTools } from "../storageAreas.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
+import { createShareWriter } from "../upload-options/sdkShareWriter.ts";
 import { keepLeases } from "./leaseKeeper.ts";
+import { nameLeases } from "./leaseNaming.ts";
 import { createLeaseStore, LEASE_STORE_MAX_PER_ACCOUNT } from "./leaseStore.ts";
 import { createSdkLeasePort } from "./sdkLeasePort.ts";
 
@@ -22,6 +25,7 @@ const keeper = keepLeases(store, port);
 const others = (await emulatorClients(emulator).blob("shopfiles")).getContainerClient("leases");
 const own = (await clients.blob("shopfiles")).getContainerClient("leases");
 const holder = { account: "shopfiles", kind: "container", name: "leases" } as const;
+const { signal } = new AbortController();
 
 beforeEach(async () => {
     await others.createIfNotExists();
@@ -42,6 +46,30 @@ test.each(["plain.txt", "2026/price list & 100% <Süd>?#.csv"])(
         expect(await store.list()).toEqual([]);
     },
 );
+
+test("a file that takes the place of a leased one in a share names that one's lease as the service wants it", async () => {
+    const { AnonymousCredential, newPipeline, ShareServiceClient } = await import("@azure/storage-file-share");
+    const address = "https://shop.file.core.windows.net";
+    const pipeline = newPipeline(new AnonymousCredential());
+    let named: (string | undefined)[] = [];
+    nameLeases(pipeline as PipelineLike, address, "share", "shop", {
+        leaseIdOf: async (_, path) => (path === "plan.txt" ? "ours" : undefined),
+    });
+    pipeline.factories.push({
+        create: () => ({
+            async sendRequest(request) {
+                const { headers, url } = request;
+                if (new URL(url).searchParams.get("comp") === "rename") {
+                    named = ["x-ms-destination-lease-id", "x-ms-lease-id"].map((name) => headers.get(name));
+                }
+                return { request, status: new URL(url).searchParams.has("comp") ? 200 : 201, headers: headers.clone() };
+            },
+        }),
+    });
+    const writer = createShareWriter(new ShareServiceClient(address, pipeline), "docs");
+    await writer.finish("plan.txt", "job", 3, { contentType: "text/plain", metadata: {}, blobType: "block" }, undefined, signal);
+    expect(named).toEqual(["ours", undefined]);
+});
 
 test("a container with a lease is deleted by its holder only", async () => {
     await keeper.acquire({ holder, path: "" }, true);
@@ -95,6 +123,28 @@ test("the leases of an account that is no longer saved are forgotten", async () 
     });
     await noAccount.renew(item);
     expect(await store.list()).toEqual([]);
+});
+
+test("renewals don't pile up while a key is asked for", async () => {
+    const item = { holder, path: "asked.txt" };
+    await store.save({ id: "asked", ...item, isEndless: false, since: 1 });
+    let renewals = 0;
+    let give!: () => void;
+    const key = new Promise<void>((resolve) => {
+        give = resolve;
+    });
+    const asking = keepLeases(store, {
+        ...port,
+        async renew() {
+            renewals++;
+            await key;
+        },
+    });
+    const all = Array.from({ length: 10 }, () => asking.renew(item));
+    give();
+    await Promise.all(all);
+    expect(renewals).toBe(1);
+    await store.remove("asked");
 });
 
 test("what somebody else holds isn't taken, and an account has so many leases and no more", async () => {
