@@ -53,18 +53,21 @@ export function createSdkPropertiesPort(container: ContainerClient): PropertiesP
     let hasTags = true;
 
     async function* pages(list: (includeTags: boolean) => AsyncIterableIterator<Page>): AsyncGenerator<FileProperties[]> {
+        // Several lists are read at once, and another one may find out meanwhile.
+        let withTags = hasTags;
         const filesIn = ({ segment }: Page): FileProperties[] =>
-            segment.blobItems.filter((item) => !isFolderMark(item)).map((item) => propertiesOf(item, hasTags));
-        let iterator = list(hasTags);
+            segment.blobItems.filter((item) => !isFolderMark(item)).map((item) => propertiesOf(item, withTags));
+        let iterator = list(withTags);
         let first: IteratorResult<Page>;
         try {
             first = await iterator.next();
         } catch (error) {
             // Data Lakes have no tags, and many a sign-in may see all but them.
-            if (!hasTags || ![400, 403, 409].includes((error as RestError).statusCode ?? 0)) {
+            if (!withTags || ![400, 403, 409].includes((error as RestError).statusCode ?? 0)) {
                 throw error;
             }
-            iterator = list(false);
+            withTags = false;
+            iterator = list(withTags);
             first = await iterator.next();
             hasTags = false;
         }

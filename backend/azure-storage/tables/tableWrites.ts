@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { serviceError } from "../serviceErrors.ts";
 import type { NamedWrite } from "./requests.ts";
 import type { Entity, EntityWrite, TablePort } from "./tablePort.ts";
@@ -27,39 +28,68 @@ function lengthOf(write: EntityWrite): number {
     return values.reduce((sum, [name, { text }]) => sum + name.length + text.length + aroundValue, aroundEntity);
 }
 
-/** What goes to the service at once, in the order of what was given as far as partitions allow. */
+/** What goes to the service at once, in the order of what was given as far as partitions allow. No batch has an entity twice. */
 export function batchesOf<Write extends EntityWrite>(writes: readonly Write[]): Write[][] {
-    const latest = new Map<string, { batch: Write[]; length: number }>();
+    const latest = new Map<string, { batch: Write[]; length: number; rows: Set<string> }>();
     const batches: Write[][] = [];
     for (const write of writes) {
         const length = lengthOf(write);
         const last = latest.get(write.partition);
-        if (last && last.batch.length < batchEntities && last.length + length <= batchLength) {
+        if (last && last.batch.length < batchEntities && last.length + length <= batchLength && !last.rows.has(write.row)) {
             last.batch.push(write);
             last.length += length;
+            last.rows.add(write.row);
         } else {
             const batch = [write];
             batches.push(batch);
-            latest.set(write.partition, { batch, length });
+            latest.set(write.partition, { batch, length, rows: new Set([write.row]) });
         }
     }
     return batches;
 }
 
-async function conflictsIn(
+/** `gone` is the name of a deleted entity whose keys this one gets. */
+type JoinedWrite = NamedWrite & { gone?: string };
+
+/** An entity that goes and another one that comes under the same keys are one write: both happen, or none. */
+function joined(writes: readonly NamedWrite[]): JoinedWrite[] {
+    const keyOf = ({ partition, row }: EntityWrite): string => JSON.stringify([partition, row]);
+    const deleted = new Map(writes.flatMap((write) => (write.does === "delete" ? [[keyOf(write), write]] : [])));
+    const gone = new Set<NamedWrite>();
+    const others = writes.map((write): JoinedWrite => {
+        const before = write.does === "add" ? deleted.get(keyOf(write)) : undefined;
+        if (write.does !== "add" || !before) {
+            return write;
+        }
+        gone.add(before);
+        return { ...write, does: "replace", etag: before.etag, gone: before.name };
+    });
+    return others.filter((write) => !gone.has(write));
+}
+
+/** Whether an entity is already what a write was to make of it. */
+function isDone(write: NamedWrite, now: Entity | undefined): boolean {
+    if (write.does === "delete" || !now) {
+        return write.does === "delete" && !now;
+    }
+    return write.does === "change"
+        ? Object.entries(write.values).every(([name, value]) => isDeepStrictEqual(now.values[name], value))
+              && !write.without?.some((name) => name in now.values)
+        : isDeepStrictEqual(now.values, write.values);
+}
+
+/** How the entities of a batch are now, in its order. */
+async function lookAt(
     tables: TablePort,
     table: string,
     writes: readonly NamedWrite[],
     signal: AbortSignal,
-): Promise<WrittenEntities["conflicts"]> {
-    const conflicts: WrittenEntities["conflicts"] = [];
-    const known = writes.flatMap((write) => ("etag" in write ? write : []));
-    for (let at = 0; at < known.length; at += readAtOnce) {
-        const some = known.slice(at, at + readAtOnce);
-        const now = await Promise.all(some.map((write) => tables.look(table, write, signal)));
-        conflicts.push(...some.flatMap(({ name, etag }, one) => (now[one]?.etag === etag ? [] : { name, now: now[one] ?? null })));
+): Promise<(Entity | undefined)[]> {
+    const now: (Entity | undefined)[] = [];
+    for (let at = 0; at < writes.length; at += readAtOnce) {
+        now.push(...(await Promise.all(writes.slice(at, at + readAtOnce).map((write) => tables.look(table, write, signal)))));
     }
-    return conflicts;
+    return now;
 }
 
 /** The service takes values away only from an entity that is written whole. */
@@ -82,22 +112,39 @@ export async function executeTableWrites(
     onProgress: (tried: number) => Promise<void>,
 ): Promise<WrittenEntities> {
     const written: WrittenEntities = { saved: [], conflicts: [], refused: [] };
+    const save = (batch: readonly JoinedWrite[], etags: readonly string[]): void => {
+        for (const [at, { name, gone }] of batch.entries()) {
+            written.saved.push(...(gone === undefined ? [] : [{ name: gone, etag: "" }]), { name, etag: etags[at]! });
+        }
+    };
     let tried = 0;
-    for (const batch of batchesOf(writes)) {
+    for (const batch of batchesOf(joined(writes))) {
         try {
             signal.throwIfAborted();
             const whole = await Promise.all(batch.map((write) => wholeWrite(tables, table, write, signal)));
-            const etags = await tables.write(table, whole, signal);
-            written.saved.push(...batch.map(({ name }, at) => ({ name, etag: etags[at]! })));
+            save(batch, await tables.write(table, whole, signal));
         } catch (error) {
             if (!(error instanceof WriteRefusal)) {
                 return { ...written, ended: signal.aborted ? "This was cancelled." : (serviceError(error) as Error).message };
             }
-            const conflicts = error.category === "conflict" ? await conflictsIn(tables, table, batch, signal) : [];
-            written.conflicts.push(...conflicts);
-            if (conflicts.length === 0) {
-                const named = error.at === undefined ? batch : [batch[error.at]!];
-                written.refused.push(...named.map(({ name }) => ({ name, why: error.message })));
+            const now = error.category === "conflict" ? await lookAt(tables, table, batch, signal) : [];
+            if (now.length > 0 && batch.every((write, at) => isDone(write, now[at]))) {
+                // It had been done, its answer got lost, and the client asked once more.
+                save(
+                    batch,
+                    now.map((entity) => entity?.etag ?? ""),
+                );
+            } else {
+                const conflicts = batch.flatMap((write, at) =>
+                    now.length > 0 && "etag" in write && now[at]?.etag !== write.etag
+                        ? { name: write.gone ?? write.name, now: now[at] ?? null }
+                        : [],
+                );
+                written.conflicts.push(...conflicts);
+                if (conflicts.length === 0) {
+                    const named = error.at === undefined ? batch : [batch[error.at]!];
+                    written.refused.push(...named.map(({ name }) => ({ name, why: error.message })));
+                }
             }
         }
         tried += batch.length;

@@ -168,3 +168,34 @@ test("a batch is written as a whole or not at all, and never over what others ha
     ]);
     expect((await tables.page("batches", "PartitionKey eq 'odd'", next, 2, signal)).entities[0]!.row).toBe("0007");
 });
+
+test("an entity is deleted and made again under the same keys at once, and one whose answer got lost isn't taken for somebody else's", async () => {
+    await tables.create("again");
+    const { saved } = await write("again", add("p", "1", { old: values["yes"]! }), add("p", "2"));
+    const one: Write & { name?: string } = { does: "delete", partition: "p", row: "1", etag: saved[0]!.etag };
+    const both = [
+        { ...one, name: "old" },
+        { ...add("p", "1", { count: values["count"]! }), name: "new" },
+        { ...add("p", "3"), name: "other" },
+    ];
+    const made = await executeTableWrites(tables, "again", both, signal, async () => {});
+    expect(made.saved.map(({ name }) => name)).toEqual(["old", "new", "other"]);
+    expect((await tables.look("again", { partition: "p", row: "1" }, signal))!.values).toEqual({ count: values["count"] });
+
+    const losing = {
+        ...tables,
+        async write(...given: Parameters<typeof tables.write>) {
+            await tables.write(...given);
+            return tables.write(...given);
+        },
+    };
+    const { etag } = saved[1]!;
+    const lost: Write[] = [
+        { does: "change", partition: "p", row: "2", etag, values: { count: values["count"]! } },
+        add("p", "4", values),
+        { does: "delete", partition: "p", row: "3", etag: made.saved[2]!.etag },
+    ];
+    const named = lost.map((write) => ({ ...write, name: write.row }));
+    const told = await executeTableWrites(losing, "again", named, signal, async () => {});
+    expect(told).toMatchObject({ saved: [{ name: "2" }, { name: "4" }, { name: "3", etag: "" }], conflicts: [], refused: [] });
+});

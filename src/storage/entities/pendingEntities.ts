@@ -31,7 +31,10 @@ export const isSaving = (model: EntityModel): boolean => saving.has(model);
 async function saveOnce(model: EntityModel): Promise<boolean> {
     const { rows } = model.changes;
     const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
-    const writes = planned.flatMap((plan) => ("write" in plan ? plan.write : []));
+    const writes = planned
+        .flatMap((plan) => ("write" in plan ? plan.write : []))
+        // One that is deleted may make room for another one with its keys.
+        .toSorted((one, other) => Number(other.does === "delete") - Number(one.does === "delete"));
     if (writes.length < planned.length) {
         model.problem = `${entitiesCounted(planned.length - writes.length)} can't be written as typed. Nothing was saved: see below.`;
         return false;

@@ -17,19 +17,6 @@ export interface EntityBatchWriter {
     write(entities: readonly NewEntity[]): Promise<number>;
 }
 
-/** Within a batch each entity may stand but once, so one that comes again begins another round. */
-function roundsOf(entities: readonly NewEntity[]): NewEntity[][] {
-    const rounds: { entities: NewEntity[]; keys: Set<string> }[] = [];
-    for (const entity of entities) {
-        if (!rounds.at(-1) || rounds.at(-1)!.keys.has(entity.row)) {
-            rounds.push({ entities: [], keys: new Set() });
-        }
-        rounds.at(-1)!.entities.push(entity);
-        rounds.at(-1)!.keys.add(entity.row);
-    }
-    return rounds.map((round) => round.entities);
-}
-
 export function createEntityBatchWriter(
     tables: Pick<TablePort, "write" | "look">,
     table: string,
@@ -68,12 +55,10 @@ export function createEntityBatchWriter(
     }
 
     async function writePartition(entities: readonly NewEntity[]): Promise<number> {
+        const writes = entities.map((entity): Write => ({ ...entity, does: existing === "keep" ? "add" : "put" }));
         let kept = 0;
-        for (const round of roundsOf(entities)) {
-            const writes = round.map((entity): Write => ({ ...entity, does: existing === "keep" ? "add" : "put" }));
-            for (const batch of batchesOf(writes)) {
-                kept += await writeBatch(batch);
-            }
+        for (const batch of batchesOf(writes)) {
+            kept += await writeBatch(batch);
         }
         return kept;
     }
