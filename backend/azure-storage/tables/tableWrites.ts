@@ -51,9 +51,10 @@ export function batchesOf<Write extends EntityWrite>(writes: readonly Write[]): 
 /** `gone` is the name of a deleted entity whose keys this one gets. */
 type JoinedWrite = NamedWrite & { gone?: string };
 
+const keyOf = ({ partition, row }: EntityWrite): string => JSON.stringify([partition, row]);
+
 /** An entity that goes and another one that comes under the same keys are one write: both happen, or none. */
 function joined(writes: readonly NamedWrite[]): JoinedWrite[] {
-    const keyOf = ({ partition, row }: EntityWrite): string => JSON.stringify([partition, row]);
     const deleted = new Map(writes.flatMap((write) => (write.does === "delete" ? [[keyOf(write), write]] : [])));
     const gone = new Set<NamedWrite>();
     const others = writes.map((write): JoinedWrite => {
