@@ -21,6 +21,7 @@ import { windowKey } from "./shell/windowKey.ts";
 import { App } from "./workspace/App.tsx";
 import { listenForKeys } from "./workspace/commands.ts";
 import { listenForDrops } from "./workspace/droppedFiles.ts";
+import { freeKeysForNextTab } from "./workspace/focus.ts";
 import { hideSplash } from "./workspace/splash.ts";
 import "./style.css";
 
@@ -42,6 +43,7 @@ followPalette();
 startTooltips();
 listenForKeys();
 listenForDrops();
+freeKeysForNextTab();
 // A large text may be cut off on its way to the back end.
 addEventListener("pagehide", () => void rescueUnsaved());
 

@@ -7,7 +7,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Track } from "../pieces/Signs.tsx";
 import { counted, shownDuration } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { focusContent } from "../workspace/focus.ts";
+import { focusContent, mayTakeKeys } from "../workspace/focus.ts";
 import { chooseImportFile } from "./chooseImportFile.ts";
 import { FilePreview, previewRows } from "./FilePreview.tsx";
 import { ImportBar } from "./ImportBar.tsx";
@@ -52,8 +52,7 @@ function Preparation(props: TabProps<ImportState>): ReactNode {
     const { seen, columns, table, preview, isWhole, share, ms, failure } = draft;
     const isShown = seen !== undefined;
     useEffect(() => {
-        // The user has just chosen the file, unless he has begun to type elsewhere meanwhile.
-        if (isShown && !(document.activeElement instanceof HTMLInputElement)) {
+        if (isShown && mayTakeKeys()) {
             focusContent();
         }
     }, [isShown]);

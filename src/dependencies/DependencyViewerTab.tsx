@@ -15,6 +15,7 @@ import { Ring } from "../pieces/Signs.tsx";
 import { counted, shownClock } from "../pieces/shownTimes.ts";
 import { openTableTab, scriptEntries } from "../tables/openTableTab.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
+import { mayTakeKeys } from "../workspace/focus.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { DependencyList } from "./DependencyList.tsx";
 import { DependencyMenuItem } from "./DependencyMenuItem.tsx";
@@ -69,8 +70,7 @@ function Content({ id, state, connection, graph, centre }: ContentProps): ReactN
     const { objects } = graph;
     const content = useRef<HTMLDivElement>(null);
     useEffect(() => {
-        // The user has asked for it, unless he types elsewhere by now.
-        if (!(document.activeElement instanceof HTMLInputElement)) {
+        if (mayTakeKeys(content.current!)) {
             content.current!.querySelector<HTMLElement>("[data-focus]")?.focus();
         }
     }, []);

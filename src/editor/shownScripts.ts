@@ -1,4 +1,5 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
+import { mayTakeKeys } from "../workspace/focus.ts";
 import { offerMenu } from "./editorMenu.ts";
 import { borrowEditor, giveBackEditor } from "./editorPool.ts";
 import { monaco, type CodeEditor, type Model } from "./monaco.ts";
@@ -43,7 +44,10 @@ export function showScript(host: HTMLElement, tabId: string, model: Model, menu:
     editor.setModel(model);
     editor.restoreViewState(views.get(tabId) ?? null);
     editor.layout();
-    editor.focus();
+    // A text may come long after its tab.
+    if (mayTakeKeys(host)) {
+        editor.focus();
+    }
     editors.set(tabId, editor);
     const offering = offerMenu(editor, menu);
     const moving = editor.onDidChangeCursorSelection(() => tell(tabId));

@@ -2,6 +2,7 @@ import { Dialog } from "radix-ui";
 import { useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from "react";
 import { Icon, type IconName } from "./Icon.tsx";
 import { search } from "./search.ts";
+import { useReturningFocus } from "./useReturningFocus.ts";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
 
 export interface FinderEntry {
@@ -101,6 +102,7 @@ interface FinderDialogProps {
 export function FinderDialog({ close, children }: FinderDialogProps): ReactNode {
     useClearStuckBodyPointerEventsOnUnmount();
     const chosen = useRef<() => void>(undefined);
+    const returnFocus = useReturningFocus();
     return (
         <Dialog.Root open onOpenChange={(open) => open || close()}>
             <Dialog.Portal>
@@ -109,7 +111,12 @@ export function FinderDialog({ close, children }: FinderDialogProps): ReactNode 
                     className="finder"
                     aria-describedby={undefined}
                     // What was chosen runs when the focus is back in the work, and may move it.
-                    onCloseAutoFocus={() => chosen.current && setTimeout(chosen.current)}
+                    onCloseAutoFocus={(event) => {
+                        returnFocus(event);
+                        if (chosen.current) {
+                            setTimeout(chosen.current);
+                        }
+                    }}
                 >
                     {children((run) => {
                         chosen.current = run;

@@ -17,6 +17,7 @@ import { takePlanFile } from "./openPlanFile.ts";
 import { costliest } from "./planCommands.ts";
 import type { ReadStatement } from "./planDocument.ts";
 import { layOutPlan } from "./planLayout.ts";
+import { mayTakeKeys } from "../workspace/focus.ts";
 import { PlanOpener } from "./PlanOpener.tsx";
 import { restorePlans, shownStatement, usePlanStore } from "./planStore.ts";
 import { planViews, type PlanState, type PlanView } from "./planTab.tsx";
@@ -153,8 +154,8 @@ export default function PlanPage({ id, state, setState }: TabProps<PlanState>): 
     const page = useRef<HTMLDivElement>(null);
     // The tab came to the front before its content was there.
     useLayoutEffect(() => {
-        if (document.activeElement === document.body || document.activeElement?.contains(page.current)) {
-            page.current?.querySelector<HTMLElement>("[data-focus]")?.focus();
+        if (page.current && mayTakeKeys(page.current)) {
+            page.current.querySelector<HTMLElement>("[data-focus]")?.focus();
         }
     }, [reading]);
     if (state.source === "" || (reading && "refusal" in reading && (state.view !== "text" || written.length === 0))) {

@@ -2,6 +2,7 @@ import { useEffect, useId, useLayoutEffect, useRef, type KeyboardEvent, type Mou
 import type { Column } from "../../backend/metaInfo/schemaModel.ts";
 import { openMenu, type MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
+import { mayTakeKeys } from "../workspace/focus.ts";
 import { shownKeys } from "../workspace/keys.ts";
 import { CellField } from "./CellField.tsx";
 import { changeOf, droppedWith } from "./designDraft.ts";
@@ -43,7 +44,7 @@ export function DesignGrid({ tab, section, design, around, label }: GridProps): 
     }, [at, place, section]);
     // The keys work here once the tab's content is there.
     useEffect(() => {
-        if (!(document.activeElement instanceof HTMLInputElement) && table.current!.checkVisibility()) {
+        if (table.current!.checkVisibility() && mayTakeKeys(table.current!)) {
             table.current!.focus();
         }
     }, []);

@@ -7,7 +7,7 @@ import { FailedNotice } from "../pieces/FailedNotice.tsx";
 import { Ring } from "../pieces/Signs.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import type { TabProps } from "../tabs/tabKind.ts";
-import { focusContent } from "../workspace/focus.ts";
+import { focusContent, mayTakeKeys } from "../workspace/focus.ts";
 import { openTable, useOpenTable, waitingRows } from "./openTables.ts";
 import { ChangesPanel } from "./ChangesPanel.tsx";
 import { followReference } from "./references.ts";
@@ -131,10 +131,8 @@ export default function TablePage(props: TabProps<TableState>): ReactNode {
         }
         // The grid draws its fields once it knows its size.
         const timer = setTimeout(() => {
-            // The user has asked for it, unless he has begun to type elsewhere meanwhile.
-            const isTyping = document.activeElement instanceof HTMLInputElement;
             const target = content.current!.querySelector<HTMLElement>(focused);
-            if (!isTyping && target?.checkVisibility()) {
+            if (target?.checkVisibility() && mayTakeKeys(target)) {
                 target.focus();
             }
         }, 50);

@@ -18,15 +18,19 @@ import { Finder } from "./Finder.tsx";
 import { LostConnection } from "./LostConnection.tsx";
 import { NoTabs } from "./NoTabs.tsx";
 import { SaveProblems } from "./SaveProblems.tsx";
+import { focusTabInFront } from "./focus.ts";
 import { hideSplash } from "./splash.ts";
 import { TabStrip } from "./TabStrip.tsx";
 
 /** Tabs that were in front last stay built, so that going back to them takes no time; the others give their memory back. */
 const mostBuilt = 6;
 
-/** Its effect runs only when everything beside it has loaded. */
+/** Its effect runs only when everything beside it has loaded, and each time it is shown again. */
 function Ready(): ReactNode {
-    useEffect(hideSplash, []);
+    useEffect(() => {
+        hideSplash();
+        focusTabInFront();
+    }, []);
     return null;
 }
 
