@@ -4,23 +4,26 @@ import { engines } from "../../language/engines.ts";
 import { loadObjects } from "../metaInfo/metaInfoStore.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { openTab, renameTab, writeTabText } from "../stores/workspaceStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
 
 interface Place {
     connection: SavedConnection;
     database: string | undefined;
 }
 
-export function openScript({ connection, database }: Place, text: string): string {
+export function openScript({ connection, database }: Place, text: string, name = ""): string {
     const id = openTab("script", "Script", { language: engines[connection.engine].language, connection: connection.id, database });
     writeTabText(id, () => text);
+    renameTab(id, name);
     return id;
 }
 
 /** Shows the text that an object was made by. */
 export async function openDefinition(place: Place, object: ObjectName): Promise<void> {
+    const openNow = opensLater();
     const [whole] = await loadObjects(place.connection.id, place.database, [object]);
     if (whole && "definition" in whole && whole.definition !== "") {
-        renameTab(openScript(place, whole.definition), object.name);
+        openNow(() => openScript(place, whole.definition, object.name));
     } else {
         tell(`Your login may not read the text of ${object.name}.`, { failed: true });
     }

@@ -2,7 +2,7 @@ import type { SavedConnection } from "../../backend/connections/savedConnection.
 import type { RightsQueries } from "../../backend/security-management/scriptGenerator/rightsScriptTypes.ts";
 import { accountInSql } from "../../language/sqlTexts.ts";
 import { tell } from "../pieces/toasts.tsx";
-import { renameTab } from "../stores/workspaceStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
 import { openScript } from "./openObject.ts";
 import { rowsOf } from "./serverLists.ts";
 
@@ -85,12 +85,13 @@ export const rightsLines = (rows: readonly (readonly unknown[])[]): string[] =>
 
 /** Writes the statements that give a login or role what it may do, for another server or the files of a project. */
 export async function openRights(connection: SavedConnection, database: string | undefined, name: string): Promise<void> {
+    const openNow = opensLater();
     try {
         const lines = rightsLines(await rowsOf(connection, database, rightsQueries[connection.engine]!(name)));
         if (lines.length === 0) {
             tell(`${name} has no rights of its own here, or this login may not see them.`);
         } else {
-            renameTab(openScript({ connection, database }, `${lines.join("\n")}\n`), `Rights of ${name}`);
+            openNow(() => openScript({ connection, database }, `${lines.join("\n")}\n`, `Rights of ${name}`));
         }
     } catch (error) {
         tell(`The rights of ${name} could not be read: ${(error as Error).message}`, { failed: true });

@@ -7,6 +7,7 @@ import type { WrittenPlan } from "../plan/planDocument.ts";
 import { openPlans } from "../plan/planStore.ts";
 import { createExplorerExecutionId, endExecution } from "../sessions/executeQueryV2.ts";
 import { connectSession, sessionOf } from "../sessions/sessionStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
 import { performanceRequests } from "./performanceStore.ts";
 
 const planRequests = backend.client<ExecutionPlanRequests>(EXECUTION_PLAN_CHANNELS);
@@ -47,6 +48,7 @@ async function estimate(
 
 /** SQL Server keeps the plan that it follows; the others say how they would run the statement now. */
 export async function showPlan(connection: SavedConnection, statement: DearStatement): Promise<void> {
+    const openNow = opensLater();
     const stopped = new AbortController();
     const work = tellWork("Waiting for the server's plan", () => stopped.abort());
     try {
@@ -63,12 +65,8 @@ export async function showPlan(connection: SavedConnection, statement: DearState
             plans = await estimate(connection, statement, stopped.signal);
         }
         if (!stopped.signal.aborted) {
-            openPlans(plans, {
-                source: statement.text.replace(/\s+/g, " ").slice(0, 60),
-                origin: "estimated",
-                connection: connection.id,
-                at: Date.now(),
-            });
+            const source = statement.text.replace(/\s+/g, " ").slice(0, 60);
+            openNow(() => openPlans(plans, { source, origin: "estimated", connection: connection.id, at: Date.now() }));
         }
     } catch (error) {
         if (!stopped.signal.aborted) {

@@ -9,6 +9,7 @@ import { titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { haveSession, stepsOf } from "../tabs/script/runningScript.ts";
 import type { ScriptState } from "../tabs/script/scriptTab.tsx";
 import { focusContent } from "../workspace/focus.ts";
+import { opensLater } from "../workspace/openLater.ts";
 import type { WrittenPlan } from "./planDocument.ts";
 import { openPlans, planOf, setPlans } from "./planStore.ts";
 import type { PlanState } from "./planTab.tsx";
@@ -57,6 +58,7 @@ async function estimate(
 
 /** Shows what the server would do for the selection or the statement at the cursor. Nothing of it runs. */
 export async function showEstimate(tabId: string, state: ScriptState, now: ScriptNow | undefined): Promise<void> {
+    const openNow = opensLater();
     try {
         const steps = (await stepsOf(tabId, state, "batch", now))?.filter(({ message, text }) => !message && text.trim() !== "");
         if (!steps || !(await haveSession(tabId, state, "ask for the plan"))) {
@@ -67,18 +69,15 @@ export async function showEstimate(tabId: string, state: ScriptState, now: Scrip
         if (plans.length > 0) {
             const tab = useWorkspaceStore.getState().getTab(tabId);
             const start = openModelOf(tabId)?.getPositionAt(steps[0]!.span.start).lineNumber;
-            openPlans(
-                plans,
-                {
-                    source: tab ? titleOf(tab) : "",
-                    origin: "estimated",
-                    connection: state.connection,
-                    script: tabId,
-                    line: start,
-                    at: Date.now(),
-                },
-                (other) => other.origin === "estimated" && other.script === tabId,
-            );
+            const next: Omit<PlanState, "view"> = {
+                source: tab ? titleOf(tab) : "",
+                origin: "estimated",
+                connection: state.connection,
+                script: tabId,
+                line: start,
+                at: Date.now(),
+            };
+            openNow(() => openPlans(plans, next, (other) => other.origin === "estimated" && other.script === tabId));
         } else if (problem?.place) {
             goToPart(tabId, problem.step.offsetOf(problem.place.from), problem.step.offsetOf(problem.place.to));
         }

@@ -65,13 +65,14 @@ export async function restorePlans(tabId: string): Promise<void> {
 }
 
 /** Opens plans in a tab of their own, or in the one that a former plan of the same kind left. */
-export function openPlans(written: WrittenPlan[], state: Omit<PlanState, "view">, renewed?: (other: PlanState) => boolean): void {
+export function openPlans(written: WrittenPlan[], state: Omit<PlanState, "view">, renewed?: (other: PlanState) => boolean): string {
     const { tabs } = useWorkspaceStore.getState();
     const before = renewed && tabs.find((tab) => tab.kind === "plan" && renewed(tab.state as PlanState));
     const view = (before?.state as PlanState | undefined)?.view ?? "picture";
     const id = before?.id ?? openTab("plan", "Plan", { ...state, view });
     setPlans(id, { ...state, view }, written);
     activateTab(id);
+    return id;
 }
 
 /** The statement that a tab shows: the chosen one, else the costliest. */

@@ -6,6 +6,7 @@ import { Icon } from "../pieces/Icon.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { openPlans } from "../plan/planStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
+import { opensLater } from "../workspace/openLater.ts";
 import type { SessionRow } from "./blockingRows.ts";
 import { endSession } from "./endSession.tsx";
 import { serverOf, sessionBrowser, useDetails } from "./sessionLists.ts";
@@ -13,14 +14,11 @@ import { nameOf, shownSeconds, whoIs } from "./sessionWords.ts";
 
 export async function showPlan(server: BrowsedServer, { session }: SessionRow): Promise<void> {
     const { id, started, statement } = session;
+    const openNow = opensLater();
     try {
         const raw = await sessionBrowser.plan(serverOf(server), { id, started });
-        openPlans([{ raw, sql: statement }], {
-            source: nameOf(session),
-            origin: "estimated",
-            connection: server.connection,
-            at: Date.now(),
-        });
+        const { connection } = server;
+        openNow(() => openPlans([{ raw, sql: statement }], { source: nameOf(session), origin: "estimated", connection, at: Date.now() }));
     } catch (error) {
         tell((error as Error).message, { failed: true });
     }

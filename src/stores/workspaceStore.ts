@@ -126,13 +126,28 @@ function nextNumber(name: string): number {
     return 1 + Math.max(0, ...numbers.filter(Number.isInteger));
 }
 
+let opensBehind = false;
+
+/** Leaves the tab in front where it is, whatever `open` opens or shows. */
+export function openBehind<Result>(open: () => Result): Result {
+    opensBehind = true;
+    try {
+        return open();
+    } finally {
+        opensBehind = false;
+    }
+}
+
 /** Opens a tab beside the one in front. Until its content gives it a better one, its title is the name and a number of its own. */
 export function openTab(kind: string, name: string, state: unknown): string {
     const tab = { id: newId(), kind, title: `${name} ${nextNumber(name)}`, state };
     newTabs.add(tab.id);
     setState(({ tabs, activeId }) => {
         const at = tabs.findIndex(({ id }) => id === activeId);
-        return { tabs: tabs.toSpliced(at < 0 ? tabs.length : at + 1, 0, tab), activeId: tab.id };
+        return {
+            tabs: tabs.toSpliced(at < 0 ? tabs.length : at + 1, 0, tab),
+            activeId: opensBehind && activeId !== null ? activeId : tab.id,
+        };
     });
     return tab.id;
 }
@@ -153,7 +168,9 @@ export function setTabSubject(id: string, subject: string): void {
 export const renameTab = (id: string, name: string): void => changeTab(id, { name: name.trim() || undefined });
 
 export function activateTab(id: string): void {
-    setState({ activeId: id });
+    if (!opensBehind) {
+        setState({ activeId: id });
+    }
 }
 
 /** Goes to the next tab, or with -1 to the one before, and round at the ends. */

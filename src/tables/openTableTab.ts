@@ -5,6 +5,7 @@ import { engines, type EngineId } from "../../language/engines.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { activateTab, openTab, setTabSubject, useWorkspaceStore, writeTabText } from "../stores/workspaceStore.ts";
+import { opensLater } from "../workspace/openLater.ts";
 import { tableRequests } from "./tableRequests.ts";
 import type { TableState } from "./tableState.ts";
 
@@ -47,11 +48,15 @@ const scripts: Record<ScriptKind, string> = {
 async function openTableScript(engine: EngineId, place: TablePlace, kind: ScriptKind): Promise<void> {
     // Nothing else is asked of this session.
     const asker = `script-${crypto.randomUUID()}`;
+    const openNow = opensLater();
     try {
         const text = await tableRequests.script(asker, place, kind);
         const { connection, database } = place;
-        const tab = openTab("script", "Script", { language: engines[engine].language, connection, database });
-        writeTabText(tab, () => text);
+        openNow(() => {
+            const tab = openTab("script", "Script", { language: engines[engine].language, connection, database });
+            writeTabText(tab, () => text);
+            return tab;
+        });
     } catch (error) {
         tell((error as Error).message, { failed: true });
     } finally {

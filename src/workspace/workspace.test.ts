@@ -110,6 +110,9 @@ test("a window that closes right behind the last key keeps it, in a large script
     await window.page.keyboard.type("x");
     const texts = join(window.userData, "workspace/texts");
     await expect.poll(textFiles).toHaveLength(1);
+    // Nothing waits to be saved any more behind this.
+    await window.page.reload();
+    await expect.poll(scriptText).toBe("x");
     await window.page.close();
     // It may still be writing what was typed.
     await window.app.end();

@@ -40,7 +40,7 @@ export default function DeadlockAnalyzerTab({ id, state, setState }: TabProps<De
     const picture = useDeadlockAnalyzerStore(({ analyses }) => analyses.get(id)?.picture);
     const content = useRef<HTMLElement>(null);
     const { width } = useRoom(content);
-    const open = (file: File): void => openReport(id, file);
+    const open = (file: File): void => void openReport(id, file);
     const isOver = useGivenFiles(open);
 
     const incidentCount = status?.step === "done" ? status.incidentCount : 0;

@@ -87,12 +87,13 @@ function analyze(tabId: string, report: string | File): void {
 }
 
 /** Analyzes a report in the given tab, or in a new one where that has a report already. */
-export function openReport(tabId: string, file: File): void {
+export function openReport(tabId: string, file: File): string {
     const state: DeadlockState = { source: file.name, incident: 0 };
     const { step = "refused" } = getState().analyses.get(tabId)?.status ?? {};
     const target = step === "refused" ? tabId : openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, state);
     setTabState(target, state);
     analyze(target, file);
+    return target;
 }
 
 /** Analyzes again what the tab showed before it was closed. */

@@ -5,6 +5,7 @@ import { useConnectionStore } from "../../connections/connectionStore.ts";
 import type { MenuEntries } from "../../pieces/menus.tsx";
 import { tell, tellWork } from "../../pieces/toasts.tsx";
 import { openTab } from "../../stores/workspaceStore.ts";
+import { opensLater } from "../../workspace/openLater.ts";
 import { openReport } from "./deadlockAnalyzerStore.ts";
 import { DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE } from "./deadlockTab.tsx";
 
@@ -21,6 +22,7 @@ const times: { label: string; hours?: number }[] = [
 
 /** Shows the deadlocks that a server has noted, in the given tab or in a new one. Without hours all that it still knows. */
 export async function openServerDeadlocks({ id, name }: SavedConnection, hours?: number, tab?: string): Promise<void> {
+    const openNow = opensLater();
     const asked = requests.collect(id, hours);
     let isCancelled = false;
     const work = tellWork(`Reading the deadlocks of ${name}`, () => {
@@ -35,7 +37,8 @@ export async function openServerDeadlocks({ id, name }: SavedConnection, hours?:
             return;
         }
         const file = new File([report], `Deadlocks of ${name}`);
-        openReport(tab ?? openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, { source: "", incident: 0 }), file);
+        const empty = { source: "", incident: 0 };
+        openNow(() => openReport(tab ?? openTab(DEADLOCK_ANALYZER_TAB_KIND, DEADLOCK_ANALYZER_TAB_TITLE, empty), file));
         if (isCut) {
             tell(`These are the newest ${count} deadlocks; ${name} knows more.`);
         }
