@@ -1,4 +1,4 @@
-/** Why something stopped that its asker no longer wanted. Abort with it, and `wasCancelled` knows it in every process. */
+/** The reason to abort with when a result is no longer wanted. `wasCancelled` recognizes it in every process. */
 export class Cancelled extends Error {
     public override readonly name = "Cancelled";
     public constructor() {
@@ -6,7 +6,7 @@ export class Cancelled extends Error {
     }
 }
 
-/** Whether something failed only because its asker cancelled it. Between processes an error keeps its name as its `kind`. */
+/** Whether something failed only because it was cancelled. Errors from other processes have their name in `kind`. */
 export function wasCancelled(error: unknown): boolean {
     const { name, kind = name } = (error ?? {}) as { name?: unknown; kind?: unknown };
     return kind === "Cancelled";

@@ -170,8 +170,8 @@ async function replaceText(path: string, text: string): Promise<void> {
 }
 
 /**
- * With `keepsFailed` a text that can't be written stays the newest one, as it should where somebody types. Otherwise it counts as never
- * given: a change that was told as failed must not come with the next one.
+ * If a text can't be written, it is dropped, so that a change reported as failed is not saved with the next one. With `keepsFailed` it
+ * stays the newest text: what somebody has typed must not be lost.
  */
 export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
     /** What the disk doesn't have yet; no text for a file to be removed. */
@@ -197,7 +197,7 @@ export function createTextFiles({ keepsFailed = false } = {}): TextFiles {
                 writes.set(path, left);
                 if (left === 0) {
                     writes.delete(path);
-                    // Whatever is still there could not be written, and nobody tries again.
+                    // A text that is still here could not be written, and no other write is waiting.
                     if (!keepsFailed) {
                         newest.delete(path);
                     }

@@ -9,7 +9,7 @@ export function readSecrets(text: string | undefined): ConnectionSecrets {
     }
 }
 
-/** What a connection says that it has, by a name for each secret. */
+/** The secrets that a connection is marked as having, each by a name. */
 function secretNames({ hasPassword, hasAssistantPassword, tunnel }: SavedConnection): string[] {
     const servers = tunnelServers(tunnel).filter(({ hasSecret }) => hasSecret);
     return [
@@ -19,15 +19,15 @@ function secretNames({ hasPassword, hasAssistantPassword, tunnel }: SavedConnect
     ];
 }
 
-/** Whether the keyring has to be asked, which may have its owner unlock it. */
+/** Whether the connection has secrets in the keyring. Reading them may ask the user to unlock it. */
 export const hasSecrets = (connection: SavedConnection): boolean => secretNames(connection).length > 0;
 
 const has = (given: string | undefined, had: boolean | undefined): true | undefined =>
     (given === undefined ? had : given !== "") ? true : undefined;
 
 /**
- * Says in the connection which secrets it has, so that a missing one is noticed. One that wasn't given stays, also when only `before` has it,
- * the connection as it is saved; an empty one is forgotten.
+ * Marks which secrets the connection has, so that a missing one is noticed. `before` is the connection as it is saved: secrets that are not
+ * given now stay. An empty one is removed.
  */
 export function markSecrets(connection: SavedConnection, before: SavedConnection | undefined, given: ConnectionSecrets): SavedConnection {
     const serversBefore = tunnelServers(before?.tunnel);
@@ -48,7 +48,7 @@ export function markSecrets(connection: SavedConnection, before: SavedConnection
     };
 }
 
-/** Given secrets go before kept ones; only those count that the connection says it has. */
+/** Combines new secrets with those from the keyring. Only those that the connection is marked as having are used. */
 export function joinSecrets(connection: SavedConnection, kept: ConnectionSecrets, given: ConnectionSecrets): ConnectionSecrets {
     const password = connection.hasPassword && (given.password ?? kept.password);
     const assistantPassword = connection.hasAssistantPassword && (given.assistantPassword ?? kept.assistantPassword);
@@ -64,7 +64,7 @@ export function joinSecrets(connection: SavedConnection, kept: ConnectionSecrets
     };
 }
 
-/** What the keyring has to change; nothing when it needn't be asked. `now` has been marked. */
+/** The change that the keyring needs, or undefined if it need not be opened. `now` is marked already. */
 export function secretChange(
     before: SavedConnection | undefined,
     now: SavedConnection,

@@ -80,7 +80,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
         return refused.has(id)
             ? hasPassword
                 ? "The server refused the one that Pelquin has."
-                : "The server wants one, and this connection was saved without."
+                : "The server requires a password, and none is saved for this connection."
             : noKeyring
               ? `This computer has no keyring that could keep it (${noKeyring}), so Pelquin asks once after each start.`
               : "This computer's keyring doesn't have it.";
@@ -120,7 +120,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
 
     async function saveAll(given: readonly GivenConnection[]): Promise<void> {
         const changes: SecretChange[] = [];
-        // The connections first: one that misses a secret has the user asked, but a secret that nobody knows of would stay for ever.
+        // Save the connections first. If a secret is missing later, the user is asked for it, but a secret without a connection would never be deleted.
         await file.change((entries) => {
             const saved = new Map(
                 given.map(({ connection, secrets: typed }) => {
@@ -191,7 +191,7 @@ export function createConnectionStore(folder: string, secrets: SecretStore, prox
                     await saveAll([{ connection, secrets: given }]);
                 }
             } finally {
-                // What waits gets the answer itself, whether it could be kept or not.
+                // Pass the answer on, even if it could not be saved.
                 settle(id, given);
                 tell();
             }

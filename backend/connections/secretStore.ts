@@ -2,7 +2,7 @@ import type { KeptSecret, KeyringQuestion } from "./keyringTask.ts";
 
 export interface SecretChange {
     name: string;
-    /** Whether the new text needs nothing of the old one. */
+    /** Whether the new text can be written without reading the old one. */
     isWhole: boolean;
     change: (kept: string | undefined) => string | undefined;
 }
@@ -15,7 +15,7 @@ export interface SecretStore {
     /** Without a text it forgets. Never fails: where there is no keyring, the text lasts until the program ends. */
     write(name: string, secret: string | undefined): Promise<void>;
     writeAll(secrets: readonly KeptSecret[]): Promise<void>;
-    /** Changes texts. Where one has to be read for that and can't be, the keyring's stays as it is, and the change lasts until the program ends. */
+    /** Changes texts. If the old text is needed but can't be read, the keyring stays as it is and the change lasts until the program ends. */
     changeAll(changes: readonly SecretChange[]): Promise<void>;
     /** Finds out whether there is a keyring. */
     look(): Promise<void>;
@@ -26,11 +26,11 @@ export interface SecretStore {
 /** The system's keyring, asked by `askKeyring`, and a memory of its own for this run of the program. */
 export function createSecretStore(askKeyring: (question: KeyringQuestion) => Promise<(string | undefined)[]>): SecretStore {
     const known = new Map<string, string>();
-    /** Those of which the keyring may have more than is known here. */
+    /** Names whose text in the keyring could not be read before it was changed here. */
     const unread = new Set<string>();
     let why: string | undefined;
 
-    /** Answers nothing when the keyring isn't there, or its owner doesn't unlock it. */
+    /** Returns undefined if there is no keyring or the user does not unlock it. */
     async function ask(question: KeyringQuestion): Promise<(string | undefined)[] | undefined> {
         try {
             const answer = await askKeyring(question);
@@ -51,7 +51,7 @@ export function createSecretStore(askKeyring: (question: KeyringQuestion) => Pro
         }
     }
 
-    /** Answers the names of those that couldn't be looked for. */
+    /** Reads the texts that are not known yet. Returns the names of those that could not be read. */
     async function learn(names: readonly string[]): Promise<readonly string[]> {
         const unknown = names.filter((name) => !known.has(name));
         const read = unknown.length > 0 ? await ask({ do: "read", names: unknown }) : [];

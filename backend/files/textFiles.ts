@@ -126,13 +126,13 @@ async function writeInto(path: string, bytes: Uint8Array, before: Uint8Array): P
     }
 }
 
-/** Whether a file that this user makes can have the same owner and group. */
+/** Whether a new file of this user can have the same owner and group. */
 function isOwn({ uid, gid }: Stats): boolean {
     const [user, groups] = [process.getuid?.(), process.getgroups?.() ?? []];
     return user === undefined || (uid === user && (user === 0 || gid === process.getgid!() || groups.includes(gid)));
 }
 
-/** Another owner or group, a second name or a folder in which nothing new may be made: there the file itself has to stay. */
+/** Whether the file must be changed in place: it has another owner or group, or a second name, or its folder can't be written to. */
 async function mustStay(path: string, stats: Stats): Promise<boolean> {
     return (
         !isOwn(stats)

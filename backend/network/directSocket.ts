@@ -5,8 +5,8 @@ import { ConnectError } from "./connectError.ts";
 
 const connectTimeout = 15_000;
 /**
- * After so long without a word (ms) the system asks whether the other side is there, and gives it 10 s: often enough for routers that forget
- * silent connections, and seldom enough that most sessions outlive a network that is away for half a minute.
+ * How long a connection may be idle (ms) before the system checks it, which takes up to 10 s. This is often enough for routers that drop
+ * idle connections, and rare enough that most sessions survive when the network is down for half a minute.
  */
 const keepAliveDelay = 120_000;
 

@@ -13,11 +13,11 @@ export const changesData = (text: string): boolean => changing.has(firstWord(tex
 
 const structural = new Set(["create", "alter", "drop", "rename", "comment"]);
 
-/** A batch of SQL Server has many statements. Temporary tables are its session's own. */
+/** A batch of SQL Server can have many statements. Temporary tables don't count, since no other session sees them. */
 const structuralInBatch =
     /\b(?:create|alter|drop)\s+(?!table\s+(?:if\s+exists\s+)?#)|(?<!\b(?:insert|merge)\s+)\binto\s+(?![#@])|\bsp_rename\b/i;
 
-/** Whether a statement may have changed what the database consists of. To say so once too often does no harm. */
+/** Whether a statement may have changed the structure of the database. A false alarm only costs another look at it. */
 export function changesStructure(text: string, engine: EngineId): boolean {
     const word = firstWord(text);
     return (

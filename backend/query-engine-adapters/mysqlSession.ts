@@ -13,10 +13,10 @@ const inReadOnlyTransaction = 0x2000;
 /** What would write in the very statement that allows it. What allows it for later ones is undone before them. */
 const writesAnyway = /\b(?:tx|transaction)_read_only\s*:?=/i;
 
-/** Statements that hold others, which may begin a transaction that writes and commit it. */
+/** Statements that contain others, which could begin and commit a transaction that writes. */
 const compound = new Set(["begin", "if", "case", "for", "loop", "repeat", "while", "execute"]);
 const allowsWriting = /\bread\s+write\b/i;
-/** The procedures that do so, as far as this user may read them. One may call another. */
+/** Finds a procedure that allows itself to write, as far as this user may read them. All are searched, since procedures call each other. */
 const writingProcedures = `
     select concat(routine_schema, '.', routine_name) from information_schema.routines
     where routine_schema not in ('sys', 'mysql') and routine_definition regexp 'read[[:space:]]+write|_read_only' limit 1`;
@@ -62,7 +62,7 @@ export const openMysqlSession: OpenSession = async (target, onLost) => {
     let database = initialDatabase || undefined;
     let running: Sink | undefined;
     let cancelled = false;
-    /** Whether the statement has given a result. A function that is stopped in there may still give a value. */
+    /** Whether the statement has returned rows. A function that was cancelled, such as SLEEP, returns a value instead of an error. */
     let gaveRows = false;
     let cancelling: Promise<void> | undefined;
 

@@ -1,14 +1,14 @@
-// PostgreSQL's client, set so that it changes no value, and the one place that relies on its inner workings.
+// The PostgreSQL driver. Everything that relies on its internals is here.
 import type { Socket } from "node:net";
 import type { Client } from "pg";
 import type { Target } from "../connections/savedConnection.ts";
 import { openServer } from "../network/openServer.ts";
 import { certificateName, tlsOptions } from "../network/tlsOptions.ts";
 
-/** How long a sign-in may take (ms). */
+/** How long signing in may take (ms). */
 const signInLimit = 30_000;
 
-/** What the driver has beyond its types. */
+/** Parts of the driver that its types don't describe. */
 export interface PgsqlConnection extends NodeJS.EventEmitter {
     stream: Socket;
     query(text: string): void;
@@ -26,7 +26,7 @@ export type PgsqlClient = Omit<Client, "connection"> & {
     secretKey: number;
 };
 
-/** The driver fills from these what a connection leaves open. */
+/** The driver would use these variables for whatever a connection does not specify. */
 function forgetEnvironment(): void {
     for (const name of Object.keys(process.env)) {
         if (name.startsWith("PG")) {
@@ -35,7 +35,7 @@ function forgetEnvironment(): void {
     }
 }
 
-/** A client that isn't signed in yet. */
+/** Creates a client that is connected but not signed in yet. */
 export async function createPgsqlClient(target: Target): Promise<{ client: PgsqlClient; stream: Socket }> {
     forgetEnvironment();
     const { Client } = (await import("pg")).default;
@@ -56,28 +56,28 @@ export async function createPgsqlClient(target: Target): Promise<{ client: Pgsql
     return { client, stream };
 }
 
-/** Signs in. That a password is missing the driver notices by itself, in words for programmers. */
+/** Signs in. If the password is missing, the driver's own message is of no use to users. */
 export async function signIn(client: PgsqlClient): Promise<void> {
     try {
         await client.connect();
     } catch (error) {
         if (/client password must be/.test((error as Error).message)) {
-            throw Object.assign(new Error("The server wants a password, and none is given.", { cause: error }), { code: "28P01" });
+            throw Object.assign(new Error("The server requires a password, but none was given.", { cause: error }), { code: "28P01" });
         }
         throw error;
     }
 }
 
-/** The driver would copy all of it once more. */
+/** Writes rows directly, because the driver would copy them once more. */
 function sendCopyData({ stream }: PgsqlConnection, rows: Uint8Array): void {
     const head = Buffer.from("d....", "latin1");
-    // The length counts itself.
+    // The length includes its own four bytes.
     head.writeInt32BE(rows.length + 4, 1);
     stream.write(head);
     stream.write(rows);
 }
 
-/** Sends rows as they come, and no more than the server takes. `isWanted` turns false when it has refused some. */
+/** Sends rows as they come, no faster than the server accepts them. `isWanted` becomes false when the server has refused some. */
 async function sendComingRows(wire: PgsqlConnection, rows: AsyncIterable<Uint8Array>, isWanted: () => boolean): Promise<void> {
     const { stream } = wire;
     try {

@@ -4,28 +4,28 @@ import { pgsqlReader, type PgsqlField } from "./pgsqlColumns.ts";
 import { sendCopy, type PgsqlClient, type PgsqlConnection } from "./pgsqlDriver.ts";
 import { isFatal, pgsqlMessage, type PgsqlNotice } from "./pgsqlMessages.ts";
 
-/** The server counts the rows of a COPY in both directions. */
+/** The server also counts the rows of a COPY that only reads. */
 const copiesIn = /\bfrom\s+(?:stdin\b|program\b|')/i;
 
-/** What keeps a transaction's changes begins with one of these. */
+/** The first words of statements that commit a transaction. */
 const keeping = new Set(["commit", "end", "prepare"]);
 
 interface Surroundings {
     columnsOf: (fields: PgsqlField[]) => ResultColumn[];
-    /** Called when the server has ended the session, or the way to it broke. */
+    /** Called when the server has ended the session or the connection broke. */
     lost: (error: PgsqlNotice) => void;
 }
 
-/** One text under way. The driver calls its methods as the server answers. */
+/** A running query, which may have several statements. The driver calls its methods as the server answers. */
 export class PgsqlQuery {
-    /** Settles when the server is ready for the next, with what it calls the last command that it completed; with nothing when one failed. */
+    /** Settles when the server is ready for the next query: with its name of the last completed command, or undefined after an error. */
     public readonly answered: Promise<string | undefined>;
     private readonly client: PgsqlClient;
     private readonly wire: PgsqlConnection;
     private readonly statement: Statement;
     private readonly sink: Sink;
     private readonly surroundings: Surroundings;
-    /** Only a single statement can go alone, and only then with parameters. */
+    /** Whether the text is sent as a single statement. Only then can it have parameters. */
     private readonly isAlone: boolean;
     private settle!: (command: string | undefined) => void;
     private result: ResultSink | undefined;
@@ -101,7 +101,7 @@ export class PgsqlQuery {
             return;
         }
         this.sink.message(pgsqlMessage(error, this.statement.text));
-        // The driver forgets the query now and doesn't tell it when the server is ready.
+        // After an error the driver drops the query and does not call `handleReadyForQuery`.
         this.wire.once("readyForQuery", () => this.handleReadyForQuery());
     }
 
@@ -119,7 +119,7 @@ export class PgsqlQuery {
     public handleCopyInResponse(): void {
         sendCopy(this.wire, this.statement.rows, () => this.isRunning);
         if (this.isAlone) {
-            // The server has passed over the one that came with the statement.
+            // The server has ignored the sync that was sent with the statement.
             this.wire.sync();
         }
     }
@@ -128,7 +128,7 @@ export class PgsqlQuery {
         this.result ??= this.sink.result([
             { name: "copy", ...(this.copiesBytes ? { type: "bytea", kind: "binary" } : { type: "text", kind: "text" }) },
         ]);
-        // The driver writes the next ones over these bytes.
+        // The driver reuses this memory for the next row.
         this.add([this.copiesBytes ? Buffer.from(chunk) : chunk.toString().replace(/\r?\n$/, "")]);
     }
 

@@ -10,21 +10,21 @@ import { createPgsqlClient, signIn, type PgsqlClient } from "./pgsqlDriver.ts";
 import { isFatal, type PgsqlNotice } from "./pgsqlMessages.ts";
 import { PgsqlQuery } from "./pgsqlQuery.ts";
 
-/** How long the way of a cancel may take (ms). */
+/** How long it may take to deliver a cancel request (ms). */
 const cancelLimit = 2000;
 
 const typeNames = "select t.oid, format_type(t.oid, null), t.typname from pg_type t";
-/** Types that tables bring along are left out: a large database has hundreds of thousands. */
+/** The row types of tables are left out: a large database has hundreds of thousands. */
 const usualTypes = `
     ${typeNames} left join pg_type e on e.oid = t.typelem where t.typtype <> 'c' and coalesce(e.typtype, '') <> 'c'`;
 
-/** Without it the server goes on with the query of a process that has been killed. Versions before 14 and some systems lack it. */
+/** Makes the server stop the query of a client that was killed. Versions before 14 and some systems do not have this setting. */
 const watchClient = "set client_connection_check_interval = '2s'";
 
-/** Once a transaction has asked something, its mode can't be changed any more. */
+/** The mode of a transaction can't be changed after its first query. */
 const fixMode = "select 1";
 
-/** A cancel that comes late hits what puts things in order, so that is sent again. */
+/** A late cancel may hit the COMMIT or ROLLBACK that cleans up, so it is sent again. */
 const mostTries = 3;
 
 const transactionStates: Record<string, TransactionState> = { T: "open", E: "failed" };
@@ -37,9 +37,9 @@ class PgsqlSession implements EngineSession {
     private readonly lost: (error: PgsqlNotice) => void;
     private currentDatabase = "";
     private readonly types = new Map<number, PgsqlType>();
-    /** Those of the last results whose names aren't known. */
+    /** Types of recent results whose names have not been read yet. */
     private readonly unknownTypes = new Set<number>();
-    /** Whether a script has changed how texts travel; the driver reads UTF-8 only. */
+    /** Whether a script has changed the encoding of texts. The driver only reads UTF-8. */
     private hasForeignTexts = false;
     private cancelling: Promise<unknown> | undefined;
 
@@ -59,7 +59,7 @@ class PgsqlSession implements EngineSession {
         return String(this.client.processID);
     }
 
-    /** Learns what every session has to know. */
+    /** Reads what every session needs to know. */
     public async prepare(): Promise<void> {
         const [[version = "", database = ""] = []] = await this.ask("set datestyle to iso; select version(), current_database()");
         this.server = /^\S+ [\d.]+/.exec(version)?.[0] ?? version;
@@ -74,7 +74,7 @@ class PgsqlSession implements EngineSession {
         const command = await (this.target.connection.readOnly ? this.runReadOnly(statement, sink) : this.send(statement, sink, isAlone));
         await this.readTexts(sink);
         if (this.unknownTypes.size > 0 && this.transaction() === "none") {
-            // In an open transaction a cancelled question would take everything back. Here it costs the names until the next time.
+            // Not in an open transaction, which would fail if this query were cancelled. If it fails here, the names are read next time.
             await this.learnTypes(`${typeNames} where t.oid in (${[...this.unknownTypes].join()})`).catch(() => {});
         }
         return command !== undefined;
@@ -101,11 +101,11 @@ class PgsqlSession implements EngineSession {
         await this.client.end();
     }
 
-    /** Answers what the server calls the last command that it completed; nothing when it failed. */
+    /** Returns the server's name of the last completed command, or undefined if the statement failed. */
     private async send(statement: Statement, sink: Sink, isAlone: boolean): Promise<string | undefined> {
         const { answered } = new PgsqlQuery(this.client, statement, sink, isAlone, { columnsOf: this.columnsOf, lost: this.lost });
         const command = await this.lifeline.whileAlive(answered);
-        // One that comes late would hit the next statement.
+        // A late cancel would hit the next statement.
         await this.cancelling;
         return command;
     }
@@ -118,7 +118,7 @@ class PgsqlSession implements EngineSession {
             return pgsqlColumn(field, this.types);
         });
 
-    /** The rows of a question of our own. */
+    /** Runs a query of our own and returns its rows. */
     private async ask(text: string): Promise<string[][]> {
         const rows: string[][] = [];
         let problem = "";
@@ -156,12 +156,12 @@ class PgsqlSession implements EngineSession {
     }
 
     /**
-     * Only the server can tell what writes, and only in a transaction whose mode is fixed. So each statement gets one, unless
-     * the script has begun its own.
+     * Only the server knows what writes, and it only refuses writes in a transaction that can't leave its read-only mode. So each statement
+     * runs in such a transaction, unless the script has begun its own.
      */
     private async runReadOnly(statement: Statement, sink: Sink): Promise<string | undefined> {
         if (this.transaction() !== "none") {
-            // After COMMIT AND CHAIN the script's next transaction hasn't asked anything yet. Where this fails, the server refuses the statement.
+            // COMMIT AND CHAIN begins a transaction whose mode could still be changed. If this query fails, the server refuses the statement.
             await this.ask(fixMode).catch(() => {});
             return this.send(statement, sink, true);
         }
@@ -171,26 +171,26 @@ class PgsqlSession implements EngineSession {
             return command;
         }
         try {
-            // Where this fails, the statement must not be sent.
+            // If this fails, the statement must not be sent.
             await this.ask(`begin read only; ${fixMode}`);
             return await this.send(statement, sink, true);
         } finally {
             for (let tries = 0; tries < mostTries && this.transaction() !== "none" && !this.lifeline.isLost; tries++) {
-                // What a query's functions have set doesn't outlive it, where nothing but queries may run.
+                // Where only queries may run, settings that their functions have changed are rolled back, too.
                 const isKept = this.transaction() === "open" && !this.target.onlyQueries;
                 await this.ask(isKept ? "commit" : "rollback").catch(() => {});
             }
         }
     }
 
-    /** Settles when the server has passed it on. It takes a connection of its own, which needs no sign-in. */
+    /** Asks the server to cancel, over a separate connection that needs no sign-in. Settles when the request has been delivered. */
     private async sendCancel(): Promise<void> {
         const message = Buffer.alloc(16);
-        // Its length, and the number that stands for a cancel.
+        // The length of the message and the code for a cancel request.
         [16, 80_877_102, this.client.processID, this.client.secretKey].forEach((value, at) => message.writeInt32BE(value, 4 * at));
         const stream = await openServer(this.target);
         stream.end(message);
-        // The server ends it when it has passed the cancel on.
+        // The server closes the connection once it has passed the request on.
         await buffer(stream);
     }
 }
@@ -198,7 +198,7 @@ class PgsqlSession implements EngineSession {
 export const openPgsqlSession: OpenSession = async (target, onLost) => {
     const { client, stream } = await createPgsqlClient(target);
     const lifeline = new Lifeline(onLost);
-    /** A server that ends the session says why; the end of the connection that follows doesn't. */
+    /** A server that ends the session gives the reason; the closed connection that follows does not. */
     const lost = (error: PgsqlNotice): void =>
         lifeline.lose(isFatal(error) ? `The server ended the session: ${error.message}.` : whyLost(stream, error as Error));
     const session = new PgsqlSession(target, client, lifeline, lost);

@@ -10,7 +10,7 @@ import { iterateRows } from "./sqliteDriver.ts";
 
 /** How long a statement waits for another program's lock (ms). Nothing can be cancelled meanwhile. */
 const lockPatience = 1000;
-/** How long the place of an unknown name is looked for (ms). */
+/** How long to search for the position of an unknown name (ms). */
 const searchLimit = 50;
 /** How long rows are read (ms) before a cancel can come in between. */
 const turn = 10;
@@ -92,7 +92,7 @@ function kindOf(type: string, first: Value | undefined): ValueKind {
     return /blob/i.test(type) ? "binary" : /int|real|floa|doub|num|dec/i.test(type) ? "number" : "text";
 }
 
-/** The database tells the word that it stumbled over, not its place: that is where the text up to it first fails in the same way. */
+/** SQLite names the wrong word but not its position. The position is the first one where the text up to and including the word fails with the same message. */
 function placeOf(message: string, text: string, prepare: (text: string) => void): Message["place"] {
     const [, unexpected, unknown] = /near "(.+?)": syntax error|no such \w+: (.+)/s.exec(message) ?? [];
     const word = unexpected ?? unknown;
@@ -116,7 +116,7 @@ function placeOf(message: string, text: string, prepare: (text: string) => void)
         const end = performance.now() + searchLimit;
         found = places.find((from) => performance.now() < end && failsUpTo(from));
     } else {
-        // Behind a wrong word everything fails in the same way, so it is found by halves.
+        // All longer texts fail with the same message, so a binary search finds the first one.
         let [low, high] = [0, places.length];
         while (low < high) {
             const middle = (low + high) >> 1;

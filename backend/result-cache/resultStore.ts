@@ -34,7 +34,7 @@ export interface ResultStore {
     find(id: string, text: string, from: number, backwards: boolean, signal: AbortSignal): Promise<FoundRow | null>;
     /** Does something with a result's files, which stay until then, even when the result is removed meanwhile. */
     whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
-    /** The same for work that reads the rows here, bit by bit, from a source of its own. */
+    /** The same for work that reads the rows in this process. It gets its own source, which no other caller closes. */
     readToEnd<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done>;
     /** Settles when their room on the disk is free, but for files that somebody still reads. */
     remove(ids: string[]): Promise<void>;
@@ -77,7 +77,7 @@ export function createResultStore(processes: Processes, folder: () => string): R
 
     async function whileKept<Done>(id: string, work: (result: KeptResult) => Promise<Done>): Promise<Done> {
         const result = get(id);
-        // The work begins when its files are guarded.
+        // Start the work only after its files are protected.
         const reading = { paths: [result.path, result.arrangement?.path], end: Promise.resolve(result).then(work) };
         readings.add(reading);
         try {

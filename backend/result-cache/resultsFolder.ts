@@ -23,7 +23,7 @@ export const resultsHome = (): string => (env.PELQUIN_DATA ? join(env.PELQUIN_DA
 export interface ResultsFolder {
     /** The files of this start. */
     path: string;
-    /** Makes it again if somebody has cleaned it away. Answers whether that was so. */
+    /** Creates the folder again if it was deleted. Returns whether that was necessary. */
     restore(): boolean;
     /** Keeps a note that only a start after a crash finds. */
     note(text: string): void;

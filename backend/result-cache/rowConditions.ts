@@ -16,9 +16,9 @@ export function anyOf(conditions: string[]): string {
     return `(${anyOf(conditions.slice(0, half))} or ${anyOf(conditions.slice(half))})`;
 }
 
-/** SQLite gives an empty text for NULL. */
+/** SQLite's own function returns an empty text for NULL. */
 const hex = (value: string): string => `iif(${value} is null, null, hex(${value}))`;
-/** Bytes are typed as their digits. */
+/** Users type bytes as hexadecimal digits. */
 const digits = (typed: string): string => literal(typed.toUpperCase().replace(/^0X/, ""));
 
 const hasPlainLetters = (text: string): boolean => /^[ -~]*$/.test(text);

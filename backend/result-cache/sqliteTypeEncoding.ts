@@ -134,7 +134,7 @@ const momentOrder: SortKey = {
     exact: "time_key",
     quick: (value) => value,
     suits: (value) =>
-        // Day and time may also be parted by a "T", which comes behind all blanks.
+        // Texts with a "T" between date and time would sort after those with a space.
         `${value} glob '[0-9][0-9][0-9][0-9]-*' and (length(${value}) <= 10 or substr(${value}, 11) not glob '*[^ :.0-9]*' or ${value} glob '* *[0-9]+00')`,
 };
 const clockOrder: SortKey = { ...momentOrder, suits: (value) => `${value} glob '[0-9][0-9]:*' and ${value} not glob '*[^:.0-9]*'` };

@@ -8,7 +8,7 @@ function open(path: string, order: string | undefined): ResultSource {
     try {
         return createTempSqliteReadPath(path, order);
     } catch (error) {
-        // Other programs clean the folder where it lies.
+        // Other programs may delete files in the cache folder.
         throw existsSync(path) ? error : new Error(noLongerKept, { cause: error });
     }
 }

@@ -124,7 +124,7 @@ export default job(async (order: ExportOrder, send: (written: number) => Promise
     if (!replace && existsSync(file)) {
         refuse();
     }
-    // Another program may make one while the rows are written.
+    // Another program may create the file while the rows are written.
     const put = async (fresh: string, path: string): Promise<void> => void ((await putWhereNothingIs(fresh, path)) || refuse());
     let tooLong = 0;
     const write = async (handle: FileHandle): Promise<void> => {

@@ -49,7 +49,7 @@ function timeCell(text: string): string | undefined {
     }
     const since1970 = Date.parse(`${date}T${time ?? "00:00:00"}.${(fraction ?? "").padEnd(3, "0")}Z`);
     if (Number.isNaN(since1970) || !new Date(since1970).toISOString().startsWith(date!)) {
-        // Text columns hold days that no calendar has, such as February 30.
+        // Text columns can hold dates that don't exist, such as February 30.
         return undefined;
     }
     const day = since1970 / msInDay + dayOf1970;

@@ -20,7 +20,7 @@ export async function registerSampleShopIpcHandlers(
 
     async function make(signal: AbortSignal): Promise<void> {
         await doJob(processes, "sampleShop", { path: file, now: Date.now() }, signal);
-        // The user may have renamed or marked it.
+        // Keep the name and the settings that the user has given the connection.
         if (!(await connections.state()).connections.some(({ id }) => id === sampleShopId)) {
             await connections.save({ id: sampleShopId, engine: "sqlite", name: "Sample shop", file }, {});
         }

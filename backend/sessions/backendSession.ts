@@ -6,10 +6,10 @@ import type { Cell, Message, QueryResult, ResultColumn, Statement, TransactionSt
 import type { SessionReport } from "./protocol.ts";
 import { openSessionProcess } from "./sessionProcess.ts";
 
-/** How long a cancelled statement may take (ms) before its process is ended. */
+/** How long a cancelled statement may take to stop (ms) before the session is ended. */
 const cancelPatience = 5000;
 
-/** What is held in memory at most unless the asker says otherwise. */
+/** How many rows `query` holds in memory unless the caller says otherwise. */
 const usualRows = 100_000;
 /** In UTF-16 units and bytes. */
 const mostContent = 200_000_000;
@@ -48,14 +48,14 @@ interface QueryOptions {
 export type TakeRows = (rows: Cell[][], columns: ResultColumn[]) => void | Promise<void>;
 
 /**
- * A session that an area of the back end has for itself. Statements wait for one another; one that fails rejects with a `StatementError`,
- * and one that is cancelled before its turn comes is never sent.
+ * A session for a part of the back end, separate from those of the tabs. Statements run one after the other. One that fails rejects with a
+ * `StatementError`, and one that is cancelled while it waits is never sent.
  */
 export interface BackendSession {
     server: string;
-    /** As it was after the last statement. */
+    /** The state after the last statement. */
     transaction: () => TransactionState;
-    /** Whether its connection has ended, so that every statement would fail. */
+    /** Whether the session has ended, so that every statement would fail. */
     isLost: () => boolean;
     /** All that one statement gives, in memory. */
     query(statement: string | Statement, options?: QueryOptions): Promise<QueryAnswer>;
@@ -76,7 +76,7 @@ interface Running {
     reject: (error: Error) => void;
 }
 
-/** `signal` breaks off the opening only. Each statement takes a signal of its own, so that the server can stop it in good order. */
+/** `signal` only cancels the opening. To cancel a statement, pass a signal with it: then the server stops the statement and the session stays usable. */
 export async function openBackendSession(processes: Processes, target: Target, signal?: AbortSignal): Promise<BackendSession> {
     let running: Running | undefined;
     let lost: Error | undefined;
@@ -171,7 +171,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
             }
             return { changed, messages };
         } catch (error) {
-            // Why it was stopped says more than how it ended.
+            // The reason for stopping is more useful than the error that followed.
             throw takeFailure ?? (signal?.aborted ? signal.reason : error);
         } finally {
             running = undefined;
@@ -179,7 +179,7 @@ export async function openBackendSession(processes: Processes, target: Target, s
         }
     }
 
-    /** One that is cancelled while it waits for its turn needn't wait any longer. */
+    /** Runs statements one after the other. A statement that is cancelled while it waits rejects immediately. */
     function inTurn<Answer>(signal: AbortSignal | undefined, statement: () => Promise<Answer>): Promise<Answer> {
         return new Promise((resolve, reject) => {
             const leave = (): void => reject(signal!.reason as Error);

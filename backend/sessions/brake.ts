@@ -1,12 +1,12 @@
-/** How many blocks of a statement's rows may be on their way to whoever takes them. */
+/** How many blocks of rows may be sent before the receiver has used the first one. */
 const blocksAhead = 4;
 
-/** Lets a sender rest when it is too far ahead, whichever of its results it sends. */
+/** Pauses the sender of a statement's rows while the receiver is too far behind. All results of the statement share one brake. */
 export class Brake {
     private free = blocksAhead;
     private resting: { until: Promise<void>; end: () => void } | undefined;
 
-    /** Settles when more may be sent; nothing when that is now. */
+    /** Settles when more blocks may be sent; undefined if they may be sent now. */
     public get rest(): Promise<void> | undefined {
         if (this.free <= 0 && !this.resting) {
             let end!: () => void;
@@ -18,12 +18,12 @@ export class Brake {
         return this.resting?.until;
     }
 
-    /** A block is sent. */
+    /** Call this when a block is sent. */
     public take(): void {
         this.free--;
     }
 
-    /** A block has been used. */
+    /** Call this when the receiver has used a block. */
     public give(): void {
         this.free++;
         if (this.free > 0) {

@@ -7,15 +7,15 @@ interface Kept {
     idle?: NodeJS.Timeout;
 }
 
-/** Sessions that an area keeps between its questions, by keys of its own. */
+/** Sessions that are kept open between questions, by any key. */
 export interface KeptSessions {
-    /** Works with the key's session, which `open` opens if there is none. */
+    /** Runs a task in the session of this key, which `open` opens if necessary. */
     within<Result>(key: string, open: () => Promise<BackendSession>, task: (session: BackendSession) => Promise<Result>): Promise<Result>;
     close(key: string): Promise<void>;
     keys(): string[];
 }
 
-/** A session that nobody has asked anything for `idleTime` (ms) is closed. */
+/** Closes each session after `idleTime` (ms) without a question. */
 export function createKeptSessions(idleTime: number): KeptSessions {
     const sessions = new Map<string, Kept>();
 
@@ -34,7 +34,7 @@ export function createKeptSessions(idleTime: number): KeptSessions {
         keys: () => [...sessions.keys()],
         async within(key, open, task) {
             if (sessions.get(key)?.opened?.isLost()) {
-                // It ended while nobody asked it anything.
+                // The session ended while it was idle.
                 void close(key);
             }
             const kept: Kept = sessions.get(key) ?? { session: open(), users: 0 };

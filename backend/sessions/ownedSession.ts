@@ -10,7 +10,7 @@ import type { Entry, RunStatement, SessionState } from "./requests.ts";
 import { RunEntries } from "./runEntries.ts";
 import { openSessionProcess, type SessionProcess } from "./sessionProcess.ts";
 
-/** How long a cancel may take (ms) before the harder way is offered. */
+/** How long a cancel may take (ms) before the user is offered to end the session. */
 const cancelPatience = 2000;
 
 export interface SessionSurroundings {
@@ -21,7 +21,7 @@ export interface SessionSurroundings {
     targetOf: (connection: string) => Promise<Target>;
     /** Called when a server would not open a session. */
     refused: (connection: string, failure: Failure) => void;
-    /** Called when a script has changed what a database consists of, for others to see. */
+    /** Called when a script has changed the structure of a database and the change is committed. */
     restructured: (connection: string, database: string | undefined) => void;
     /** Entries from `from` on have changed; `now` when nobody should wait for other changes. */
     changed: (from: number, now: boolean) => void;
@@ -32,23 +32,23 @@ export interface Explained {
     messages: Message[];
 }
 
-/** A script under way. */
+/** A running script. */
 interface Run {
-    /** How many statements the entries had before these joined them. */
+    /** The number of statements in the log before this run was added to it. */
     joinedAt: number;
-    /** Whether the session's process has it. Until then a cancel only has to keep it from going there. */
+    /** Whether the session's process has received the script. Before that, cancelling just means not sending it. */
     isSent: boolean;
     over: Promise<void>;
     end: () => void;
 }
 
-/** A question for a plan under way. */
+/** A pending request for a plan. */
 interface Explaining {
     resolve: (explained: Explained) => void;
     reject: (why: Error) => void;
 }
 
-/** The same server, but another database of it. */
+/** The same server with another database. */
 export const inDatabase = (target: Target, database: string | undefined): Target =>
     database ? { ...target, connection: { ...target.connection, database } } : target;
 
@@ -62,19 +62,19 @@ function createRun(joinedAt: number): Run {
     return { joinedAt, isSent: false, over, end };
 }
 
-/** The session of one tab, with what its last run left. */
+/** The session of one tab, with the log and the results of its last run. */
 export class OwnedSession {
     public state: SessionState;
     private readonly surroundings: SessionSurroundings;
     private readonly left: RunEntries;
-    /** The attempt to connect that is under way. Aborting it breaks it off. */
+    /** Aborts the current attempt to connect, if there is one. */
     private connecting: AbortController | undefined;
-    /** Settles as the latest attempt did. */
+    /** Settles with the latest attempt to connect. */
     private opening: Promise<void> = Promise.resolve();
     private process: SessionProcess | undefined;
     private running: Run | undefined;
     private explaining: Explaining | undefined;
-    /** Whether a script has changed the structure, and others haven't heard of it. */
+    /** Whether a script has changed the structure of the database and `restructured` has not been called yet. */
     private isRestructured = false;
 
     public constructor(
@@ -95,7 +95,7 @@ export class OwnedSession {
             throw new Error("This tab's session is running a script. Cancel that first.");
         }
         void this.leave();
-        // What an open transaction had changed is rolled back with it.
+        // An open transaction is rolled back with the old session, and its changes to the structure with it.
         this.isRestructured = false;
         this.state = { connection, ...(database && { database }), phase: "opening", transaction: "none" };
         this.tell();
@@ -112,7 +112,7 @@ export class OwnedSession {
         }
     }
 
-    /** With `goesOn` the statements join the last run, and its results stay. */
+    /** With `goesOn` the statements are added to the last run, whose results stay. */
     public async run(statements: RunStatement[], goesOn = false): Promise<void> {
         if (this.running) {
             throw new Error("This tab's session is running a script already.");
@@ -125,7 +125,7 @@ export class OwnedSession {
         }
         const number = ++runs;
         const joined = goesOn ? this.state.run : undefined;
-        // Only when the former results are gone a full disk has room again.
+        // If the disk was full, there is only room once the old results are deleted.
         const needsRoom = !joined && this.left.isCutOff;
         if (!joined) {
             void this.left.forget();
@@ -143,7 +143,7 @@ export class OwnedSession {
         this.surroundings.changed(0, true);
         await this.opening;
         await (needsRoom && this.left.freed);
-        // It may have been cancelled meanwhile, or its session ended, and another one opened.
+        // Meanwhile the run may have been cancelled, or the session replaced by another one.
         if (this.running === run) {
             run.isSent = true;
             this.change({ phase: "running" });
@@ -152,7 +152,7 @@ export class OwnedSession {
         }
     }
 
-    /** Answers whether the session is free again. */
+    /** Returns whether the session is free again. */
     public async cancel(): Promise<boolean> {
         const run = this.running;
         if (this.connecting) {
@@ -171,7 +171,7 @@ export class OwnedSession {
         return true;
     }
 
-    /** The plans that the server would follow for a statement now, and what it says about that. Nothing of the last run is lost. */
+    /** Returns the plans that the server would use for a statement now, and its messages. The log of the last run stays. */
     public async explain(text: string, signal: AbortSignal): Promise<Explained> {
         const refuseWhenBusy = (): void => {
             if (this.running || this.explaining) {
@@ -207,14 +207,14 @@ export class OwnedSession {
         await ending;
     }
 
-    /** Removes the results, too. */
+    /** Deletes the results. */
     public forget = (): Promise<void> => this.left.forget();
 
     private change(changes: Partial<SessionState>): void {
         this.state = { ...this.state, ...changes };
     }
 
-    /** Tells the window of a state whose entries are as they were. */
+    /** Sends the state to the window when no entry has changed. */
     private tell(): void {
         this.surroundings.changed(this.entries.length, true);
     }
@@ -252,7 +252,7 @@ export class OwnedSession {
         this.tell();
     }
 
-    /** Lets go of the session, or of the attempt to open one. What its process still tells is no longer heard. */
+    /** Ends the session or the attempt to open one, and ignores whatever its process still reports. */
     private async leave(): Promise<void> {
         const { connecting, process } = this;
         this.connecting = undefined;
@@ -267,7 +267,7 @@ export class OwnedSession {
         this.explaining = undefined;
     }
 
-    /** A run ends before its time. */
+    /** Ends the current run early, if there is one. */
     private breakOff(why: string): void {
         const run = this.running;
         if (run) {
@@ -282,7 +282,7 @@ export class OwnedSession {
         run.end();
     }
 
-    /** The connection could not be opened. What was to run has not been sent. */
+    /** Called when the connection could not be opened. A waiting script was never sent. */
     private refuse({ message }: Failure): void {
         const run = this.running;
         this.connecting = undefined;
@@ -302,7 +302,7 @@ export class OwnedSession {
         this.surroundings.changed(0, true);
     }
 
-    /** Others can't see what an open transaction has changed. */
+    /** Reports a changed structure once the transaction has ended: until then other sessions can't see the change. */
     private tellStructure(): void {
         if (this.isRestructured && this.state.transaction === "none") {
             this.isRestructured = false;

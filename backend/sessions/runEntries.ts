@@ -2,15 +2,15 @@ import type { ResultStore } from "../result-cache/resultStore.ts";
 import type { SessionReport } from "./protocol.ts";
 import type { Entry } from "./requests.ts";
 
-/** Beyond so many entries of a run, only results and errors are added. */
+/** Once a run has this many entries, only results and errors are added. */
 const mostEntries = 10_000;
 
-/** What a tab's last run has left, in its order. `changed` hears from which entry on, and whether the window should know at once. */
+/** The log of a tab's last run. `changed` is called with the first changed entry and whether the window should be told immediately. */
 export class RunEntries {
     public all: Entry[] = [];
-    /** Settles when the results that were let go have left the disk. */
+    /** Settles when the files of old results are deleted. */
     public freed: Promise<void> = Promise.resolve();
-    /** Whether the user knows that messages are left out. */
+    /** Whether the user has been told that messages are left out. */
     private isFull = false;
     private readonly results: ResultStore;
     private readonly changed: (from: number, now: boolean) => void;
@@ -20,7 +20,7 @@ export class RunEntries {
         this.changed = changed;
     }
 
-    /** Whether rows are missing, as they are after the disk was full. */
+    /** Whether a result is incomplete, which may mean that the disk was full. */
     public get isCutOff(): boolean {
         return this.all.some((entry) => entry.kind === "result" && entry.state === "cut off");
     }
@@ -42,7 +42,7 @@ export class RunEntries {
         this.changed(this.all.length - 1, false);
     }
 
-    /** Rows have come to a result, or its last one has. */
+    /** Updates a result that has received rows or is complete. */
     public grow({ id, rows, state, ms, first }: SessionReport & { is: "rows" }): void {
         const at = this.all.findLastIndex((entry) => entry.kind === "result" && entry.id === id);
         const entry = this.all[at] as Entry & { kind: "result" };
@@ -52,7 +52,7 @@ export class RunEntries {
         this.changed(at, isFirst || state !== "arriving");
     }
 
-    /** The run has ended before its time. The rows that had arrived are kept. */
+    /** Closes the log of a run that ended early. Rows that have arrived are kept. */
     public breakOff(statement: number, why: string): void {
         for (const entry of this.all) {
             if (entry.kind === "result" && entry.state === "arriving") {
@@ -63,7 +63,7 @@ export class RunEntries {
         this.all.push({ statement, kind: "message", severity: "error", text: why });
     }
 
-    /** Lets go of all, and of the results' files. */
+    /** Clears the log and deletes the results. */
     public forget(): Promise<void> {
         const ids = this.all.flatMap((entry) => (entry.kind === "result" ? entry.id : []));
         this.all = [];

@@ -4,30 +4,30 @@ import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SessionOrder, SessionReport } from "./protocol.ts";
 
-/** How long a session may take (ms) to take its leave of the server. */
+/** How long a session may take to disconnect from its server (ms). */
 const closePatience = 500;
 
 export type Opened = SessionReport & { is: "opened" };
 
 interface Listeners {
     report: (report: SessionReport) => void;
-    /** Called once, when the session has ended without having been told to. `wasIdle` when the server knows nothing of the statement that was to run. */
+    /** Called once if the session ends by itself. `wasIdle` is true if the server never received the statement that was about to run. */
     lost: (why: string, wasIdle: boolean) => void;
 }
 
-/** An open session in its own process. */
+/** An open session, which runs in its own process. */
 export interface SessionProcess {
     opened: Opened;
     order: (order: SessionOrder) => void;
-    /** Ends it in good order, or else by force. From the call on nothing is told any more. */
+    /** Disconnects, or kills the process if that takes too long. No listener is called after this. */
     end: () => Promise<void>;
-    /** Ends it at once, whatever it does. */
+    /** Kills the process immediately. */
     kill: () => void;
 }
 
 const asError = (failure: Failure): Error => Object.assign(new Error(failure.message), failure);
 
-/** The one way to a session. `signal` breaks off the opening; an open session is ended by `end`. */
+/** Opens a session; every part of the back end does so here. `signal` only cancels the opening: an open session ends with `end`. */
 export async function openSessionProcess(
     processes: Processes,
     target: Target,
@@ -36,7 +36,7 @@ export async function openSessionProcess(
 ): Promise<SessionProcess> {
     signal?.throwIfAborted();
     let phase: "opening" | "open" | "over" = "opening";
-    /** Why it could not be opened. */
+    /** Why the session could not be opened. */
     let failure: Error | undefined;
     let settle!: (opened?: Opened) => void;
     const settled = new Promise<Opened | undefined>((resolve) => {

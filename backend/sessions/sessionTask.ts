@@ -1,4 +1,4 @@
-// A session's process: it holds the connection to the server, runs scripts and keeps their results.
+// The process of a session. It holds the connection to the server, runs scripts and stores their results.
 import { setTimeout as wait } from "node:timers/promises";
 import type { EngineId } from "../../language/engines.ts";
 import { estimatePlan, runWithPlan } from "../execution-plan/explainers.ts";
@@ -12,36 +12,36 @@ import { openMovableSession } from "./movableSession.ts";
 import type { SessionOrder, SessionReport, SessionStanding } from "./protocol.ts";
 import { keepResult, type KeptResult } from "./resultRun.ts";
 
-/** After so long without an answer (ms) the server is asked whether it is there: what is sent into a dead connection waits for ever. */
+/** If the server was last heard from this long ago (ms), it is pinged first: a statement sent into a dead connection would wait forever. */
 const silence = 30_000;
 const patience = 5000;
 
-/** How many cells a block has that goes to the back end. */
+/** How many cells are sent to the back end at once. */
 const cellsInBlock = 5000;
 
-/** What ends a transaction, or a part of one. */
+/** Statements that end a transaction or a part of one. */
 const endsTransaction = new Set(["commit", "end", "rollback", "abort"]);
 
-/** What a statement is called is told by its beginning, in UTF-16 units. */
+/** How much of a statement is searched for its keyword, in UTF-16 units. */
 const longestHead = 10_000;
 
 const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     let session: EngineSession | undefined;
     let engine: EngineId;
     let isCancelled = false;
-    /** Whether the server does something that can be cancelled. A cancel that comes too late might hit the next statement. */
+    /** Whether a statement is running that can be cancelled. A late cancel could hit the next statement. */
     let isAtWork = false;
     let isLost = false;
     let lastAnswer = Date.now();
-    /** Rows changed and not committed, as far as they can be counted. */
+    /** Rows changed but not committed; undefined if they can't be counted. */
     let pendingRows: number | undefined = 0;
-    /** The results of the statement that runs. */
+    /** The results of the current statement. */
     let kept: KeptResult[] = [];
 
     async function lose(why: string, wasIdle = false): Promise<void> {
         if (!isLost) {
             isLost = true;
-            // The rows that had arrived are kept to the last.
+            // Keep all rows that have arrived.
             kept.forEach((result) => result.abandon());
             await report({ is: "lost", why, wasIdle });
             process.exit();
@@ -70,14 +70,14 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     }
 
     /**
-     * Nothing is sent into a silent connection. With `told` the session waits until its server answers, and the user is told: ending
-     * it would roll back a transaction. Otherwise it is lost, and its area opens another.
+     * Pings a server that has been silent, so that nothing is sent into a dead connection. With `told`, the session of a tab waits for the
+     * answer and tells the user, because ending the session would roll back an open transaction. Other sessions end and are replaced.
      */
     async function checkServer(told?: (message: Message) => void): Promise<void> {
         if (Date.now() - lastAnswer <= silence) {
             return;
         }
-        // A refusal is an answer, too.
+        // An error is an answer, too.
         const answered = session!.ping().then(
             () => true,
             () => true,
@@ -87,7 +87,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         }
         const since = `The server hasn't answered for ${patience / 1000} s`;
         if (told) {
-            told({ severity: "warning", text: `${since}. The statement is sent when it does, unless you cancel it.` });
+            told({ severity: "warning", text: `${since}. The statement will be sent as soon as it answers, unless you cancel it.` });
             await answered;
         } else {
             await lose(`${since}, so the statement was not sent.`, true);
@@ -114,12 +114,12 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                 ? runWithPlan(engine, session!, statement, counting)
                 : session!.run(statement, counting));
             if (endsTransaction.has(firstWord(statement.text)) && session!.transaction() !== "none") {
-                // It went back to a savepoint, or ended an inner transaction. Nobody tells how many rows that concerned.
+                // This was a rollback to a savepoint, or ended a nested transaction. The server does not say how many rows that affected.
                 pendingRows = undefined;
             }
             return succeeded;
         } catch (error) {
-            // Only the session's lifeline knows when it is lost. Everything else is a failure of this statement.
+            // Only `lose` decides that the session is lost. Any other error concerns this statement alone.
             if (isLost) {
                 throw error;
             }
@@ -166,7 +166,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                                 severity: "error",
                                 text: `No more rows could be kept: ${error.message}. Those before are here.`,
                             });
-                            // The session and its transaction live on.
+                            // Cancelling keeps the session and its transaction.
                             hasRoom = false;
                             isCancelled = true;
                             session!.cancel();
@@ -174,7 +174,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
                         kept.push(result);
                         return result;
                     },
-                    // That it was cancelled for want of room has been told.
+                    // After that, the user already knows why the statement was cancelled.
                     message: (message) => hasRoom && tell({ statement: index, kind: "message", ...message }),
                     changed: (rows) => tell({ statement: index, kind: "changed", rows, ms: ms(), keyword }),
                 };
@@ -264,7 +264,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
     }
 
     async function close(): Promise<void> {
-        // What the server has been told to end ends there, even when this process doesn't wait for it.
+        // The server ends the session even if this process does not wait for it.
         await Promise.race([session?.close(), wait(patience)]);
         process.exit();
     }
@@ -286,7 +286,7 @@ const sessionTask: Task<SessionOrder, SessionReport> = (report) => {
         }
     };
 
-    /** Orders wait for one another, except for those that are about what runs. */
+    /** Orders are carried out one after the other, except those that control the running statement. */
     let before: Promise<void> | undefined = Promise.resolve();
     return (order) => {
         if (order.do === "cancel") {

@@ -12,7 +12,7 @@ import type { HostKey, HostKeyState, SshTunnelEnd } from "./sshTunnelHandshakeTy
 
 const standardPort = 22;
 const connectTimeout = 15_000;
-/** A tunnel that falls silent is given up after so many questions without an answer, one each interval (ms): sessions outlive a short outage. */
+/** The tunnel is checked at this interval (ms) and closed after this many checks without an answer, so sessions survive a short outage. */
 const keepAliveInterval = 15_000;
 const mostUnanswered = 8;
 

@@ -28,7 +28,7 @@ export function registerTerminalIpcHandlers(ipc: Ipc, { processes, mcpServer, co
                 const { connections: saved } = await connections.state();
                 const admitted = await mcpServer.admit({ client: "Terminal", session: id });
                 if (signal.aborted) {
-                    // The window went while this was prepared, so nobody would close the terminal.
+                    // The window was closed meanwhile, so nobody would close the terminal.
                     admitted?.end();
                     signal.throwIfAborted();
                 }

@@ -66,8 +66,8 @@ export const withServer = (draft: ConnectionDraft, typed: string): ConnectionDra
 });
 
 /**
- * The draft with what an address names. The rest stays, except for what belongs to the former server. A kept password doesn't go to
- * another server or user: an empty one takes its place.
+ * Applies an address to the draft. Whatever the address does not mention stays, except for settings of the previous server. A saved password
+ * is never sent to another server or used for another user, so it is replaced by an empty one.
  */
 export function withAddress(
     draft: ConnectionDraft,

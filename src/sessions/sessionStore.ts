@@ -35,10 +35,10 @@ export const isRunning = ({ run }: SessionState): boolean => run !== undefined &
 const dropSession = (owner: string): void =>
     useSessionStore.setState(({ sessions }) => ({ sessions: new Map([...sessions].filter(([other]) => other !== owner)) }));
 
-/** Begins the name of each session that no tab has, but a work of this page. */
+/** Prefix for the sessions that belong to this page and not to a tab. */
 export const ownWork = `explorer-${crypto.randomUUID().slice(0, 8)}-`;
 
-/** A page that was reloaded has left its works, which nobody waits for any more. */
+/** Whether a session was opened by an earlier page that has been reloaded since. Nobody waits for it any more. */
 const isAbandoned = (owner: string): boolean => owner.startsWith("explorer-") && !owner.startsWith(ownWork);
 
 /** Follows all sessions until the window ends. */
@@ -168,7 +168,7 @@ async function runEnd(owner: string, text: string): Promise<SessionState> {
     return (await runEnded(owner)).state;
 }
 
-/** SQL Server counts how often a transaction was begun, and only the last COMMIT keeps the changes. */
+/** SQL Server counts nested transactions, and only the last COMMIT saves the changes. */
 const mostLevels = 32;
 
 /** Answers whether the server did it. The rows that the transaction was looked at with stay. */
