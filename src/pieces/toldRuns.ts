@@ -1,4 +1,5 @@
-import { tellWork, type ShownWork } from "./toasts.tsx";
+import { createFollower } from "../backend/follow.ts";
+import { tell, tellWork, type ShownWork } from "./toasts.tsx";
 
 interface Told<Run> {
     watch: () => { onPart(listener: (runs: Run[]) => void): Promise<unknown> };
@@ -10,9 +11,8 @@ interface Told<Run> {
 
 /** Tells of works that go on in the back end whatever becomes of the window: while one runs, and once when it has ended. */
 export function createToldRuns<Run extends { id: string; state: string }>({ watch, work, cancel, end }: Told<Run>) {
-    const shown = new Map<string, ShownWork>();
+    const shown = new Map<string, { name: string; toast: ShownWork }>();
     const told = new Set<string>();
-    let isFollowing = false;
 
     function show(run: Run): void {
         const { id } = run;
@@ -21,29 +21,35 @@ export function createToldRuns<Run extends { id: string; state: string }>({ watc
         }
         if (run.state === "running") {
             const { name, progress, share } = work(run);
-            const toast = shown.get(id) ?? tellWork(name, () => void cancel(id));
-            shown.set(id, toast);
+            const { toast } = shown.get(id) ?? { toast: tellWork(name, () => void cancel(id)) };
+            shown.set(id, { name, toast });
             toast.update(`${name}: ${progress}`, share);
             return;
         }
         told.add(id);
-        shown.get(id)?.end();
+        shown.get(id)?.toast.end();
         shown.delete(id);
         end(run);
     }
 
+    /** The process that did them has ended, and the one after it knows nothing of them. */
+    function tellLost(runs: readonly Run[]): void {
+        const known = new Set(runs.map(({ id }) => id));
+        for (const [id, { name, toast }] of [...shown].filter(([id]) => !known.has(id))) {
+            toast.end();
+            shown.delete(id);
+            tell(`${name} was broken off, since its process ended. See what has been done, then start it again.`, { failed: true });
+        }
+    }
+
     return {
         /** Whoever could begin one calls it: one may have been under way when the window was opened anew. */
-        follow(): void {
-            if (!isFollowing) {
-                isFollowing = true;
-                watch()
-                    .onPart((runs) => runs.forEach(show))
-                    .catch(() => {
-                        isFollowing = false;
-                    });
+        follow: createFollower(watch, (runs, isFirst) => {
+            if (isFirst) {
+                tellLost(runs);
             }
-        },
+            runs.forEach(show);
+        }),
         /** For one that goes on after its end was told. */
         tellAgain: (id: string): void => void told.delete(id),
     };

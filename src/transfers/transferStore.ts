@@ -7,6 +7,7 @@ import {
 } from "../../backend/azure-storage/transfers/requests.ts";
 import type { Transfer } from "../../backend/azure-storage/transfers/transferManagerTypes.ts";
 import { backend } from "../backend/index.ts";
+import { createFollower } from "../backend/follow.ts";
 import { tell } from "../pieces/toasts.tsx";
 
 export const transferRequests = backend.client<TransferRequests>(TRANSFER_CHANNELS);
@@ -35,19 +36,7 @@ export function onTransferEnd(id: string, ended: () => void): void {
     look();
 }
 
-let isFollowed = false;
-
-function follow(): void {
-    if (!isFollowed) {
-        isFollowed = true;
-        transferRequests
-            .watch()
-            .onPart(take)
-            // It ends with the back end, which the window tells in its own way.
-            .catch(() => {})
-            .finally(() => (isFollowed = false));
-    }
-}
+const follow = createFollower(transferRequests.watch, take);
 
 /** Shows what earlier starts have left. Without anything of it, the process for transfers starts with the first one. */
 export async function followTransfers(): Promise<void> {

@@ -41,6 +41,10 @@ test.each([
             secrets: { signature: "ss=b&srt=sco&sig=x" },
         },
     },
+    {
+        text: "https://shopfiles.blob.core.windows.net/100%/a.pdf?sr=b&sig=x",
+        given: { account: { ...account, only: { kind: "containers", name: "100%" } }, secrets: { signature: "sr=b&sig=x" } },
+    },
     { text: "shopfiles", given: undefined },
     { text: "AccountName=shopfiles", given: undefined },
 ])("$text", ({ text, given }) => {

@@ -32,11 +32,20 @@ const isStorageService = (text: string | undefined): text is StorageService => s
 const serviceIn = (query: URLSearchParams): StorageService =>
     query.has("tn") ? "table" : ["s", "f"].includes(query.get("sr") ?? "") ? "file" : "blob";
 
+/** Whoever pastes an address may have written a "%" that stands for itself. */
+function decoded(name: string): string {
+    try {
+        return decodeURIComponent(name);
+    } catch {
+        return name;
+    }
+}
+
 function readPlace({ protocol, hostname, host, pathname, searchParams }: URL): Place {
     const names = pathname
         .split("/")
         .filter((name) => name !== "")
-        .map(decodeURIComponent);
+        .map(decoded);
     const [account = "", service, ...rest] = hostname.split(".");
     // Behind a bare address or a name of this computer the account stands in the path.
     if (/^[\d.]+$|^\[|^localhost$/.test(hostname)) {

@@ -22,6 +22,7 @@ test("a message reads back as it was written, whoever takes it", async () => {
     for (const text of texts) {
         await queues.add("port-texts", text, 0, undefined);
     }
+    await expect(queues.add("port-texts", "one\u0001two", 0, undefined)).rejects.toThrow("control characters");
     const peeked = await queues.peek("port-texts", signal);
     expect(peeked.map(({ text }) => text)).toEqual(texts);
     expect(peeked[0]).toMatchObject({ taken: 0 });

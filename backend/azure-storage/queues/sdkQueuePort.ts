@@ -1,10 +1,14 @@
 import type { QueueClient, QueueServiceClient } from "@azure/storage-queue";
+import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { inPlaceOf, textsOf } from "./messageTexts.ts";
 import type { QueueMessage, QueuePort, TakenMessage } from "./queuePort.ts";
 
 /** What the service shows at once. */
 const mostPeeked = 32;
 const forever = -1;
+
+/** No XML can have them, and the service writes its answers in it: nobody could read the queue any more. */
+const impossible = /[^\t\n\r\u{20}-\u{d7ff}\u{e000}-\u{fffd}\u{10000}-\u{10ffff}]/u;
 
 interface Item {
     messageId: string;
@@ -41,6 +45,15 @@ export function createSdkQueuePort(service: () => Promise<QueueServiceClient>): 
             return answer.peekedMessageItems.map((item, at) => messageOf(item, texts[at]!));
         },
         async add(queue, text, visibilityTimeout, livesSeconds) {
+            const at = text.search(impossible);
+            if (at >= 0) {
+                throw new StorageRefusal(
+                    storageError(
+                        "unsupported",
+                        `Messages can't have control characters, and there is one behind "${text.slice(Math.max(0, at - 20), at)}". Remove it, or send the text as Base64.`,
+                    ),
+                );
+            }
             const client = await queueOf(queue);
             await inPlaceOf(text, (place) => client.sendMessage(place, { visibilityTimeout, messageTimeToLive: livesSeconds ?? forever }));
         },

@@ -4,15 +4,13 @@ import { create } from "zustand";
 import type { LeasableItem } from "../../../backend/azure-storage/leases/leasePort.ts";
 import { LEASE_CHANNELS, type LeaseRequests, type ShownLease } from "../../../backend/azure-storage/leases/requests.ts";
 import { isSameHolder, nameOf } from "../../../backend/azure-storage/storageItems.ts";
+import { createFollower } from "../../backend/follow.ts";
 import { backend } from "../../backend/index.ts";
 import { tell } from "../../pieces/toasts.tsx";
 
 export const leaseRequests = backend.client<LeaseRequests>(LEASE_CHANNELS);
 
 const useLeases = create<{ leases?: ShownLease[] }>(() => ({}));
-let isFollowed = false;
-/** Before the leases are followed again after the process for storage has ended (ms). */
-const pause = 5000;
 
 const isSame = (one: LeasableItem, other: LeasableItem): boolean => one.path === other.path && isSameHolder(one.holder, other.holder);
 
@@ -30,18 +28,7 @@ function take(leases: ShownLease[]): void {
     useLeases.setState({ leases });
 }
 
-function follow(): void {
-    if (!isFollowed) {
-        isFollowed = true;
-        leaseRequests
-            .watch()
-            .onPart(take)
-            .catch(() => {
-                isFollowed = false;
-                setTimeout(follow, pause);
-            });
-    }
-}
+const follow = createFollower(leaseRequests.watch, take);
 
 /** Nothing while Pelquin holds none; `isKnown` says whether that is sure already. */
 export function useHeldLease(item: LeasableItem): { isKnown: boolean; lease?: ShownLease } {

@@ -41,6 +41,11 @@ test.each<[SortColumn, boolean]>([
     expect(merged.slice(0, 40).every(({ kind }) => kind === "folder")).toBe(true);
 });
 
+test("a search may bring any number of files at once", () => {
+    const found = Array.from({ length: 200_000 }, (_, at): StorageItem => ({ kind: "file", path: String(at) }));
+    expect(mergeItems([], found, comparerOf({ by: "name", isDescending: false }))).toHaveLength(found.length);
+});
+
 test("a folder stands before those whose names go on behind its own", () => {
     const folders = ["plans old/", "plans/", "plans.2026/"].map((path): StorageItem => ({ kind: "folder", path }));
     expect(folders.toSorted(comparerOf({ by: "name", isDescending: false }))[0]!.path).toBe("plans/");

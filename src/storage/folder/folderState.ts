@@ -106,6 +106,9 @@ export function comparerOf({ by, isDescending }: ItemOrder): (one: StorageItem, 
     };
 }
 
+/** A call takes not many more, and a search may bring any number of files at once. */
+const mostArguments = 50_000;
+
 /** Adds a page to a sorted list. Most pages fit in at a few places, so whole stretches are taken over at once. */
 export function mergeItems(
     sorted: readonly StorageItem[],
@@ -122,7 +125,12 @@ export function mergeItems(
         }
         pieces.push([item]);
     }
-    return ([] as StorageItem[]).concat(...pieces, sorted.slice(taken));
+    pieces.push(sorted.slice(taken));
+    let merged: StorageItem[] = [];
+    for (let at = 0; at < pieces.length; at += mostArguments) {
+        merged = merged.concat(...pieces.slice(at, at + mostArguments));
+    }
+    return merged;
 }
 
 /** Where an item stands in a sorted list, or would stand. */
