@@ -2,8 +2,11 @@ import type { Span } from "../../../language/reader/index.ts";
 import { monaco, type CodeEditor, type Model } from "../monaco.ts";
 import { editorOf, onScriptView } from "../shownScripts.ts";
 
-/** In milliseconds; the mark doesn't follow every step of a cursor that is on its way. */
+/** In milliseconds; the mark doesn't follow every step of a cursor that is on its way. A long text takes its time to be handed over. */
 const pauseAfterMove = 100;
+const pauseInLongText = 500;
+/** In UTF-16 units. */
+const longText = 1_000_000;
 
 /** Whether a line has more than what stands between two places of it. */
 function isShared(model: Model, { startLineNumber, startColumn, endLineNumber, endColumn }: monaco.Range): boolean {
@@ -39,6 +42,7 @@ export function markMeantStatement(languageId: string, statementAt: (model: Mode
 
     onScriptView((tabId) => {
         clearTimeout(waiting);
-        waiting = setTimeout(() => void mark(tabId), pauseAfterMove);
+        const isLong = (editorOf(tabId)?.getModel()?.getValueLength() ?? 0) > longText;
+        waiting = setTimeout(() => void mark(tabId), isLong ? pauseInLongText : pauseAfterMove);
     });
 }
