@@ -130,6 +130,8 @@ type PlSqlPart = "declarations" | "block" | "case" | "members";
 
 const endedStatement = /\s+(?:if|loop)\b/iy;
 const endedCase = /\s+case\b/iy;
+/** What a routine calls that is written in another language. */
+const callSpecification = /\s+(?:external|mle|language\s+(?:c|java|javascript))\b/iy;
 
 /** A block of PL/SQL, a routine, a package, a trigger, or a query that declares functions. */
 class PlSqlBlocks extends WordBlocks {
@@ -169,7 +171,9 @@ class PlSqlBlocks extends WordBlocks {
             case "is":
             case "as":
                 // `return self as result` of an object, and `before each row is` of a trigger.
-                if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
+                if (isAt(callSpecification, text, end)) {
+                    this.#head = undefined;
+                } else if (this.#head ? this.before !== "self" : last === "members" && /^(?:row|statement)$/.test(this.before)) {
                     this.#open.push(this.#head ?? "declarations");
                     this.#head = undefined;
                 }
@@ -206,7 +210,8 @@ class PlSqlBlocks extends WordBlocks {
 /** Only a slash ends a source in another language. What counts as a string there is unknown. */
 const foreignSource: Blocks = { isOpen: true, pass: (_, at) => at + 1 };
 
-const isForeign = /create\b[^;]{0,60}?\b(?:java|mle)\b/iy;
+const isForeign =
+    /create(?:\s+(?:or\s+replace|and\s+(?:resolve|compile)|(?:no)?force|(?:non)?editionable|if\s+not\s+exists))*\s+(?:java|mle)\b/iy;
 const isQuery = /with\b/iy;
 
 /** For a statement that begins at a place and holds others. */

@@ -48,6 +48,7 @@ const statements: Record<EngineId, string[]> = {
         "create procedure if not exists p(begin int) x: loop repeat set @a = 1; until @a end repeat; leave x; end loop",
         "create function f() returns int deterministic return if(1, 2, 3)",
         "create procedure q() begin case @a when 1 then select 1; else begin end; end case; if exists (select 1) then select 2; end if; end",
+        "begin not atomic select 1; end",
         "update t set `a;b` = \"it's;\", c = 'a\\';' where id = 5 /* ; */ and 1 = 1 # ;\n or 1 = 2",
     ],
     sqlite: [
@@ -65,6 +66,7 @@ const statements: Record<EngineId, string[]> = {
         "create trigger t for insert on u compound trigger\n  before each row is begin null; end before each row;\nend t;",
         "create type body o as member function f return number is begin return 1; end; end;",
         "create type o as object (a number, member function f return number);",
+        "create function g(a number) return number as language java name 'A.g(int) return int';",
         "with function f return number is begin return 1; end; select f from dual",
     ],
 };
