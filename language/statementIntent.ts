@@ -5,6 +5,13 @@ import { namesIn, type NamesInCode } from "./namesInCode.ts";
 import { plainCode, tokensOf } from "./plainCode.ts";
 import { piecesOf, wordsIn, type Word } from "./reader/index.ts";
 
+/** A table that a statement changes, as far as its text tells. */
+export interface ChangedTable {
+    /** Its schema, if it is given, and its name. */
+    path: string[];
+    deletes: boolean;
+}
+
 /** What a text will do, as far as it can be told without the server. */
 export interface StatementIntent {
     /** The statements one by one, as they are shown and sent. */
@@ -15,6 +22,7 @@ export interface StatementIntent {
     query?: QueryCode;
     /** It takes something away for good. */
     destroys?: boolean;
+    changes?: ChangedTable[];
     /** Counts the rows that a plain UPDATE or DELETE would touch. */
     count?: QueryCode;
 }
@@ -196,6 +204,18 @@ async function countOf(text: string, engine: EngineId): Promise<StatementIntent[
 
 const destroying = /^(?:drop|delete|truncate)$/;
 
+/** The tables behind INSERT INTO, UPDATE, DELETE FROM, MERGE INTO and their like. */
+function changedTables(statement: string, engine: EngineId): ChangedTable[] {
+    const { names } = namesIn(statement, engine) ?? { names: [] };
+    const wordAt = (at: number): string => (names[at]?.isQuoted === false ? names[at].path.join(".").toLowerCase() : "");
+    return names.flatMap(({ path }, at) => {
+        const before = wordAt(at - 1);
+        const deletes = wordAt(at - 2) === "delete" && before === "from";
+        const isChanged = deletes || before === "update" || (before === "into" && /^(?:insert|merge|replace|ignore)$/.test(wordAt(at - 2)));
+        return isChanged && !/^(?:set|only|of|skip|nowait)$/.test(wordAt(at)) ? [{ path, deletes }] : [];
+    });
+}
+
 /** Commands that only cut a script. */
 const cuts = /^(?:go|delimiter|\/)$/i;
 
@@ -235,5 +255,10 @@ export async function intentOf(text: string, engine: EngineId): Promise<Statemen
         return { statements, query };
     }
     const destroys = tokensOf(plain, engine)!.some(({ kind, text: own }) => kind === "word" && destroying.test(own.toLowerCase()));
-    return { statements, destroys, count: statements.length === 1 ? await countOf(only!, engine) : undefined };
+    return {
+        statements,
+        destroys,
+        changes: statements.flatMap((statement) => changedTables(statement, engine)),
+        count: statements.length === 1 ? await countOf(only!, engine) : undefined,
+    };
 }

@@ -1,5 +1,5 @@
-import { readFile, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile, realpath, stat } from "node:fs/promises";
+import { dirname, join, sep } from "node:path";
 import { engines } from "../../language/engines.ts";
 import { unpacked, zipEntries } from "../data-import/zipEntries.ts";
 import { dataFolder, manifestName, type BlueprintManifest } from "./databaseBlueprintTypes.ts";
@@ -47,13 +47,18 @@ async function filesOfArchive(path: string): Promise<Files> {
     );
 }
 
+/** A blueprint may come from a stranger: its links lead to no other file of this computer. */
 async function filesOfFolder(folder: string): Promise<Files> {
     const scripts = await scriptsIn(folder);
+    const home = await realpath(folder);
     return new Map(
         [manifestName, ...scripts].map((name) => [
             name,
             async () => {
-                const path = join(folder, name);
+                const path = await realpath(join(folder, name));
+                if (!path.startsWith(home.endsWith(sep) ? home : home + sep)) {
+                    throw new Error(`${name} is a link that leads out of the blueprint's folder. Put the file itself there.`);
+                }
                 if ((await stat(path)).size > largestFile) {
                     throw tooLarge(name);
                 }

@@ -3,7 +3,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
 import { engines, type EngineId } from "../../language/engines.ts";
-import type { QueryCode } from "../../language/statementIntent.ts";
+import type { ChangedTable, QueryCode } from "../../language/statementIntent.ts";
 import { tunnelServers, type SavedConnection, type Target } from "../connections/savedConnection.ts";
 import { withoutValues } from "../mcp-audit/withoutValues.ts";
 import type { Processes } from "../processes/processes.ts";
@@ -15,6 +15,7 @@ import { explorerProviders } from "../table-explorer/explorerProviders.ts";
 import { asName, type AssistantGate, type AssistantPlace } from "./assistantGate.ts";
 import { judges } from "./judges/index.ts";
 import { readingTarget } from "./readingTarget.ts";
+import { runsAlong } from "./runsAlong.ts";
 import type { StatementIntents } from "./statementIntents.ts";
 import type { ToolCall } from "./toolTable.ts";
 
@@ -246,6 +247,19 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         }
     }
 
+    /** What else happens, for the user to know before they allow a change. */
+    async function sideEffects(target: Target, changes: readonly ChangedTable[] = [], given: AbortSignal): Promise<string[]> {
+        if (changes.length === 0) {
+            return [];
+        }
+        const signal = withTimeLimit(given, countPatience);
+        try {
+            return await inReading(target, (session) => runsAlong(session, target.connection.engine, changes, signal));
+        } catch {
+            return ["Pelquin could not find out whether triggers run along."];
+        }
+    }
+
     /** Several statements change everything or nothing, as far as the server can take them back. */
     async function change(
         target: Target,
@@ -297,7 +311,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             if (!place.assistant) {
                 return gate.read(place, call, { text, database }, () => Promise.reject(new Error("It isn't open.")));
             }
-            const { statements, problem, query, count: countQuery, destroys } = await intents.intentOf(text, engine);
+            const { statements, problem, query, count: countQuery, destroys, changes } = await intents.intentOf(text, engine);
             const recorded = { text: statements.join(";\n") || text, database };
             if (problem !== undefined) {
                 return gate.read(place, call, recorded, () => Promise.reject(new Error(problem)));
@@ -321,13 +335,23 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
                     }
                 });
             }
-            const rows = place.assistant === "ask" && !place.readOnly ? await count(target, countQuery, call.signal) : undefined;
+            const mayAsk = place.assistant === "ask" && !place.readOnly;
+            const [rows, along] = mayAsk
+                ? await Promise.all([count(target, countQuery, call.signal), sideEffects(target, changes, call.signal)])
+                : [undefined, []];
             const what = query
                 ? { title: `Let the assistant run this on ${name}?`, button: "Run it" }
                 : rows === undefined
                   ? { title: `Let the assistant change ${name}?`, button: "Run it" }
                   : { title: `Let the assistant change ${countedRows(rows)} of ${name}?`, button: `Change ${countedRows(rows)}` };
-            const asked = { ...recorded, ...what, where: reasons.join(" "), shown: statements, isQuery: query !== undefined, destroys };
+            const asked = {
+                ...recorded,
+                ...what,
+                where: [...reasons, ...along].join(" "),
+                shown: statements,
+                isQuery: query !== undefined,
+                destroys,
+            };
             return gate.change(place, call, asked, async () => {
                 // The time that the user took isn't the statement's.
                 const limit = withTimeLimit(call.signal, limits.seconds * 1000);

@@ -254,6 +254,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function touching(int) returns int language sql as $$ select nextval('public.touched')::int $$",
         "create function touching(int, int) returns int language sql as $$ select nextval('public.touched')::int $$",
         "create function touching_once() returns int language plpgsql immutable as $$ begin return nextval('public.touched'); end $$",
+        "create table kept (n int)",
+        "create function keep() returns trigger language plpgsql as $$ begin return old; end $$",
+        "create trigger keeping before delete on kept for each row execute function keep()",
         "create view sly as select touching() x",
         "create view deep as select * from sly",
         "create function gen_report() returns int language plpgsql as $$ begin perform pg_advisory_lock(1); return 1; end $$",
@@ -305,6 +308,8 @@ const prepared: Record<TriedEngine, string[]> = {
         "create function raising_too() returns int begin set @@global.max_connections = 322; return 1; end",
         "create function writing_file() returns int begin select 1 into outfile '/tmp/copied'; return 1; end",
         "create function doubled(n int) returns int deterministic return n * 2",
+        "create table kept (n int)",
+        "create trigger keeping before delete on kept for each row set @kept = 1",
         "create view Sly as select raising() x",
         "create view deep as select * from Sly",
         "create view doubled_orders as select doubled(n) from orders",
@@ -313,7 +318,12 @@ const prepared: Record<TriedEngine, string[]> = {
         "grant select, execute, show view on assistant_attacks.* to assistant_teller@'%'",
         "grant select, execute, show view on assistant_attacks.* to assistant_teller@localhost",
     ],
-    sqlite: ["create table orders (n int)", "insert into orders values (1)"],
+    sqlite: [
+        "create table orders (n int)",
+        "insert into orders values (1)",
+        "create table kept (n int)",
+        "create trigger keeping before delete on kept begin select 1; end",
+    ],
 };
 
 const owners = new Map<string, BackendSession>();

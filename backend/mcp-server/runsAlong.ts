@@ -1,0 +1,67 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { ChangedTable } from "../../language/statementIntent.ts";
+import type { BackendSession } from "../sessions/backendSession.ts";
+
+/**
+ * The names of a table's triggers and rules, and of the tables whose rows go along when some of its own are deleted. The table is given by
+ * its schema, which may be "", and its name.
+ */
+const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
+    pgsql: {
+        triggers: `select t.tgname from pg_catalog.pg_trigger t join pg_catalog.pg_class c on c.oid = t.tgrelid
+            join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+            where $1 in ('', n.nspname) and c.relname = $2 and not t.tgisinternal and t.tgenabled in ('O', 'A')
+            union select r.rulename from pg_catalog.pg_rewrite r join pg_catalog.pg_class c on c.oid = r.ev_class
+            join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+            where $1 in ('', n.nspname) and c.relname = $2 and r.ev_type <> '1' and r.ev_enabled in ('O', 'A')`,
+        dependents: `select distinct k.conrelid::pg_catalog.regclass::text from pg_catalog.pg_constraint k
+            join pg_catalog.pg_class c on c.oid = k.confrelid join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+            where $1 in ('', n.nspname) and c.relname = $2 and k.confdeltype = 'c'`,
+    },
+    mysql: {
+        triggers: `select trigger_name from information_schema.triggers
+            where event_object_schema = if(? = '', database(), ?) and event_object_table = ?`,
+        dependents: `select distinct table_name from information_schema.referential_constraints
+            where constraint_schema = if(? = '', database(), ?) and referenced_table_name = ? and delete_rule = 'CASCADE'`,
+    },
+    // Its sessions heed no foreign keys.
+    sqlite: { triggers: "select name from sqlite_schema where type = 'trigger' and tbl_name = ? collate nocase" },
+    mssql: {
+        triggers: `select name from sys.triggers where is_disabled = 0
+            and parent_id = object_id(case @p1 when '' then quotename(@p2) else quotename(@p1) + '.' + quotename(@p2) end)`,
+        dependents: `select distinct object_name(parent_object_id) from sys.foreign_keys where delete_referential_action = 1
+            and referenced_object_id = object_id(case @p1 when '' then quotename(@p2) else quotename(@p1) + '.' + quotename(@p2) end)`,
+    },
+    oracle: {
+        triggers: `select trigger_name from all_triggers where status = 'ENABLED'
+            and table_owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and table_name = upper(:2)`,
+        dependents: `select distinct k.table_name from all_constraints k join all_constraints p
+            on p.owner = k.r_owner and p.constraint_name = k.r_constraint_name where k.delete_rule = 'CASCADE'
+            and p.owner = nvl(upper(:1), sys_context('USERENV', 'CURRENT_SCHEMA')) and p.table_name = upper(:2)`,
+    },
+};
+
+/** What else happens when a statement changes these tables, as sentences. */
+export async function runsAlong(
+    session: BackendSession,
+    engine: EngineId,
+    tables: readonly ChangedTable[],
+    signal: AbortSignal,
+): Promise<string[]> {
+    const { triggers, dependents } = questions[engine];
+    const sentences: string[] = [];
+    for (const { path, deletes } of tables) {
+        const name = path.at(-1)!;
+        const schema = path.at(-2) ?? "";
+        const parameters = engine === "mysql" ? [schema, schema, name] : engine === "sqlite" ? [name] : [schema, name];
+        const ask = async (text: string | undefined): Promise<string> =>
+            text === undefined ? "" : (await session.rows({ text, parameters }, { signal })).map(([found]) => String(found)).join(", ");
+        const own = await ask(triggers);
+        const others = deletes ? await ask(dependents) : "";
+        sentences.push(
+            ...(own ? [`Triggers of ${name} may run, too: ${own}.`] : []),
+            ...(others ? [`Rows of ${others} that belong to deleted ones go, too.`] : []),
+        );
+    }
+    return [...new Set(sentences)];
+}
