@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../desktop/safeFiles.ts";
 import { withTimeLimit } from "../../desktop/timeLimit.ts";
 import { createTurns } from "../../desktop/turns.ts";
-import { engines } from "../../language/engines.ts";
+import { engines, type EngineId } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -54,12 +54,18 @@ interface Surroundings {
 /** Numbers of rows are left out when the server takes longer (ms). */
 const countPatience = 30_000;
 
-/** The database that a connection begins in goes by its name, too. */
 const keyOf = ({ id, database: usual }: SavedConnection, database: string | undefined): string =>
     createHash("sha256")
         .update(JSON.stringify([id, database ?? usual ?? ""]))
         .digest("hex")
         .slice(0, 16);
+
+/** Where the server alone knows in which database a login begins. */
+const currentDatabase: Partial<Record<EngineId, string>> = {
+    mssql: "select db_name()",
+    mysql: "select ifnull(database(), '')",
+    pgsql: "select current_database()",
+};
 
 const hasRows = (object: { kind: string }): object is RowsObject => ["table", "view", "materialized view"].includes(object.kind);
 
@@ -216,9 +222,37 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
         }
     }
 
+    /** A connection may begin in a database that an asker calls by its name. */
+    async function nameOf({ id, engine, database: usual }: SavedConnection, database: string | undefined): Promise<string> {
+        const question = currentDatabase[engine];
+        if (database || usual || question === undefined) {
+            return database || usual || "";
+        }
+        const session = await open(id);
+        try {
+            const [[name] = []] = await session.rows(question);
+            return String(name);
+        } finally {
+            await session.close();
+        }
+    }
+
+    /** What the user has chosen of a database, whichever way that is named. A choice stays when its connection is edited. */
     async function choiceOf(connection: SavedConnection, database: string | undefined): Promise<ChosenSchema | undefined> {
-        const key = keyOf(connection, database);
-        return (await chosen.list()).find(({ id }) => id === key);
+        const own = (await chosen.list()).filter((one) => one.connection === connection.id);
+        const same = own.find((one) => connection.engine === "sqlite" || (one.database ?? "") === (database ?? ""));
+        if (same || own.length === 0) {
+            return same;
+        }
+        // Only PostgreSQL tells names by their capitals everywhere.
+        const fold = (name: string): string => (connection.engine === "pgsql" ? name : name.toLowerCase());
+        const name = fold(await nameOf(connection, database));
+        for (const one of own) {
+            if (fold(await nameOf(connection, one.database)) === name) {
+                return one;
+            }
+        }
+        return undefined;
     }
 
     return {
@@ -238,7 +272,7 @@ export function createAiWorkspace({ userData, connections, metaInfo, open, gone 
                 if (!connection) {
                     throw new Error("This connection is no longer saved. Choose another one.");
                 }
-                const key = keyOf(connection, database);
+                const key = (await choiceOf(connection, database))?.id ?? keyOf(connection, database);
                 unfollow(key);
                 if (tables === null) {
                     await chosen.remove(key);

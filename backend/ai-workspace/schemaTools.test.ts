@@ -101,6 +101,8 @@ test("nothing is told of a connection that isn't open, nor of tables that weren'
     await expect(call("list_tables", { connection: "other" })).rejects.toThrow("list_connections");
     await workspace.choose("sqlite", undefined, [{ schema: "", name: "orders" }]);
     expect((await call("list_tables", { connection: "sqlite" })).data).toMatchObject({ tables: [{ name: "orders" }], more: 0 });
+    // A file has one database, whatever it is called.
+    expect((await call("list_tables", { connection: "sqlite", database: "main" })).data).toMatchObject({ tables: [{ name: "orders" }] });
     await expect(call("describe_table", { connection: "sqlite", table: "salaries" })).rejects.toThrow("list_tables");
     await expect(call("read_table", { connection: "sqlite", table: "salaries" })).rejects.toThrow("list_tables");
 });
@@ -148,6 +150,18 @@ describe.each([
             const [name] = readdirSync(join(home, "tables"));
             expect(readFileSync(join(home, "tables", name!), "utf8")).toMatch(/Table, about 2 rows\. All pairs\n[^]*Primary key: a, b/);
             await workspace.choose(id, "seen_schema", null);
+            if (id === "pgsql") {
+                // The connection begins there, although it doesn't say so.
+                const begin = await open(id);
+                await begin.query("create table if not exists first (n int); create table if not exists second (n int)");
+                await begin.close();
+                await workspace.choose(id, undefined, [{ schema, name: "first" }]);
+                metaInfo.restructured(id, "postgres");
+                expect((await call("list_tables", { connection: id, database: "postgres" })).data).toMatchObject({
+                    tables: [{ name: "first" }],
+                });
+                await workspace.choose(id, undefined, null);
+            }
         },
         60_000,
     );
