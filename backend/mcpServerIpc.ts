@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { copyFile, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Ipc } from "../desktop/ipc.ts";
 import { createTextFiles } from "../desktop/safeFiles.ts";
 import { createTurns } from "../desktop/turns.ts";
@@ -41,6 +42,8 @@ interface Settings {
 
 const usual: Settings = { isOn: false, port: 4719, keepsValues: false };
 const tokenName = "assistant token";
+/** How long changes may take to stop at the program's end (ms). */
+const longestEnd = 2000;
 
 /** The server of the Model Context Protocol: off until the user switches it on. */
 export function registerMcpServerIpcHandlers(
@@ -66,15 +69,17 @@ export function registerMcpServerIpcHandlers(
     const change = async (changes: Partial<Settings>): Promise<void> =>
         files.write(path, JSON.stringify({ ...(await settings()), ...changes }, undefined, 4));
 
-    async function token(): Promise<string> {
-        const known = await secrets.read(tokenName);
-        if (known !== undefined) {
-            return known;
-        }
-        const made = randomBytes(32).toString("base64url");
-        await secrets.write(tokenName, made);
-        return made;
-    }
+    /** Whoever asks at the same time gets the same one. */
+    const token = (): Promise<string> =>
+        turns.take("token", async () => {
+            const known = await secrets.read(tokenName);
+            if (known !== undefined) {
+                return known;
+            }
+            const made = randomBytes(32).toString("base64url");
+            await secrets.write(tokenName, made);
+            return made;
+        });
 
     async function open(port: number): Promise<void> {
         // The protocol's packages take a moment to load, which a start without the assistant doesn't spend.
@@ -160,6 +165,8 @@ export function registerMcpServerIpcHandlers(
             }),
         async end() {
             await close();
+            // Calls that were stopped still write how they ended.
+            await Promise.race([record.allEnded(), wait(longestEnd, undefined, { ref: false })]);
             record.close();
         },
     };

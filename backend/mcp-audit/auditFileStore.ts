@@ -1,12 +1,12 @@
-import { closeSync, existsSync, fstatSync, mkdirSync, openSync, read, readSync, renameSync, rmSync, writeSync } from "node:fs";
-import { join } from "node:path";
-import { promisify } from "node:util";
 import type { Activity, RecordedCall } from "./activity.ts";
+import { openLineFiles, type LineFiles } from "./lineFiles.ts";
 import { withoutValues } from "./withoutValues.ts";
 
 export const AI_ACTIVITY_FILE = "ai-activity.jsonl";
+/** What the user has allowed lies apart: no number of other calls pushes it out. */
+export const AI_CHANGES_FILE = "ai-changes.jsonl";
 
-/** Bytes of a file, how many files are kept, and characters of a text: without its values, and whole. */
+/** Bytes of a file, how many files of each kind are kept, and characters of a text: without its values, and whole. */
 export const DEFAULT_LIMITS = { fileBytes: 5 * 1024 * 1024, files: 5, textLength: 4000, wholeTextLength: 100_000 };
 
 export interface AuditFileStore {
@@ -18,35 +18,10 @@ export interface AuditFileStore {
     onChange(listener: () => void): () => void;
     /** Whether statements keep their values from now on. */
     keepValues(isKept: boolean): void;
+    /** Settles when no change runs any more, whose last line is still to come. */
+    allEnded(): Promise<void>;
+    /** Nothing is written afterwards. */
     close(): void;
-}
-
-const lineEnd = 10;
-/** Read at once (bytes): a few milliseconds of work. */
-const blockSize = 64 * 1024;
-const readBlock = promisify(read);
-
-async function* linesFromEnd(file: number): AsyncGenerator<string, void, void> {
-    let end = fstatSync(file).size;
-    /** The end of a line whose beginning lies before it. */
-    let rest: Buffer = Buffer.alloc(0);
-    while (end > 0) {
-        const start = Math.max(0, end - blockSize);
-        const { bytesRead, buffer } = await readBlock(file, Buffer.alloc(end - start), 0, end - start, start);
-        const block = Buffer.concat([buffer.subarray(0, bytesRead), rest]);
-        const firstEnd = start === 0 ? -1 : block.indexOf(lineEnd);
-        if (start > 0 && firstEnd < 0) {
-            rest = block;
-        } else {
-            rest = block.subarray(0, Math.max(0, firstEnd));
-            yield* block
-                .subarray(firstEnd + 1)
-                .toString("utf8")
-                .split("\n")
-                .toReversed();
-        }
-        end = start;
-    }
 }
 
 function parse(line: string): Activity | undefined {
@@ -58,41 +33,41 @@ function parse(line: string): Activity | undefined {
     }
 }
 
-/** A file that is only ever written at its end. A full one is put aside, and the oldest goes. */
+async function* activitiesOf(files: LineFiles): AsyncGenerator<Activity, void, void> {
+    for await (const line of files.newestFirst()) {
+        const activity = parse(line);
+        if (activity) {
+            yield activity;
+        }
+    }
+}
+
+/** Of all of them, the newest first. Each is in that order already. */
+async function* merged(all: AsyncGenerator<Activity, void, void>[]): AsyncGenerator<Activity, void, void> {
+    try {
+        const next = await Promise.all(all.map((one) => one.next()));
+        for (;;) {
+            const newest = next.reduce((best, { value }, at) => (value && value.at > (next[best]?.value?.at ?? -1) ? at : best), -1);
+            const value = next[newest]?.value;
+            if (!value) {
+                return;
+            }
+            yield value;
+            next[newest] = await all[newest]!.next();
+        }
+    } finally {
+        await Promise.all(all.map((one) => one.return()));
+    }
+}
+
 export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): AuditFileStore {
-    const pathOf = (age: number): string => join(folder, age === 0 ? AI_ACTIVITY_FILE : `${AI_ACTIVITY_FILE}.${age}`);
+    const calls = openLineFiles(folder, AI_ACTIVITY_FILE, limits);
+    const changes = openLineFiles(folder, AI_CHANGES_FILE, limits);
     const listeners = new Set<() => void>();
     /** The changes that run right now. */
     const running = new Set<string>();
     let keepsValues = false;
-    let file: number;
-    let size: number;
-
-    function open(): void {
-        mkdirSync(folder, { recursive: true, mode: 0o700 });
-        file = openSync(pathOf(0), "a+", 0o600);
-        ({ size } = fstatSync(file));
-        const last = Buffer.alloc(1);
-        if (size > 0 && readSync(file, last, 0, 1, size - 1) === 1 && last[0] !== lineEnd) {
-            // A crash has torn the last line, which stays alone.
-            size += writeSync(file, "\n");
-        }
-    }
-
-    function putAside(): void {
-        closeSync(file);
-        try {
-            rmSync(pathOf(limits.files - 1), { force: true });
-            for (let age = limits.files - 2; age >= 0; age--) {
-                if (existsSync(pathOf(age))) {
-                    renameSync(pathOf(age), pathOf(age + 1));
-                }
-            }
-        } catch {
-            // A virus scanner may hold one on Windows. The full file grows until the next line, which tries again.
-        }
-        open();
-    }
+    let isClosed = false;
 
     function keptText({ text, engine }: Activity): string | undefined {
         if (text === undefined) {
@@ -104,14 +79,13 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
         return text.length > longest ? `${shown}… (${text.length} characters)` : shown;
     }
 
-    open();
     return {
         add(activity) {
-            const line = Buffer.from(`${JSON.stringify({ ...activity, text: keptText(activity) })}\n`);
-            if (size > 0 && size + line.length > limits.fileBytes) {
-                putAside();
+            if (isClosed) {
+                return;
             }
-            size += writeSync(file, line);
+            const files = activity.allowed === "by the user" ? changes : calls;
+            files.add(JSON.stringify({ ...activity, text: keptText(activity) }));
             if (activity.outcome === "begun") {
                 running.add(activity.id);
             } else {
@@ -120,29 +94,16 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
             listeners.forEach((listener) => listener());
         },
         async *newestFirst() {
-            // All at once: files that are put aside meanwhile stay the ones that they are.
-            const files = Array.from({ length: limits.files }, (_, age) => pathOf(age))
-                .filter((path) => existsSync(path))
-                .map((path) => openSync(path, "r"));
             const ended = new Set<string>();
-            try {
-                for (const one of files) {
-                    for await (const line of linesFromEnd(one)) {
-                        const activity = parse(line);
-                        if (activity?.outcome === "begun") {
-                            if (!ended.delete(activity.id)) {
-                                yield running.has(activity.id) ? { ...activity, isRunning: true } : activity;
-                            }
-                        } else if (activity) {
-                            if (activity.allowed === "by the user") {
-                                ended.add(activity.id);
-                            }
-                            yield activity;
-                        }
+            for await (const activity of merged([activitiesOf(changes), activitiesOf(calls)])) {
+                if (activity.outcome !== "begun") {
+                    if (activity.allowed === "by the user") {
+                        ended.add(activity.id);
                     }
+                    yield activity;
+                } else if (!ended.delete(activity.id)) {
+                    yield running.has(activity.id) ? { ...activity, isRunning: true } : activity;
                 }
-            } finally {
-                files.forEach((one) => closeSync(one));
             }
         },
         onChange(listener) {
@@ -152,6 +113,23 @@ export function createAuditFileStore(folder: string, limits = DEFAULT_LIMITS): A
         keepValues(isKept) {
             keepsValues = isKept;
         },
-        close: () => closeSync(file),
+        allEnded: () =>
+            new Promise((resolve) => {
+                const look = (): void => {
+                    if (running.size === 0) {
+                        listeners.delete(look);
+                        resolve();
+                    }
+                };
+                listeners.add(look);
+                look();
+            }),
+        close() {
+            if (!isClosed) {
+                isClosed = true;
+                calls.close();
+                changes.close();
+            }
+        },
     };
 }

@@ -4,16 +4,17 @@ import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import type { Activity } from "./activity.ts";
-import { AI_ACTIVITY_FILE, createAuditFileStore, DEFAULT_LIMITS } from "./auditFileStore.ts";
+import { AI_ACTIVITY_FILE, AI_CHANGES_FILE, createAuditFileStore, DEFAULT_LIMITS } from "./auditFileStore.ts";
 import { findCalls } from "./findCalls.ts";
 import { withoutValues } from "./withoutValues.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
+let lastAt = Date.now();
 const call = (id: string, more: Partial<Activity> = {}): Activity => ({
     id,
-    at: Date.now(),
+    at: ++lastAt,
     client: "Chat",
     session: "1",
     tool: "run_query",
@@ -44,6 +45,7 @@ test.each<[EngineId, string, string]>([
         "create database link l connect to u identified …",
     ],
     ["oracle", "connect scott/S3cr3t", "connect …"],
+    ["mysql", "select a#it's old\nfrom t where name = 'S3cr3t'", "select a\nfrom t where name = …"],
     ["mssql", "create login x with password = 0x53 hashed; exec f @a = N'S3cr3t'", "create login x with password …; exec f @a = …"],
 ])("of a statement for %s the values don't stay: %s", (engine, text, kept) => {
     expect(withoutValues(text, engine)).toBe(kept);
@@ -56,6 +58,7 @@ test("values are kept where the user wants it, passwords never", () => {
         "create role x password 'S3cr3t'",
         "set password for pat = 'S3cr3t'",
         "select dblink_connect('host=a password=S3cr3t')",
+        "select dblink_connect('postgres://anna:S3cr3t@north/shop')",
     ];
     record.add(call("a", { text: ["select 'Ulm'", ...secrets].join(";") }));
     record.close();
@@ -69,7 +72,7 @@ test("a change whose end was never written is found as such, behind a torn line 
     const first = createAuditFileStore(folder, limits);
     first.add(call("lost", { allowed: "by the user", outcome: "begun", text: "delete from orders" }));
     first.close();
-    appendFileSync(join(folder, AI_ACTIVITY_FILE), '{"id":"torn');
+    appendFileSync(join(folder, AI_CHANGES_FILE), '{"id":"torn');
     const record = createAuditFileStore(folder, limits);
     for (let at = 0; at < 150; at++) {
         record.add(call(`read ${at}`, { text: `select ä from t${at}` }));
@@ -78,7 +81,8 @@ test("a change whose end was never written is found as such, behind a torn line 
     record.add(call("changed", { allowed: "by the user", outcome: "done", rows: 3 }));
     record.add(call("running", { allowed: "by the user", outcome: "begun" }));
     record.add(call("refused", { allowed: "refused", outcome: "failed" }));
-    expect(readdirSync(folder)).toHaveLength(3);
+    // Nothing pushes out what the user has allowed.
+    expect(readdirSync(folder).filter((name) => name.startsWith(AI_ACTIVITY_FILE))).toHaveLength(3);
     expect(statSync(join(folder, AI_ACTIVITY_FILE)).mode % 0o1000).toBe(0o600);
 
     const found = await findCalls(record, all);

@@ -438,7 +438,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 expect(asked[0]!.statements).toEqual(["insert into orders values (8)", "delete from orders where n = 8"]);
                 expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
                 stop();
-                const lines = readFileSync(join(folder, "ai-activity.jsonl"), "utf8").trim().split("\n").slice(-2);
+                const lines = readFileSync(join(folder, "ai-changes.jsonl"), "utf8").trim().split("\n").slice(-2);
                 expect(lines.map((line) => JSON.parse(line) as object)).toMatchObject([
                     { allowed: "by the user", outcome: "begun" },
                     { allowed: "by the user", outcome: "done", rows: 2 },

@@ -17,11 +17,13 @@ export interface Word extends Span {
 const wordOrSign = /[\w@#$\u0080-\uFFFF]+|\S/g;
 /** There @ and # are operators. */
 const wordOrSignOfPostgres = /[\w$\u0080-\uFFFF]+|\S/g;
+/** There # begins a comment, also right behind a word. */
+const wordOrSignOfMySql = /[\w@$\u0080-\uFFFF]+|\S/g;
 
 /** The words and signs of a stretch of code. Nobody has to know its grammar for that, so no mistake can stop it. */
 export function wordsIn(text: string, engine: EngineId, start = 0, end = text.length): Word[] {
     const lexis = lexisOf[engine];
-    const pattern = engine === "pgsql" ? wordOrSignOfPostgres : wordOrSign;
+    const pattern = engine === "pgsql" ? wordOrSignOfPostgres : engine === "mysql" ? wordOrSignOfMySql : wordOrSign;
     const stringQuotes = engine === "mysql" ? "'\"" : "'$";
     const words: Word[] = [];
     let depth = 0;
