@@ -16,7 +16,7 @@ import { createToolTable, type ToolTable } from "./mcp-server/toolTable.ts";
 type Services<Register extends (tools: ToolTable, services: never) => void> = Parameters<Register>[1];
 
 interface Surroundings extends Pick<Services<typeof registerSchemaTools>, "connections" | "gate" | "workspace"> {
-    queries: Services<typeof registerQueryTools>
+    queries: Services<typeof registerQueryTools>["queries"]
         & Services<typeof registerMcpPackageTools>
         & Services<typeof registerSchemaTools>["queries"];
     sessions: Services<typeof registerUiExportResultsTool>["sessions"];
@@ -38,7 +38,7 @@ export function createAssistantTools({
 }: Surroundings): ToolTable {
     const tools = createToolTable();
     registerConnectionTools(tools, connections);
-    registerQueryTools(tools, queries);
+    registerQueryTools(tools, { connections, queries });
     registerSchemaTools(tools, { connections, gate, workspace, queries });
     registerUiExportResultsTool(tools, { connections, sessions, gate, areas });
     registerBlueprintTools(tools, { connections, gate, areas });

@@ -5,6 +5,7 @@ import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { AssistantGate } from "../mcp-server/assistantGate.ts";
 import { placeOf, type AssistantQueries } from "../mcp-server/assistantQueries.ts";
+import { connectionBy } from "../mcp-server/connectionTools.ts";
 import { rowsAnswer } from "../mcp-server/queryTools.ts";
 import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 import type { DescribedTable, ListedTable } from "../mcp-schema-introspection/schemaToolTypes.ts";
@@ -29,15 +30,6 @@ const tableInput = {
     schema: z.string().optional().describe("Needed where several schemas have a table of this name"),
     table: z.string().min(1).describe("The table's or view's plain name, without quotes"),
 };
-
-/** What a tool works on, by the id that it was given. */
-export async function connectionBy(connections: Pick<ConnectionStore, "state">, id: string): Promise<SavedConnection> {
-    const connection = (await connections.state()).connections.find((one) => one.id === id);
-    if (!connection) {
-        throw new Error(`There is no connection "${id}". list_connections gives the ids.`);
-    }
-    return connection;
-}
 
 function find(objects: readonly RowsObject[], schema: string | undefined, table: string): RowsObject {
     const isWanted = (one: RowsObject, fold: (name: string) => string): boolean =>

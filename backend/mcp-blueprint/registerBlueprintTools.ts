@@ -1,6 +1,7 @@
 import { basename, dirname } from "node:path";
 import { z } from "zod";
-import { connectionBy, placeInput } from "../ai-workspace/schemaTools.ts";
+import { placeInput } from "../ai-workspace/schemaTools.ts";
+import { connectionBy } from "../mcp-server/connectionTools.ts";
 import { createAreaClient, type Areas } from "../areaClient.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import { manifestName } from "../database-blueprint/databaseBlueprintTypes.ts";

@@ -31,7 +31,7 @@ test("a client gets every tool with two lines on what it does and gives, and rea
         transfers: createToolTransfers(areas),
     };
     registerConnectionTools(tools, connections);
-    registerQueryTools(tools, queries);
+    registerQueryTools(tools, { connections, queries });
     registerSchemaTools(tools, { connections, gate, queries, workspace: { objects: async () => [], folderOf: async () => undefined } });
     registerUiExportResultsTool(tools, { connections, gate, areas, sessions: { standing: () => [] } });
     registerBlueprintTools(tools, { connections, gate, areas });

@@ -1,6 +1,16 @@
 import { engines } from "../../language/engines.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
+import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { ToolTable } from "./toolTable.ts";
+
+/** What a tool works on, by the id that it was given. */
+export async function connectionBy(connections: Pick<ConnectionStore, "state">, id: string): Promise<SavedConnection> {
+    const connection = (await connections.state()).connections.find((one) => one.id === id);
+    if (!connection) {
+        throw new Error(`There is no connection "${id}". list_connections gives the ids.`);
+    }
+    return connection;
+}
 
 export function registerConnectionTools(tools: ToolTable, connections: Pick<ConnectionStore, "state">): void {
     tools.add({

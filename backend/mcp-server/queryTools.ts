@@ -1,18 +1,23 @@
 import { z } from "zod";
+import { connectionBy } from "./connectionTools.ts";
+import type { ConnectionStore } from "../connections/connectionStore.ts";
 import type { AssistantQueries, AssistantRows } from "./assistantQueries.ts";
 import { dataNotice, type ToolAnswer, type ToolTable } from "./toolTable.ts";
 
 const usualRows = 100;
 const mostRows = 1000;
 
-const cellText = (value: string | null): string => (value === null ? "NULL" : value.replaceAll("|", "\\|").replaceAll(/\r?\n/g, " ⏎ "));
+/** Values and names of columns are data: none of them ends its line or its cell. */
+const cellText = (value: string | null): string =>
+    value === null ? "NULL" : value.replaceAll("|", "\\|").replaceAll(/\r\n?|[\n\v\f\u0085\u2028\u2029]/g, " ⏎ ");
 
 const line = (cells: string[]): string => `| ${cells.join(" | ")} |`;
 
 /** Rows as a table that models read well. */
 export function rowsAnswer({ columns, rows, isCutOff, changed }: AssistantRows): ToolAnswer {
     const names = columns.map(({ name }) => name);
-    const table = names.length > 0 ? [line(names), line(names.map(() => "---")), ...rows.map((row) => line(row.map(cellText)))] : [];
+    const table =
+        names.length > 0 ? [line(names.map(cellText)), line(names.map(() => "---")), ...rows.map((row) => line(row.map(cellText)))] : [];
     const count = `${rows.length} ${rows.length === 1 ? "row" : "rows"}`;
     const notes = [
         ...(changed > 0 ? [`${changed} ${changed === 1 ? "row" : "rows"} changed.`] : []),
@@ -24,7 +29,12 @@ export function rowsAnswer({ columns, rows, isCutOff, changed }: AssistantRows):
     };
 }
 
-export function registerQueryTools(tools: ToolTable, queries: AssistantQueries): void {
+interface Surroundings {
+    connections: Pick<ConnectionStore, "state">;
+    queries: Pick<AssistantQueries, "run">;
+}
+
+export function registerQueryTools(tools: ToolTable, { connections, queries }: Surroundings): void {
     tools.add({
         name: "run_query",
         title: "Run SQL",
@@ -40,7 +50,9 @@ Gives the first rows with their columns, and how many rows were changed. ${dataN
         reads: false,
         destroys: true,
         page: "query-results",
-        run: async ({ connection, database, sql, rows, seconds }, call) =>
-            rowsAnswer(await queries.run({ connection, database }, sql, { rows, seconds }, call)),
+        async run({ connection, database, sql, rows, seconds }, call) {
+            const { id } = await connectionBy(connections, connection);
+            return rowsAnswer(await queries.run({ connection: id, database }, sql, { rows, seconds }, call));
+        },
     });
 }

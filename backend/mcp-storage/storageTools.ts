@@ -11,6 +11,7 @@ import { runFileDelete, runFileUpload } from "./files/fileWriteTools.ts";
 import { ADLS_USER_GUIDE_SECTION } from "./hns/hnsKnowledge.ts";
 import {
     accountInput,
+    accountPlace,
     changeStorage,
     counted,
     foldersOf,
@@ -171,14 +172,15 @@ Gives how many files are copied, and what has failed.`,
         reads: false,
         destroys: true,
         run: ({ from, to, items, replace }, call) =>
-            readStorage(surroundings, from.account, call, `Copy from ${from.name}`, () => {
+            readStorage(surroundings, from.account, call, `Copy from ${from.name}`, async () => {
                 const count = counted(items.length, "item");
+                const [source, target] = await Promise.all([from, to].map(({ account }) => accountPlace(surroundings, account)));
                 const change = {
                     title: `Let the assistant copy ${count} to ${to.name}?`,
                     button: `Copy ${count}`,
                     destroys: replace,
                     shown: [
-                        `Copy from ${from.name} to ${to.name}:`,
+                        `Copy from ${from.name} of ${source!.name} to ${to.name} of ${target!.name}:`,
                         ...items.map((item) => (item.path === item.to ? item.path : `${item.path} as ${item.to}`)),
                         replace ? "Files of the same names are replaced." : "Files of the same names stay as they are.",
                     ].join("\n"),

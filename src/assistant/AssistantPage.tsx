@@ -184,6 +184,10 @@ export default function AssistantPage({ state, setState }: TabProps<AssistantSta
                         time.
                     </p>
                     <AccessList />
+                    <p className="muted">
+                        Only this window can allow a change. But a program that runs under your name, such as an agent with a terminal, can
+                        also read your files and use your other programs. Pelquin doesn&apos;t see that, so start only those that you trust.
+                    </p>
                 </section>
                 <section className="selectable">
                     <h2>Connect an agent</h2>

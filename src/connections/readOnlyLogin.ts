@@ -16,7 +16,10 @@ GRANT VIEW DEFINITION, SHOWPLAN TO pelquin_reader;`;
 GRANT CREATE SESSION, READ ANY TABLE, SELECT_CATALOG_ROLE TO pelquin_reader;`;
         case "pgsql":
             return `CREATE ROLE pelquin_reader LOGIN PASSWORD '';  -- choose one
-GRANT pg_read_all_data TO pelquin_reader;`;
+-- For each schema that it may read. The role pg_read_all_data would also read the passwords of other logins.
+GRANT USAGE ON SCHEMA public TO pelquin_reader;
+GRANT SELECT ON ALL TABLES IN SCHEMA public TO pelquin_reader;
+ALTER DEFAULT PRIVILEGES IN SCHEMA public GRANT SELECT ON TABLES TO pelquin_reader;`;
         case "mysql":
             // An empty text would let in everybody, so the place of the password is left out.
             return `CREATE USER pelquin_reader IDENTIFIED BY ;  -- choose a password, in quotes

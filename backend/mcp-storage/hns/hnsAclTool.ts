@@ -15,7 +15,7 @@ const subjectInput = {
 const itemInput = {
     ...accountInput,
     container: z.string().min(1),
-    path: z.string().describe("Folders end with a slash; nothing for the top"),
+    path: z.string().default("").describe("Folders end with a slash; nothing for the top"),
 };
 
 const entryText = ({ isDefault, subject, id, rights }: AclEntry): string =>
