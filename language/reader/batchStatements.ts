@@ -23,9 +23,9 @@ const phrases: Record<string, RegExp> = {
     THROW: /^(?:;|END|ELSE|\d+|@.*)?$/,
 };
 
-/** Behind these a verb goes on with its statement. */
+/** A verb that follows these belongs to the same statement. */
 const carriesOn = /^(?:UNION|EXCEPT|INTERSECT|FOR|AS|THEN|WITH|NO|BULK|AFTER|BEFORE|[,.=])$/;
-/** Behind these stands a column. */
+/** A column follows these. */
 const beforeColumn = /^(?:SELECT|DISTINCT|WHERE|AND|OR|NOT|BY|[-+*/%<>])$/;
 
 /** What ALTER and DROP are about as statements. Within another ALTER they may change parts of its object. */
@@ -136,7 +136,7 @@ function pastSimple(words: readonly Word[], first: number): number {
                 ? /^(?:SELECT|INSERT|UPDATE|DELETE|MERGE)$/.test(key)
                 : key === "WITH" && keyAt(words, at - 1) === "FOR"
         ) {
-            // What stands behind a WITH says what the statement is.
+            // The verb behind a WITH says what the statement is.
             head = at;
         } else if (cases === 0 && (key === "ELSE" || ends || beginsAnother(words, head, at))) {
             return at;

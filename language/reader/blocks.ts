@@ -71,7 +71,7 @@ abstract class WordBlocks implements Blocks {
 /** What holds statements. Only MySQL's routines have more than BEGIN. */
 const openings = { mysql: /^(?:begin|case|if|loop|repeat|while)$/, pgsql: /^begin$/, sqlite: /^begin$/ };
 
-/** Behind these stands a name or a value, even one called BEGIN or IF. */
+/** A name or a value follows these, even one called BEGIN or IF. */
 const beforeName =
     /^(?:and|as|by|default|distinct|event|from|function|having|in|into|is|join|like|not|on|or|procedure|return|select|set|trigger|update|using|when|where|xor|[-!%&(*+,/<=>^|~])$/;
 const atomic = /\s+atomic\b/iy;

@@ -8,7 +8,7 @@ const pauseInLongText = 500;
 /** In UTF-16 units. */
 const longText = 1_000_000;
 
-/** Whether a line has more than what stands between two places of it. */
+/** Whether other text shares the first or the last line of a range. */
 function isShared(model: Model, { startLineNumber, startColumn, endLineNumber, endColumn }: monaco.Range): boolean {
     const before = model.getLineContent(startLineNumber).slice(0, startColumn - 1);
     const behind = model.getLineContent(endLineNumber).slice(endColumn - 1);

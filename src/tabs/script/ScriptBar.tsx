@@ -43,7 +43,7 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
         if (model) {
             setScriptLanguage(model, language);
         }
-        // It may have changed during the question.
+        // The state may have changed while the question was open.
         const now = scriptStateOf(id);
         if (now) {
             setTabState(id, { ...now, language, connection: chosen, database: inDatabase, connectsAtOnce: false });

@@ -36,7 +36,7 @@ async function askVariables(asked: AskedVariable[]): Promise<ReadonlyMap<string,
     return answers && new Map([...answers].filter(([name, value]) => value !== "" || !isText.has(name)));
 }
 
-/** Gives the text of a script that another calls; it lies beside that one unless its path is whole. */
+/** Gives the text of a script that another calls; a path that isn't whole begins in the folder of the caller. */
 const readCalled =
     (caller: ScriptFile | undefined): ScriptSurroundings["read"] =>
     async (path, from) => {
