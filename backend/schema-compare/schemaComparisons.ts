@@ -60,6 +60,11 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         await Promise.all((known?.own ?? []).map((file) => rm(file, { force: true })));
     }
 
+    async function removeFile(comparison: Comparison, file: string): Promise<void> {
+        await rm(file, { force: true }).catch(() => {});
+        comparison.own = comparison.own.filter((other) => other !== file);
+    }
+
     const placed = async ({ connection, database }: ComparePlace): Promise<Target> => inDatabase(await targetOf(connection), database);
 
     function known(tab: string): Comparison {
@@ -145,14 +150,22 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         plan: {
             async lasting({ signal }, tab, taken) {
                 const comparison = known(tab);
+                const before = comparison.plan;
                 comparison.taken = taken;
                 comparison.plan = undefined;
                 const own = (number += 1);
                 const file = `${comparison.files.texts}-${own}`;
                 comparison.own.push(file);
-                const plan = (await work(comparison, file, signal)) as PlanInBrief;
-                if (comparison.taken === taken) {
-                    comparison.plan = { number: own, file };
+                let plan: PlanInBrief;
+                try {
+                    plan = (await work(comparison, file, signal)) as PlanInBrief;
+                    if (comparison.taken === taken) {
+                        comparison.plan = { number: own, file };
+                    }
+                } finally {
+                    // Each holds a whole script, and every tick makes another one.
+                    const left = [before?.file, comparison.plan?.file === file ? undefined : file];
+                    await Promise.all(left.map((old) => old !== undefined && removeFile(comparison, old)));
                 }
                 return { ...plan, number: own, isTransactional: isTransactional(comparison.engine) };
             },

@@ -48,7 +48,6 @@ interface KnownTable {
     from: string;
     engine: EngineId;
     shape: TableShape;
-    objects: SchemaObject[];
 }
 
 const keyOf = (...parts: unknown[]): string => JSON.stringify(parts);
@@ -136,7 +135,7 @@ export function createTableExplorer({
             annotations.read(place.connection, place.database),
             reading,
         ]);
-        return { from: placeOf(connection), engine, objects, shape: tableShape(engine, place, columns, objects, looseRelations) };
+        return { from: placeOf(connection), engine, shape: tableShape(engine, place, columns, objects, looseRelations) };
     }
 
     async function tableOf(tab: string, place: TablePlace, signal: AbortSignal, isNew = false): Promise<KnownTable> {
@@ -279,7 +278,8 @@ export function createTableExplorer({
         },
         script: {
             async lasting({ signal }, tab, place, kind) {
-                const { engine, objects, shape } = await tableOf(tab, place, signal);
+                const { engine, shape } = await tableOf(tab, place, signal);
+                const objects = await knownObjects(place, signal);
                 return within(tab, place, "rows", (session) => tableScript(kind, engine, place, shape, objects, session));
             },
         },

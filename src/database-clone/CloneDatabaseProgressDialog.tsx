@@ -136,14 +136,14 @@ function Standing({ shown }: { shown: ShownClone }): ReactNode {
             return (
                 <h1>
                     The clone was cancelled.
-                    <small className="muted">{run.isMade ? `${name} is there as far as it came.` : `There is no ${name}.`}</small>
+                    <small className="muted">{run.isMade ? `${name} is there as far as it came.` : "Nothing has been made."}</small>
                 </h1>
             );
         case "failed":
             return (
                 <h1 role="alert">
                     <span className="failed">The clone stopped.</span> {run.why}
-                    <small className="muted">{run.isMade ? `${name} is still there, half made.` : `There is no ${name}.`}</small>
+                    <small className="muted">{run.isMade ? `${name} is still there, half made.` : "Nothing has been made."}</small>
                 </h1>
             );
     }

@@ -1,14 +1,23 @@
 import type { Taken } from "../../backend/database-clone/cloneTypes.ts";
 import type { SeenTable } from "../../backend/database-clone/requests.ts";
 import { engines } from "../../language/engines.ts";
-import { connectionOf } from "../connections/connectionStore.ts";
+import { connectionOf, useConnectionStore } from "../connections/connectionStore.ts";
 import { useMetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { clonedEngines, labelsOf, tableKey, type CloneState } from "./cloneState.ts";
 
 export const takeOf = ({ takes }: CloneState, table: Pick<SeenTable, "schema" | "name">): Taken => takes[tableKey(table)] ?? "rows";
 
-/** "/data/shop.db" becomes "/data/shop copy.db". */
-const fileCopy = (path: string): string => path.replace(/(\.[^./\\]*)?$/, " copy$1");
+/** "/data/shop.db" becomes "/data/shop copy.db", then "/data/shop copy 2.db". */
+const fileCopy = (path: string, number: number): string => path.replace(/(\.[^./\\]*)?$/, number === 1 ? " copy$1" : ` copy ${number}$1`);
+
+function firstFree(nameOf: (number: number) => string, taken: readonly (string | undefined)[]): string {
+    for (let number = 1; ; number++) {
+        const name = nameOf(number);
+        if (!taken.includes(name)) {
+            return name;
+        }
+    }
+}
 
 /** The names of the server's databases, as far as they are known. */
 const namesOn = (server: string | undefined): readonly string[] => {
@@ -26,16 +35,11 @@ export function copyName(state: CloneState): string {
         return name ?? "";
     }
     if (connection.engine === "sqlite") {
-        return fileCopy(connection.file ?? "");
+        const files = useConnectionStore.getState().connections.map(({ file }) => file);
+        return firstFree((number) => fileCopy(connection.file ?? "", number), files);
     }
     const own = `${source!.database ?? connection.database ?? connection.user ?? "database"}_copy`;
-    const taken = namesOn(serverOf(state));
-    for (let number = 1; ; number++) {
-        const proposed = number === 1 ? own : `${own}${number}`;
-        if (!taken.includes(proposed)) {
-            return proposed;
-        }
-    }
+    return firstFree((number) => (number === 1 ? own : `${own}${number}`), namesOn(serverOf(state)));
 }
 
 /** A table whose rows would point to others that the copy doesn't have. */

@@ -95,4 +95,8 @@ onScriptModel((tabId, model) => {
     followed.get(tabId)?.forEach((stretch) => stretch.enter(model));
     model.onWillDispose(() => followed.get(tabId)?.forEach((stretch) => stretch.leave()));
 });
-onTabClosed(({ id }) => followed.delete(id));
+onTabClosed(({ id }) => {
+    // Their model goes later, when nobody finds them here any more.
+    followed.get(id)?.forEach((stretch) => stretch.leave());
+    followed.delete(id);
+});

@@ -52,6 +52,9 @@ function actionsOf(model: GridModel, view: GridView, editor: CellEditor, hasView
     };
 }
 
+/** Outlives a grid with its model. Made beside the grid's parts, it would keep them all in the memory. */
+const doNothing = (): void => {};
+
 interface Props {
     model: GridModel;
     label: string;
@@ -90,7 +93,7 @@ export function GridCells({ model, label, hasViewer = false }: Props): ReactNode
         });
         return () => {
             editor.finish();
-            model.finishEditing = () => {};
+            model.finishEditing = doNothing;
             shown.remove();
         };
     }, [model, hasViewer]);

@@ -15,7 +15,9 @@ interface Toast {
 }
 
 const useToasts = create<{ toasts: Toast[] }>(() => ({ toasts: [] }));
+/** Besides the works under way, which all stay. */
 const mostToasts = 5;
+const isWork = ({ share }: Toast): boolean => share !== undefined;
 /** In milliseconds. */
 const quickWork = 300;
 let lastId = 0;
@@ -26,8 +28,12 @@ const dismiss = (id: number): void => useToasts.setState(({ toasts }) => ({ toas
 export function tell(text: string, more: Pick<Toast, "failed" | "action"> = {}): () => void {
     const id = ++lastId;
     // The same news once more takes the place of the old.
-    const others = (toasts: Toast[]): Toast[] => toasts.filter((toast) => toast.text !== text || toast.share !== undefined || toast.action);
-    useToasts.setState(({ toasts }) => ({ toasts: [...others(toasts).slice(1 - mostToasts), { id, text, ...more }] }));
+    const others = (toasts: Toast[]): Toast[] => toasts.filter((toast) => toast.text !== text || toast.action);
+    useToasts.setState(({ toasts }) => {
+        const works = toasts.filter(isWork);
+        const news = others(toasts.filter((toast) => !isWork(toast)));
+        return { toasts: [...works, ...news.slice(1 - mostToasts), { id, text, ...more }] };
+    });
     return () => dismiss(id);
 }
 
@@ -58,7 +64,7 @@ export interface ShownWork {
 }
 
 /** Whether there is work that lasts, say a file that is written. */
-export const isWorkShown = (): boolean => useToasts.getState().toasts.some(({ share }) => share !== undefined);
+export const isWorkShown = (): boolean => useToasts.getState().toasts.some(isWork);
 
 /** Shows work that lasts, with a way to end it. Quick work is over before anything shows. */
 export function tellWork(text: string, cancel: () => void): ShownWork {

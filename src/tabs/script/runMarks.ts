@@ -3,7 +3,7 @@ import { openModelOf } from "../../editor/scriptModels.ts";
 import { goToPart } from "../../editor/shownScripts.ts";
 import { followPart, type Part, type Stretch } from "../../editor/stretches.ts";
 import { isRunning, sessionOf, useSessionStore, type Session } from "../../sessions/sessionStore.ts";
-import { onTabClosed } from "../../stores/workspaceStore.ts";
+import { onTabClosed, useWorkspaceStore } from "../../stores/workspaceStore.ts";
 
 /** What of a run stands in its script: each statement where it is now, however the script has changed since. */
 interface ShownRun {
@@ -79,6 +79,11 @@ useSessionStore.subscribe(({ sessions }, before) => {
 /** Shows in the script how its statements stand, from now on. */
 export function showRun(tabId: string, run: Pick<ShownRun, "number" | "stretches" | "placeOf">): void {
     forget(tabId);
+    if (!useWorkspaceStore.getState().getTab(tabId)) {
+        // It was closed while the run began.
+        run.stretches.forEach((stretch) => stretch.release());
+        return;
+    }
     const shown: ShownRun = { ...run, failed: new Set() };
     runs.set(tabId, shown);
     update(tabId, shown, sessionOf(tabId));
