@@ -23,9 +23,6 @@ const grammar: ScriptGrammar = {
 
 /** The questions that the T-SQL grammar asks about the place it has reached. */
 export abstract class TSqlParserSupport extends ScriptParser {
-    /** Whether other statements of the batch stand in front of the text. */
-    public isWithinBatch = false;
-
     public constructor(input: TokenStream) {
         super(input, grammar);
     }
@@ -53,11 +50,7 @@ export abstract class TSqlParserSupport extends ScriptParser {
 
     private afterGo(): boolean {
         const previous = this.previous(1);
-        return (
-            (previous === Token.EOF && !this.isWithinBatch)
-            || previous === TSqlLexer.GO
-            || (previous === TSqlLexer.DECIMAL && this.previous(2) === TSqlLexer.GO)
-        );
+        return previous === Token.EOF || previous === TSqlLexer.GO || (previous === TSqlLexer.DECIMAL && this.previous(2) === TSqlLexer.GO);
     }
 
     /** The type of the token that many places back; EOF before the first one. */

@@ -1,8 +1,9 @@
 import type { ParsedScript } from "../../grammars/common/parse.ts";
-import { simpleStatements, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { simpleStatements, unclosedIn, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { Excerpt } from "./excerpt.ts";
 import { laxitiesIn } from "./laxities.ts";
 import type { ParserText } from "./parserText.ts";
+import { openBracket } from "./openParts.ts";
 import { PartMemory } from "./partMemory.ts";
 import { moved, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
 
@@ -68,6 +69,16 @@ interface Reading {
     judge: StatementJudge;
 }
 
+/** A batch with its words. One that is cut short has no mistakes at its end. */
+interface Batch {
+    text: string;
+    words: readonly Word[];
+    variables: readonly Span[];
+    isCut: boolean;
+}
+
+const textBetween = (text: string, one: Span, other: Span): string => text.slice(one.end, Math.max(one.end, other.start)).trim();
+
 /**
  * Judges a batch by its statements, each of which is parsed on its own, and by what is around them. So a mistake, or
  * something that the grammar doesn't know, has no effect on the rest, and a key press costs one statement.
@@ -86,98 +97,137 @@ export class BatchJudge {
         this.pass = pass;
     }
 
-    private partOf(text: string, reading: Reading): Part {
-        return this.parts.of(reading === this.first ? `${text}\0` : text, () => {
-            const parsed = reading.parse(text);
-            const isSound = parsed.errors.length === 0;
-            return { isSound, mistakes: isSound ? this.pass(parsed, text) : [] };
-        });
+    public judge({ text, variables }: ParserText): StatementFacts {
+        const mark = unclosedIn(text, "mssql");
+        // Nothing behind it can be told.
+        const own = mark ? text.slice(0, mark.start).trimEnd() : text;
+        const batch = { text: own, words: wordsIn(own, "mssql"), variables, isCut: mark !== undefined };
+        const statements = statementsToTakeOut(batch.words);
+        const { facts, broken } = this.judgeStatements(batch, statements);
+        const found = sum(facts, this.judgeFrame(batch, statements, broken));
+        if (mark) {
+            return sum(found, {
+                errors: [{ message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark }],
+                unchecked: 0,
+            });
+        }
+        const isSound = found.errors.length === 0 && found.unchecked === 0;
+        return isSound ? { errors: laxitiesIn(text, "mssql", batch.words), unchecked: 0 } : found;
     }
 
-    public judge({ text, variables }: ParserText): StatementFacts {
-        const words = wordsIn(text, "mssql");
-        const statements = statementsToTakeOut(words);
-        const readingAt = (place: number): Reading => (place <= (words[0]?.start ?? 0) ? this.first : this.behind);
-        const sliceOf = ({ start, end }: Span): string => text.slice(start, end);
-
+    /** What is wrong with the statements, and the stretches that hold a mistake. */
+    private judgeStatements(batch: Batch, statements: readonly Span[]): { facts: StatementFacts; broken: Span[] } {
         const found: StatementFacts[] = [];
         const doubtful: Span[] = [];
         for (const [index, statement] of statements.entries()) {
-            const { isSound, mistakes } = this.partOf(sliceOf(statement), readingAt(statement.start));
-            if (!isSound) {
-                // Something valid may be unknown to the grammar.
-                const alone = this.judgeRegion(text, words, statement, variables, readingAt(statement.start));
-                if (alone.errors.length === 0) {
-                    found.push(alone);
-                    continue;
-                }
-            }
-            if (isSound) {
-                found.push({ errors: mistakes.map((mistake) => moved(mistake, statement.start)), unchecked: 0 });
+            const { isSound, mistakes } = this.partOf(batch, statement);
+            // Something valid may be unknown to the grammar.
+            const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
+            if (isSound || alone.errors.length === 0) {
+                found.push(alone);
                 continue;
             }
             // Words alone may have parted what belongs together.
-            const isBeside = (one: Span | undefined, other: Span | undefined): boolean =>
-                one !== undefined
-                && other !== undefined
-                && !words.some(({ key, start }) => one.end <= start && start < other.start && key !== ";");
-            const before = statements[index - 1];
-            const behind = statements[index + 1];
-            const region = {
-                start: isBeside(before, statement) ? before!.start : statement.start,
-                end: isBeside(statement, behind) ? behind!.end : statement.end,
+            const isBeside = (one: Span, other: Span): boolean =>
+                !batch.words.some(({ key, start }) => one.end <= start && start < other.start && key !== ";");
+            const [before, behind] = [statements[index - 1], statements[index + 1]];
+            const stretch = {
+                start: before && isBeside(before, statement) ? before.start : statement.start,
+                end: behind && isBeside(statement, behind) ? behind.end : statement.end,
             };
             const last = doubtful.at(-1);
-            if (last && last.end > region.start) {
-                last.end = region.end;
+            if (last && last.end > stretch.start) {
+                last.end = stretch.end;
             } else {
-                doubtful.push(region);
+                doubtful.push(stretch);
             }
         }
-        for (const region of doubtful) {
-            found.push(this.judgeRegion(text, words, region, variables, readingAt(region.start)));
+        const broken: Span[] = [];
+        for (const stretch of doubtful) {
+            const facts = this.judgeStretch(batch, stretch);
+            const last = broken.at(-1);
+            // `CAE WHEN a THEN b ELSE c END` has no statement behind its ELSE.
+            const goesOn =
+                last && /^(?:ELSE|END|;|\s)+$/i.test(textBetween(batch.text, last, stretch)) && facts.errors[0]?.start === stretch.start;
+            if (!goesOn) {
+                found.push(facts);
+            }
+            if (facts.errors.length > 0) {
+                broken.push(stretch);
+            }
         }
-        const frame = frameOf(text, words, statements);
-        const { errors, unchecked } = this.judged.of(frame.text, () =>
-            this.first.judge.judge({ text: frame.text, closing: "", variables: [] }, this.first.parse(frame.text).errors),
-        );
-        const inText = (error: Mistake): Mistake => {
-            const { start, end } = frame.sourceOf(error);
-            const [own] = /^\S*/.exec(text.slice(start, end))!;
-            return {
-                message: error.message.replace(`Unexpected '${anyStatement}'`, `Unexpected '${own}'`),
-                start,
-                end: start + own.length,
-            };
-        };
-        found.push({ errors: errors.map(inText), unchecked });
-        const all = sum(...found);
-        return all.errors.length > 0 || all.unchecked > 0 ? all : { errors: laxitiesIn(text, "mssql", words), unchecked: 0 };
+        return { facts: sum(...found), broken };
     }
 
-    private judgeRegion(
-        text: string,
-        words: readonly Word[],
-        { start, end }: Span,
-        variables: readonly Span[],
-        reading: Reading,
-    ): StatementFacts {
-        const own = text.slice(start, end);
-        const inside = variables
+    /** What is wrong around the statements: with blocks, conditions and the head of a routine. */
+    private judgeFrame({ text, words, isCut }: Batch, statements: readonly Span[], broken: readonly Span[]): StatementFacts {
+        const frame = frameOf(text, words, statements);
+        const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
+            const marks = this.first.parse(frame.text).errors.filter(({ end }) => !isCut || end < frame.text.length);
+            return this.first.judge.judge({ text: frame.text, closing: "", variables: [] }, marks);
+        });
+        const inText = errors.map(({ message, ...error }) => {
+            const { start, end } = frame.sourceOf(error);
+            const [own] = /^\S*/.exec(text.slice(start, end))!;
+            return { message: message.replace(`Unexpected '${anyStatement}'`, `Unexpected '${own}'`), start, end: start + own.length };
+        });
+        const bracket = isCut ? undefined : openBracket(words);
+        if (bracket?.opens) {
+            // It hides the rest.
+            const told = inText.filter(({ message }) => message.startsWith("This ("));
+            const { start, end } = bracket.word;
+            const isTold = told.length > 0 || broken.some((stretch) => stretch.start <= start && end <= stretch.end);
+            return { errors: isTold ? told : [{ message: "This ( is never closed.", start, end }], unchecked };
+        }
+        // Behind a broken statement an END may have lost its BEGIN. What stands beside one may be a part of it.
+        const isLeftOver = ({ message, start }: Mistake): boolean =>
+            /closes nothing|^Unexpected '(?:TRY|CATCH)'/.test(message) && broken.some(({ end }) => end <= start);
+        const isBesideBroken = (error: Mistake): boolean =>
+            broken.some(
+                (stretch) => error.start <= stretch.end && (error.end >= stretch.start || textBetween(text, error, stretch) === ""),
+            );
+        return { errors: inText.filter((error) => !isBesideBroken(error) && !isLeftOver(error)), unchecked };
+    }
+
+    private readingAt({ words }: Batch, place: number): Reading {
+        return place <= (words[0]?.start ?? 0) ? this.first : this.behind;
+    }
+
+    private partOf(batch: Batch, { start, end }: Span): Part {
+        const text = batch.text.slice(start, end);
+        const reading = this.readingAt(batch, start);
+        const { isSound, mistakes } = this.parts.of(reading === this.first ? `${text}\0` : text, () => {
+            const parsed = reading.parse(text);
+            const hasNone = parsed.errors.length === 0;
+            return { isSound: hasNone, mistakes: hasNone ? this.pass(parsed, text) : [] };
+        });
+        return { isSound, mistakes: mistakes.map((mistake) => moved(mistake, start)) };
+    }
+
+    private judgeStretch(batch: Batch, { start, end }: Span): StatementFacts {
+        const text = batch.text.slice(start, end);
+        const variables = batch.variables
             .filter((variable) => start <= variable.start && variable.end <= end)
             .map((variable) => ({ start: variable.start - start, end: variable.end - start }));
-        const judge = (): StatementFacts => reading.judge.judge({ text: own, closing: "", variables: inside }, reading.parse(own).errors);
-        const { errors, unchecked } = inside.length > 0 ? judge() : this.judged.of(`${own}\0`, judge);
-        const next = words.find((word) => word.start >= end);
-        return {
-            errors: errors.map((error) => {
-                const isAtEnd = next && error.start >= own.length;
-                const message = isAtEnd
-                    ? error.message.replace(/^Unexpected end of the script/, `Unexpected '${text.slice(next.start, next.end)}'`)
-                    : error.message;
-                return isAtEnd ? { message, start: next.start, end: next.end } : { ...moved(error, start) };
-            }),
-            unchecked,
+        const isOpen = batch.isCut && end >= batch.text.length;
+        const reading = this.readingAt(batch, start);
+        const judge = (): StatementFacts => {
+            const marks = reading.parse(text).errors.filter((mark) => !isOpen || mark.end < text.length);
+            return reading.judge.judge({ text, closing: "", variables }, marks);
         };
+        const { errors, unchecked } = variables.length > 0 ? judge() : this.judged.of(`${text}\0${isOpen ? "…" : ""}`, judge);
+        const next = batch.words.find((word) => word.start >= end);
+        const inBatch = (error: Mistake): Mistake => {
+            if (!next || error.start < text.length) {
+                return moved(error, start);
+            }
+            const own = batch.text.slice(next.start, next.end);
+            return {
+                message: error.message.replace(/^Unexpected end of the script/, `Unexpected '${own}'`),
+                start: next.start,
+                end: next.end,
+            };
+        };
+        return { errors: errors.map(inBatch), unchecked };
     }
 }

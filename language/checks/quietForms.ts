@@ -1,6 +1,17 @@
 import type { DialectId } from "../../grammars/dialects.ts";
 
 /**
+ * Statements that few scripts have. Grammars know them only in part, so there a mark counts only where it is clear what
+ * was meant.
+ */
+export const rareStatements: Record<DialectId, RegExp> = {
+    tsql: /^(?:(?:CREATE|ALTER|DROP) (?:AGGREGATE|APPLICATION|ASSEMBLY|ASYMMETRIC|AUTHORIZATION|AVAILABILITY|BROKER|CERTIFICATE|COLUMN|CONTRACT|CREDENTIAL|CRYPTOGRAPHIC|DATABASE|DEFAULT|ENDPOINT|EVENT|EXTERNAL|FULLTEXT|LOGIN|MASTER|MESSAGE|PARTITION|PRIMARY|QUEUE|REMOTE|RESOURCE|ROLE|ROUTE|RULE|SEARCH|SECURITY|SELECTIVE|SEQUENCE|SERVER|SERVICE|SPATIAL|STATISTICS|SYMMETRIC|TYPE|USER|WORKLOAD|XML)|(?:ADD|BACKUP|BULK|COPY|DBCC|DENY|DISABLE|ENABLE|GET|MOVE|RECEIVE|RENAME|RESTORE|REVOKE|SEND|WAITFOR)|(?:BEGIN|END) (?:DIALOG|CONVERSATION)|(?:OPEN|CLOSE) (?:ALL|MASTER|SYMMETRIC))\b/,
+    plsql: /^(?!)/,
+    plpgsql: /^(?!)/,
+    mysql: /^(?!)/,
+};
+
+/**
  * Valid SQL that a grammar doesn't know, each form with the place where its parser complains: `»`. A statement whose mark
  * stands there is right as far as anybody can tell, and a mark elsewhere in it still counts. Without a `»` the form is a
  * statement that the grammar hardly knows at all.
@@ -161,6 +172,56 @@ export const quietForms: Record<DialectId, string> = {
         SET STATISTICS * » , *
         CREATE STATISTICS * » WHERE *
         * » READTEXT|UPDATETEXT|WRITETEXT *
+        * FOR » SYSTEM_TIME *
+        * » FOR SYSTEM_TIME *
+        * FOR » PATH AS|,|) *
+        * » FOR PATH AS|,|) *
+        * MATCH ( * » *
+        * SHORTEST_PATH ( * » *
+        CREATE|ALTER|DECLARE * » HASH (|WITH *
+        CREATE|ALTER|DECLARE * HASH » (|WITH *
+        CREATE|DECLARE * TABLE * INDEX * (...) , » *
+        CREATE|DECLARE * TABLE * INDEX * (...) » INCLUDE|ON|WHERE|WITH *
+        CREATE TABLE * » FILESTREAM_ON *
+        CREATE|ALTER TABLE * » NATIONAL *
+        CREATE|ALTER TABLE * CHECK » NOT FOR *
+        CREATE|ALTER TABLE * DEFAULT * » WITH VALUES *
+        CREATE|ALTER TABLE * x » . x *
+        CREATE TYPE * x » . x *
+        * AS x » . x ) *
+        CREATE * COLUMNSTORE INDEX * ON x ( » *
+        CREATE * INDEX * WITH x »
+        CREATE * INDEX * WITH x » , *
+        DECLARE * x » . x *
+        DECLARE * x . x » , *
+        DECLARE * AS » CURSOR *
+        DECLARE * XML ( x » ) *
+        * IF|NOT|AND|OR|( » UPDATE ( *
+        CREATE|ALTER PROC|PROCEDURE * = » x ,|)|AS|OUT|OUTPUT|READONLY *
+        CREATE|ALTER TRIGGER * WITH » NATIVE_COMPILATION|SCHEMABINDING *
+        CREATE|ALTER TRIGGER * , » NATIVE_COMPILATION|SCHEMABINDING *
+        ALTER TABLE * DROP » INDEX|PERIOD *
+        ALTER TABLE x DROP » x
+        ALTER TABLE x . x DROP » x
+        ALTER TABLE * DROP COLUMN * , » CONSTRAINT *
+        ALTER TABLE * ALTER » INDEX *
+        ALTER TABLE * ENABLE|DISABLE » FILETABLE_NAMESPACE
+        ALTER TABLE * » MERGE|SPLIT RANGE *
+        * » { D|FN|OJ|T|TS *
+        * $ » *
+        * » ! < *
+        * » ! > *
+        * » COMPUTE *
+        * PREDICT ( * » *
+        * CHANGETABLE ( * » *
+        * IDENTITY ( * » - *
+        * CUBE|ROLLUP|SETS ( * » *
+        * FOR XML * » BINARY *
+        * » REMOTE_DATA_ARCHIVE_OVERRIDE *
+        * OPENROWSET (...) x ( » *
+        * OPENROWSET (...) AS x ( » *
+        * (...) WITH » ( *
+        * CUBE|ROLLUP ( ( * » *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *

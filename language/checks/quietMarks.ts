@@ -1,7 +1,7 @@
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
 import { statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
-import { quietForms } from "./quietForms.ts";
+import { quietForms, rareStatements } from "./quietForms.ts";
 import type { Mistake, StatementFacts } from "./statementErrors.ts";
 
 /** A text, and where words stand in it for something else. */
@@ -21,7 +21,7 @@ const mostNested = 4;
 const inBracket = Array.from({ length: mostNested }).reduce<string>((inner) => `(?:(?![()] )[^ ]+ |\\( ${inner}\\) )*`, "");
 
 /** A form with a place for the mark fits within another statement, too. */
-function patternOf(form: string): RegExp {
+export function patternOf(form: string): RegExp {
     const hasMark = form.includes("»");
     const parts = form.split(" ");
     const first = hasMark && parts[0] === "*" ? 1 : 0;
@@ -83,6 +83,24 @@ function markedWords(words: readonly Word[], first: number, at: number): string 
     return marked.replace(kindOfTable, "CREATE TABLE ");
 }
 
+/** Where the statements of a text begin. */
+const startsIn = (text: string, engine: EngineId, words: readonly Word[]): number[] =>
+    engine === "mssql"
+        ? statementStarts(text, { start: 0, end: text.length })
+        : words.filter((_, index) => index === 0 || words[index - 1]!.key === ";").map(({ start }) => start);
+
+/** In words: so many tell what kind a statement is of. */
+const longestHead = 5;
+
+/** Whether the statement at a place is one that the grammar knows only in part. */
+export function isRareStatement(dialect: DialectId, engine: EngineId, text: string, place: number): boolean {
+    const words = wordsIn(text, engine);
+    const start = startsIn(text, engine, words).findLast((one) => one <= place) ?? 0;
+    const first = words.findIndex((word) => word.start >= start);
+    const head = words.slice(first, first + longestHead).map(written);
+    return rareStatements[dialect].test(head.join(" "));
+}
+
 /**
  * Tells mistakes from marks at valid SQL that the grammar doesn't know, and in how many statements those stood. Behind
  * the first such mark the parser has lost its way, so the rest of the statement isn't judged.
@@ -100,10 +118,7 @@ export function siftMarks(
     patterns.set(dialect, forms);
     const words = wordsIn(text, engine);
     const ends = words.map(({ end }) => end);
-    const starts =
-        engine === "mssql"
-            ? statementStarts(text, { start: 0, end: text.length })
-            : words.filter((_, index) => index === 0 || words[index - 1]!.key === ";").map(({ start }) => start);
+    const starts = startsIn(text, engine, words);
     const unchecked = new Set<number>();
 
     function isQuiet({ start: place }: Mistake): boolean {

@@ -6,6 +6,8 @@ import type { Mistake } from "./statementErrors.ts";
 export interface Repair extends Span {
     written: string;
     mistake: Mistake;
+    /** Whether the statement must have no other mistake for the repair to be right. */
+    isLast?: true;
 }
 
 /** Whether two words differ by one letter: left out, put in, replaced, or changed places with the next. */
@@ -86,6 +88,24 @@ export function* additions(text: string, words: readonly Word[], at: number, eng
         yield insert(";", word);
         if (/\n\s*$/.test(text.slice(words[at - 2]?.end ?? 0, before.start))) {
             yield insert(";", before);
+        }
+    }
+}
+
+/** Two neighbours that changed places: `TABLE ALTER t`. */
+export function* swaps(text: string, words: readonly Word[], at: number, keywords: readonly string[]): Generator<Repair, void> {
+    const isMisspelt = ({ key }: Word): boolean => !keywords.includes(key) && keywords.some((keyword) => isNear(keyword, key));
+    for (const first of [at - 1, at, at - 2]) {
+        const [one, other] = [words[first], words[first + 1]];
+        if (one?.kind === "word" && other?.kind === "word" && one.key !== other.key && !isMisspelt(one) && !isMisspelt(other)) {
+            const [left, right] = [one, other].map(({ start, end }) => text.slice(start, end));
+            yield {
+                start: one.start,
+                end: other.end,
+                written: `${right}${text.slice(one.end, other.start)}${left}`,
+                mistake: { message: `Unexpected '${left}'; it belongs behind '${right}'.`, start: one.start, end: one.end },
+                isLast: true,
+            };
         }
     }
 }

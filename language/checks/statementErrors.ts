@@ -6,7 +6,7 @@ import { unclosedIn } from "../reader/index.ts";
 import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
 import { laxitiesIn } from "./laxities.ts";
-import { siftMarks, type JudgedText } from "./quietMarks.ts";
+import { isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
 /** An error and where it stands, in UTF-16 units. */
@@ -93,7 +93,15 @@ export class StatementJudge {
     }
 
     private siftText(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {
-        const sifted = siftMarks(this.dialect, this.engine, judged, errors);
-        return { ...sifted, errors: this.causes.explain(judged.text, sifted.errors) };
+        const { dialect, engine } = this;
+        const sifted = siftMarks(dialect, engine, judged, errors);
+        const explained = this.causes.explain(judged.text, sifted.errors);
+        const certain = explained.filter(
+            ({ isUnexplained, start }) => !isUnexplained || !isRareStatement(dialect, engine, judged.text, start),
+        );
+        return {
+            errors: certain.map(({ message, start, end }) => ({ message, start, end })),
+            unchecked: sifted.unchecked + (certain.length < explained.length ? 1 : 0),
+        };
     }
 }
