@@ -8,19 +8,15 @@ import type { CloseRequest } from "./workerClient.ts";
 /** How long newer requests may wait for their turn (ms), unless a single part of a script takes longer. */
 const turn = 30;
 
-/** How long no text must have changed before a check begins something long (ms). */
-const typingPause = 800;
-
 /** Each engine has a worker of its own, which bears its name. */
 const engine = self.name as EngineId;
 const loading = scriptMakers[engine]();
 const scripts = new Map<string, Script>();
-let changedAt = -Infinity;
 
 const reply = (message: ParseReply): void => self.postMessage(message);
 
 /** Lets the messages in that have arrived meanwhile. */
-const pause = (duration = 0): Promise<void> => new Promise((resolve) => void setTimeout(resolve, duration));
+const pause = (): Promise<void> => new Promise((resolve) => void setTimeout(resolve));
 
 /** It learns more while nobody asks anything. */
 const loadCompleter = createLoader(async () => {
@@ -56,9 +52,7 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     }
     const { id, text, question } = request;
     if (text !== undefined) {
-        const before = scripts.get(document);
-        scripts.set(document, makeScript(text, before));
-        changedAt = before ? performance.now() : changedAt;
+        scripts.set(document, makeScript(text, scripts.get(document)));
     }
     const script = scripts.get(document)!;
     // The parser is loaded; the window may now be less patient.
@@ -87,10 +81,9 @@ async function answer(request: ParseRequest | CloseRequest): Promise<void> {
     while (!findings && isNewest()) {
         const step = reading.next();
         findings = step.done ? step.value : undefined;
-        const isLongAhead = step.value === "until nobody types";
-        if (isLongAhead || performance.now() > turnEnd) {
+        if (performance.now() > turnEnd) {
             reply({ id });
-            await pause(isLongAhead ? changedAt + typingPause - performance.now() : 0);
+            await pause();
             turnEnd = performance.now() + turn;
         }
     }

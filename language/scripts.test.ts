@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import type { ScriptError } from "../grammars/common/parse.ts";
 import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import type { EngineId } from "./engines.ts";
+import { piecesOf } from "./reader/index.ts";
 import { scriptMakers, type Script } from "./scripts.ts";
 import { randomNumbers } from "./testSupport.ts";
 
@@ -26,6 +27,33 @@ const dialects = [
     ["mysql", "mysql"],
 ] as const;
 
+/** What a query or another statement may stand in. */
+const surroundings: Record<(typeof dialects)[number][1], readonly (readonly [kind: RegExp, around: string])[]> = {
+    tsql: [
+        [/^(?!.*CREATE (?:PROC|FUNC|TRIG|VIEW))(?!.*\bGO\b)/is, "BEGIN TRY SELECT 1; …; SELECT 2 END TRY BEGIN CATCH PRINT 1 END CATCH"],
+        [/^(?!.*CREATE (?:PROC|FUNC|TRIG|VIEW))(?!.*;)(?!DBCC.*SELECT|GET)/is, "CREATE PROCEDURE p AS\nIF 1 = 1\n…\nELSE\n…"],
+        [/^SELECT(?!.*(?:\bINTO\b|ORDER BY|OPTION|COMPUTE|FOR (?:XML|BROWSE)|;))/is, "INSERT INTO u SELECT * FROM (…) AS x"],
+        [/^SELECT(?!.*(?:\bINTO\b|ORDER BY|OPTION|COMPUTE|FOR (?:XML|BROWSE)|;))/is, "WITH c AS (…) SELECT * FROM c"],
+    ],
+    plsql: [
+        [/^select/i, "begin for r in (…) loop null; end loop; end;"],
+        [/^select/i, "create view v as …"],
+        [/^(?:insert|update|delete|merge)/i, "create procedure p is begin if a then …; end if; end;"],
+    ],
+    plpgsql: [
+        [/^(?:select|with)/i, "CREATE VIEW v AS …"],
+        [/^(?:select|with|insert|update|delete|merge)/i, "EXPLAIN ANALYZE …"],
+        [/^/, "CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $q$ …; SELECT 1 $q$"],
+    ],
+    mysql: [
+        [
+            /^(?!(?:create|alter) .*(?:procedure|function|trigger|event|package)|begin not|use|load)/i,
+            "CREATE OR REPLACE PROCEDURE p(a int) BEGIN IF a THEN …; ELSE …; END IF; END",
+        ],
+        [/^select/i, "INSERT INTO u …"],
+    ],
+};
+
 test.each(dialects)(
     "nothing valid is marked in %s",
     async (engine, dialect) => {
@@ -37,11 +65,20 @@ test.each(dialects)(
         // Valid texts that the grammar refuses. MariaDB has some of its own.
         const files = dialect === "mysql" ? ["mysql.sql", "mariadb.sql"] : [`${dialect}.sql`];
         const text = files.map((file) => readFileSync(join(import.meta.dirname, "checks/validStatements", file), "utf8")).join("\n");
-        const { errors, unchecked } = findingsOf(makeScript(text));
-        expect(errors.map(({ start, end, message }) => `${text.slice(start - 40, start)}»${text.slice(start, end)}: ${message}`)).toEqual(
-            [],
+        const marksIn = (script: string): string[] =>
+            errorsOf(makeScript(script)).map(
+                ({ start, end, message }) => `${script.slice(Math.max(0, start - 40), start)}»${script.slice(start, end)}: ${message}`,
+            );
+        expect(marksIn(text)).toEqual([]);
+        expect(findingsOf(makeScript(text)).unchecked).toBeGreaterThan(5);
+        const statements = piecesOf(text, engine).flatMap((piece) =>
+            piece.kind === "statement" ? [text.slice(piece.start, piece.end).replace(/;$/, "")] : [],
         );
-        expect(unchecked).toBeGreaterThan(5);
+        for (const [kind, around] of surroundings[dialect]) {
+            const others = statements.filter((statement) => kind.test(statement));
+            expect(others.length).toBeGreaterThan(2);
+            expect(others.flatMap((statement) => marksIn(around.replaceAll("…", () => statement)))).toEqual([]);
+        }
         // The first texts of a parser are slow.
     },
     90_000,

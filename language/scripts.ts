@@ -1,7 +1,8 @@
 import { dialects, type DialectId } from "../grammars/dialects.ts";
-import { CheckedScript, type Findings, type Reading, type Stop } from "./checks/checkedScript.ts";
-import { packageChecker } from "./checks/packageParts.ts";
+import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import type { ParserText } from "./checks/parserText.ts";
+import { PartJudge } from "./checks/partJudge.ts";
+import { partLanguages } from "./checks/partLanguages.ts";
 import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
 import { keywordsOf } from "./completion/keywords.ts";
 import type { EngineId } from "./engines.ts";
@@ -13,27 +14,36 @@ import type { ScopedDeclarations } from "./tsql/declarations/records.ts";
 export interface Script {
     readonly reader: ScriptReader;
     /** Stops now and then, since a whole script may take long. */
-    check(): Generator<Stop, Findings>;
+    check(): Generator<undefined, Findings>;
     /** What is in scope at an offset; only T-SQL knows. */
     declarationsAt?(offset: number): ScopedDeclarations;
 }
+
+/** In characters. What is longer is read in parts at once. */
+const longestWhole = 20_000;
+const mayHoldOthers = /\b(?:begin|declare|package)\b/i;
+/** MySQL's code in comments may end anywhere in a statement. */
+const codeInComment = /\/\*M?!/;
 
 /** Makes a script of a text; what it was before the last change saves work. */
 export type MakeScript = (text: string, before?: Script) => Script;
 
 const checkedScripts =
-    (engine: EngineId, read: (statement: ParserText) => Reading<StatementFacts>): MakeScript =>
+    (engine: EngineId, read: (statement: ParserText) => StatementFacts): MakeScript =>
     (text, before) =>
         new CheckedScript(text, engine, read, before as CheckedScript);
 
-async function parsedScripts(engine: EngineId, dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
+async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Exclude<DialectId, "tsql">): Promise<MakeScript> {
     const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
     const judge = new StatementJudge(dialect, engine, keywords, parse);
-    const isSoundPackage = packageChecker(parse);
+    const parts = engine === "pgsql" ? undefined : new PartJudge(partLanguages[engine], parse, judge);
     return checkedScripts(engine, (statement) => {
-        const isSound = dialect === "plsql" ? isSoundPackage(statement.text + statement.closing) : undefined;
-        const judged = (): StatementFacts => judge.judge(statement, parseStatement(parse, statement).errors);
-        return isSound ? { errors: [], unchecked: 0 } : isSound === undefined ? judged() : judged;
+        const holdsOthers = parts !== undefined && mayHoldOthers.test(statement.text) && !codeInComment.test(statement.text);
+        if (holdsOthers && statement.text.length > longestWhole) {
+            return parts.judge(statement);
+        }
+        const { errors } = parseStatement(parse, statement);
+        return holdsOthers && errors.length > 0 ? parts.judge(statement) : judge.judge(statement, errors);
     });
 }
 

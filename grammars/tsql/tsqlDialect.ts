@@ -15,16 +15,6 @@ const parseFrom = <Tree extends ParserRuleContext>(text: string, entry: (parser:
 /** Parses a whole T-SQL script. */
 export const parseTSql = (text: string): ParsedScript<Tsql_fileContext> => parseFrom(text, (parser) => parser.tsql_file());
 
-/** Parses statements that others of their batch stand in front of. Only at its start may EXEC be left out. */
-export function parseWithinBatch(text: string): ParsedScript<Tsql_fileContext> {
-    const { errors, offsetOf, ...parsed } = parseTSql(`;${text}`);
-    return {
-        ...parsed,
-        errors: errors.map((error) => ({ ...error, start: error.start - 1, end: error.end - 1 })),
-        offsetOf: (codePoints) => offsetOf(codePoints) - 1,
-    };
-}
-
 export const tsqlDialect: Dialect = {
     ruleNames: TSqlParser.ruleNames,
     parse: (text, { rule = "tsql_file" } = {}) =>

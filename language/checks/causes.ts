@@ -189,7 +189,8 @@ export class CauseFinder {
                     start: moved(other.start),
                     end: moved(other.end),
                 }));
-                return [repair.mistake, ...others];
+                // What may follow a semicolon could go on with a statement that the grammar knows only in part.
+                return [{ ...repair.mistake, ...(repair.written === "; " && { isUnexplained: true }) }, ...others];
             }
         }
         return undefined;

@@ -12,12 +12,6 @@ export interface Findings {
     unchecked: number;
 }
 
-/** What a reader finds out about a statement. What takes long comes as a function that does it. */
-export type Reading<Facts> = Facts | (() => Facts);
-
-/** A stop of a check: between two statements, or in front of something long, which had better wait until nobody types. */
-export type Stop = "briefly" | "until nobody types";
-
 interface KnownStatement<Facts> {
     statement: Statement;
     /** With what closes it. */
@@ -25,6 +19,11 @@ interface KnownStatement<Facts> {
     /** Missing until somebody asks. */
     facts: Facts | undefined;
 }
+
+/** No statement of a script begins so, but many in routines do. */
+const onlyWithin = /^(?:constructor|else|elseif|elsif|end|exception|function|map|member|overriding|procedure|static|when)\b/i;
+/** A routine hardly has these. */
+const beginsScript = /^(?:alter|comment|create|drop|grant|revoke|truncate|use)\b/i;
 
 const semicolon = /\s*;/y;
 
@@ -47,9 +46,9 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     protected readonly statements: KnownStatement<Facts>[];
     private readonly engine: EngineId;
     /** What it finds counts from the start of the statement, so that it holds wherever that moves. */
-    private readonly read: (statement: ParserText) => Reading<Facts>;
+    private readonly read: (statement: ParserText) => Facts;
 
-    public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Reading<Facts>, before?: CheckedScript<Facts>) {
+    public constructor(text: string, engine: EngineId, read: (statement: ParserText) => Facts, before?: CheckedScript<Facts>) {
         this.text = text;
         this.engine = engine;
         this.read = read;
@@ -69,28 +68,35 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
     }
 
     private factsOf(known: KnownStatement<Facts>): Facts {
-        if (!known.facts) {
-            const reading = this.read(this.parserTextOf(known));
-            known.facts = typeof reading === "function" ? reading() : reading;
-        }
+        known.facts ??= this.read(this.parserTextOf(known));
         return known.facts;
     }
 
     /** Stops after each statement, since a whole script may take long. */
-    public *check(): Generator<Stop, Findings> {
+    public *check(): Generator<undefined, Findings> {
         for (const known of this.statements) {
-            if (!known.facts) {
-                const reading = this.read(this.parserTextOf(known));
-                if (typeof reading === "function") {
-                    yield "until nobody types";
-                    known.facts = reading();
-                } else {
-                    known.facts = reading;
-                }
-            }
-            yield "briefly";
+            this.factsOf(known);
+            yield;
         }
-        const parts = this.statements.map((known) => ({ start: known.statement.start, ...this.factsOf(known) }));
+        const parts = this.partsWithoutLeftOvers();
         return { errors: placedErrors(this.text, parts), unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0) };
+    }
+
+    /** What was found in each statement. Where a mistake cuts a routine short, the rest of it is none. */
+    private partsWithoutLeftOvers(): (Facts & { start: number })[] {
+        const parts: (Facts & { start: number })[] = [];
+        let isBroken = false;
+        let isLeftOver = false;
+        for (const known of this.statements) {
+            isLeftOver = isBroken && (onlyWithin.test(known.written) || (isLeftOver && !beginsScript.test(known.written)));
+            const last = parts.at(-1);
+            if (isLeftOver && last && last.errors.length > 1) {
+                last.errors = last.errors.filter(({ message }) => !/^Unexpected end|never closed/.test(message));
+            } else if (!isLeftOver) {
+                parts.push({ start: known.statement.start, ...this.factsOf(known) });
+            }
+            isBroken = !known.statement.endedBy && (isLeftOver || parts.at(-1)!.errors.length > 0);
+        }
+        return parts;
     }
 }

@@ -11,7 +11,7 @@ interface Piece {
 export class Excerpt {
     public text = "";
     private readonly original: string;
-    private readonly pieces: Piece[] = [];
+    private pieces: Piece[] = [];
 
     public constructor(original: string) {
         this.original = original;
@@ -30,6 +30,19 @@ export class Excerpt {
         this.pieces.push({ at: this.text.length, source, isCopy });
         this.text += written;
         return this;
+    }
+
+    /** The same excerpt of a text that has changed by so many characters within a stretch which was left out. */
+    public changedTo(original: string, start: number, by: number): Excerpt {
+        const excerpt = new Excerpt(original);
+        excerpt.text = this.text;
+        excerpt.pieces = this.pieces.map((piece) => {
+            const { source } = piece;
+            return source.end <= start
+                ? piece
+                : { ...piece, source: { start: source.start > start ? source.start + by : source.start, end: source.end + by } };
+        });
+        return excerpt;
     }
 
     /** The stretch of the original that a stretch of the excerpt stands for. */

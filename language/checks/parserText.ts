@@ -1,5 +1,5 @@
 import type { EngineId } from "../engines.ts";
-import { consoleParts, type Span, type Statement, type Variable } from "../reader/index.ts";
+import { consoleParts, wordsIn, type Span, type Statement, type Variable } from "../reader/index.ts";
 
 /** A statement as a parser can read it. All places are those of the statement. */
 export interface ParserText {
@@ -17,6 +17,20 @@ function standIn({ form, isInString, start, end }: Variable): string {
     return quote === "" || isInString ? "x".padEnd(length, "_") : ` ${quote}${"x".repeat(length - 3)}${quote}`;
 }
 
+/** Alone on its line, it ends what SQL*Plus keeps to run. */
+const endOfBuffer = /\n[^\S\n]*\.[^\S\n]*\n/g;
+
+/** The text of Oracle up to where SQL*Plus stops listening. */
+function listenedTo(text: string): string {
+    for (const { index, 0: line } of text.matchAll(endOfBuffer)) {
+        const dot = index + line.indexOf(".");
+        if (wordsIn(text, "oracle").some(({ start, kind }) => start === dot && kind === "sign")) {
+            return text.slice(0, index).padEnd(text.length);
+        }
+    }
+    return text;
+}
+
 export function parserText(script: string, engine: EngineId, statement: Statement, closing: string): ParserText {
     const parts = consoleParts(script, engine, statement);
     let text = "";
@@ -28,5 +42,6 @@ export function parserText(script: string, engine: EngineId, statement: Statemen
     const variables = parts
         .filter(({ variable }) => variable)
         .map(({ start, end }) => ({ start: start - statement.start, end: end - statement.start }));
-    return { text: text + script.slice(at, statement.end), closing, variables };
+    text += script.slice(at, statement.end);
+    return { text: engine === "oracle" ? listenedTo(text) : text, closing, variables };
 }

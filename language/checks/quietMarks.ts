@@ -21,7 +21,7 @@ const mostNested = 4;
 const inBracket = Array.from({ length: mostNested }).reduce<string>((inner) => `(?:(?![()] )[^ ]+ |\\( ${inner}\\) )*`, "");
 
 /** A form with a place for the mark fits within another statement, too. */
-export function patternOf(form: string): RegExp {
+function patternOf(form: string): RegExp {
     const hasMark = form.includes("»");
     const parts = form.split(" ");
     const first = hasMark && parts[0] === "*" ? 1 : 0;

@@ -1,9 +1,10 @@
-import { parseTSql, parseWithinBatch } from "../../grammars/tsql/tsqlDialect.ts";
+import { parseTSql } from "../../grammars/tsql/tsqlDialect.ts";
 import type { Tsql_fileContext } from "../../grammars/tsql/generated/TSqlParser.ts";
 import type { ParsedScript } from "../../grammars/common/parse.ts";
-import { BatchJudge } from "../checks/batchParts.ts";
 import { CheckedScript } from "../checks/checkedScript.ts";
 import type { ParserText } from "../checks/parserText.ts";
+import { PartJudge } from "../checks/partJudge.ts";
+import { partLanguages } from "../checks/partLanguages.ts";
 import { StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
 import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
@@ -16,11 +17,7 @@ const longestWhole = 20_000;
 const { keywords } = await keywordsOf("mssql");
 const commasIn = ({ tree, offsetOf }: ParsedScript, text: string): Mistake[] => missingCommas(tree, { text, offsetOf });
 const whole = new StatementJudge("tsql", "mssql", keywords, parseTSql);
-const parted = new BatchJudge(
-    { parse: parseTSql, judge: whole },
-    { parse: parseWithinBatch, judge: new StatementJudge("tsql", "mssql", keywords, parseWithinBatch) },
-    commasIn,
-);
+const parted = new PartJudge(partLanguages.mssql, parseTSql, whole, commasIn);
 
 function readBatch(batch: ParserText): StatementFacts {
     const text = batch.text + batch.closing;

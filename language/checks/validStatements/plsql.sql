@@ -93,3 +93,48 @@ alter database character set al32utf8;
 alter database set time_zone = 'UTC';
 flashback database to scn 5;
 select sum(a) over (order by b rows 5 preceding exclude current row) from t;
+create procedure p is begin null; $if $$d $then exception when others then null; $end end;
+/
+create type body t as overriding final member function f return number is begin return 1; end; end;
+/
+select prediction_bounds(m using *).lower from t;
+select feature_compare(m using a.b and using c.b) from t;
+select decode(prediction(m using *) over (order by a), 1, 1) from t;
+alter index i rebuild deferred invalidation;
+drop index i deferred invalidation;
+alter table t add clustering by linear order (a);
+alter table t add clustering t join d on (t.a = d.a) by interleaved order (d.b, d.c) yes on load yes on data movement with materialized zonemap;
+create view v of t with object oid (a) as select a from u;
+select approx_count(*) from t;
+create function f (c sys_refcursor) return t parallel_enable (partition c by hash (a)) cluster c by (a) pipelined is begin null; end;
+/
+alter table t modify partition p read only;
+create table t (a number, constraint u unique (treat(b as c).d));
+begin (self as supertype).method(1); end;
+/
+create table t (a number, b varchar2(5)) partition by list (b) automatic subpartition by hash (a) subpartitions 4 (partition p1 values ('a', 'b'), partition pd values (default));
+alter table t merge partitions a, b into partition c;
+alter table t upgrade including data;
+alter table t modify (a generated always as identity (start with limit value));
+alter table t indexing off;
+alter table t ilm add policy row store compress advanced row after 30 days of no modification;
+create index i on t (a) indexing partial;
+create multivalue index i on t tt (tt.j.a.number());
+alter index i coalesce cleanup;
+alter sequence s increment by 5 restart start with 1;
+create materialized view mv tablespace ts parallel 4 using no index refresh fast on statement as select a from t;
+create user u identified by "p" default tablespace ts temporary tablespace tmp quota unlimited on ts quota 10m on ts2 profile default account unlock password expire container = current;
+set role r identified by x, s;
+alter tablespace ts encryption online using 'AES256' encrypt;
+alter database switchover to x verify;
+alter type t add attribute (a number) cascade not including table data;
+create indextype i for o(number) using t;
+alter system kill session '1,2' immediate;
+alter system set a = 1 scope = both sid = '*';
+select * from t match_recognize (partition by a order by b measures first(x.b) as f, last(y.c) as l one row per match after match skip to last y pattern (x y+ z*?) define y as y.c < prev(y.c)) m;
+create or replace package p authid definer as   c constant number := 1; e exception; type t is table of number; cursor cu return t%rowtype;   procedure a (x in number, y out varchar2, z in out nocopy clob, w number default null); function f return number deterministic parallel_enable; function g (x number) return t pipelined;   pragma restrict_references(f, wnds); pragma serially_reusable;   function h return varchar2 result_cache accessible by (package q, procedure r); end p;
+/
+create or replace package body p as   cursor cu return t%rowtype is select * from t;   g_x number;   procedure a (x in number, y out varchar2, z in out nocopy clob, w number default null) is v number; begin y := 'x'; end a;   function f return number deterministic parallel_enable is begin return 1; end;   function g (x number) return t pipelined is begin pipe row (1); return; end g;   function h return varchar2 result_cache relies_on (t) accessible by (package q, procedure r) is language java name 'x.y() return java.lang.String'; begin   g_x := 1; exception when others then null; end p;
+/
+create trigger r before insert on t for each row disable call p(:new.a)
+/

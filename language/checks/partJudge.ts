@@ -1,0 +1,192 @@
+import type { ParsedScript } from "../../grammars/common/parse.ts";
+import { unclosedIn, wordsIn, type Span } from "../reader/index.ts";
+import { laxitiesIn } from "./laxities.ts";
+import type { ParserText } from "./parserText.ts";
+import { TextParter, type PartedText, type PartLanguage } from "./partedText.ts";
+import { PartMemory } from "./partMemory.ts";
+import { moved, parseStatement, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
+
+interface Part {
+    isSound: boolean;
+    /** Mistakes that the grammar lets pass. */
+    mistakes: Mistake[];
+}
+
+/** A text that is cut short has no mistakes at its end. */
+interface Batch extends PartedText {
+    variables: readonly Span[];
+    closing: string;
+    isCut: boolean;
+}
+
+const textBetween = (text: string, one: Span, other: Span): string => text.slice(one.end, Math.max(one.end, other.start)).trim();
+
+/** In characters, with a comment between. */
+const farthestWord = 2000;
+
+/**
+ * Judges a text by the statements in it, each of which is parsed on its own, and by what is around them. So a mistake, or
+ * something that the grammar doesn't know, has no effect on the rest, and a key press costs one statement.
+ */
+export class PartJudge {
+    private readonly language: PartLanguage;
+    private readonly parse: (text: string) => ParsedScript;
+    private readonly whole: StatementJudge;
+    private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
+    private readonly parter: TextParter;
+    private readonly parts = new PartMemory<Part>();
+    private readonly judged = new PartMemory<StatementFacts>();
+
+    /** The last one finds mistakes that a grammar lets pass. */
+    public constructor(
+        language: PartLanguage,
+        parse: (text: string) => ParsedScript,
+        judge: StatementJudge,
+        pass: (parsed: ParsedScript, text: string) => Mistake[] = () => [],
+    ) {
+        this.language = language;
+        this.parter = new TextParter(language);
+        this.parse = parse;
+        this.whole = judge;
+        this.pass = pass;
+    }
+
+    public judge({ text, closing, variables }: ParserText): StatementFacts {
+        const mark = unclosedIn(text, this.language.engine);
+        // Nothing behind it can be told.
+        const own = mark ? text.slice(0, mark.start).trimEnd() : text;
+        const batch = { ...this.parter.part(own), variables, closing, isCut: mark !== undefined };
+        const { facts, broken } = this.judgeStatements(batch);
+        const unclosed = mark && { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
+        return sum(facts, this.judgeFrame(batch, broken), { errors: unclosed ? [unclosed] : [], unchecked: 0 });
+    }
+
+    /** What is wrong with the statements, and the stretches that hold a mistake. */
+    private judgeStatements(batch: Batch): { facts: StatementFacts; broken: Span[] } {
+        const { text, statements } = batch;
+        const found: StatementFacts[] = [];
+        const doubtful: Span[] = [];
+        for (const [index, statement] of statements.entries()) {
+            const { isSound, mistakes } = this.partOf(batch, statement);
+            // Something valid may be unknown to the grammar.
+            const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
+            if (isSound || alone.errors.length === 0) {
+                found.push(alone);
+                continue;
+            }
+            // Where no semicolons part them, words may have parted what belongs together.
+            const isBeside = (one: Span, other: Span): boolean =>
+                this.language.engine === "mssql" && wordsIn(text, "mssql", one.end, other.start).every(({ key }) => key === ";");
+            const [before, behind] = [statements[index - 1], statements[index + 1]];
+            const stretch = {
+                start: before && isBeside(before, statement) ? before.start : statement.start,
+                end: behind && isBeside(statement, behind) ? behind.end : statement.end,
+            };
+            const last = doubtful.at(-1);
+            if (last && last.end > stretch.start) {
+                last.end = stretch.end;
+            } else {
+                doubtful.push(stretch);
+            }
+        }
+        const broken: Span[] = [];
+        for (const stretch of doubtful) {
+            const facts = this.judgeStretch(batch, stretch);
+            const last = broken.at(-1);
+            // `CAE WHEN a THEN b ELSE c END` has no statement behind its ELSE.
+            const goesOn =
+                last && /^(?:ELSE|END|;|\s)+$/i.test(textBetween(text, last, stretch)) && facts.errors[0]?.start === stretch.start;
+            if (!goesOn) {
+                found.push(facts);
+            }
+            if (facts.errors.length > 0) {
+                broken.push(stretch);
+            }
+        }
+        return { facts: sum(...found), broken };
+    }
+
+    /** What is wrong around the statements: with blocks, conditions and the head of a routine. */
+    private judgeFrame({ text, frame, openBracket: bracket, closing, isCut }: Batch, broken: readonly Span[]): StatementFacts {
+        const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
+            const whole = { text: frame.text, closing, variables: [] };
+            const parsed = this.language.engine === "mssql" ? this.parse(frame.text) : parseStatement(this.parse, whole);
+            const marks = parsed.errors.filter(({ end }) => !isCut || end < frame.text.length);
+            return this.whole.judge(whole, marks);
+        });
+        const inText = errors.map(({ message, ...error }) => {
+            const { start, end } = frame.sourceOf(error);
+            const [own] = /^\S*/.exec(text.slice(start, end))!;
+            return {
+                message: message.replace(`Unexpected '${this.language.anyStatement}'`, `Unexpected '${own}'`),
+                start,
+                end: start + own.length,
+            };
+        });
+        if (bracket && !isCut) {
+            // It hides the rest.
+            const told = inText.filter(({ message }) => message.startsWith("This ("));
+            const { start, end } = bracket;
+            const isTold = told.length > 0 || broken.some((stretch) => stretch.start <= start && end <= stretch.end);
+            return { errors: isTold ? told : [{ message: "This ( is never closed.", start, end }], unchecked };
+        }
+        // Behind a broken statement an END may have lost its BEGIN. What stands beside one may be a part of it.
+        const isLeftOver = ({ message, start }: Mistake): boolean =>
+            /closes nothing|^Unexpected '(?:TRY|CATCH)'/.test(message) && broken.some(({ end }) => end <= start);
+        const isBesideBroken = (error: Mistake): boolean =>
+            !error.message.endsWith("never closed.")
+            && broken.some(
+                (stretch) => error.start <= stretch.end && (error.end >= stretch.start || textBetween(text, error, stretch) === ""),
+            );
+        return { errors: inText.filter((error) => !isBesideBroken(error) && !isLeftOver(error)), unchecked };
+    }
+
+    /** What has to stand in front of a stretch and behind it. */
+    private around(batch: Batch, { start }: Span): readonly [string, string] {
+        return start <= batch.start && this.language.isFirstAlone ? ["", ""] : this.language.around;
+    }
+
+    private partOf(batch: Batch, stretch: Span): Part {
+        const [before, behind] = this.around(batch, stretch);
+        const text = before + batch.text.slice(stretch.start, stretch.end) + behind;
+        const { isSound, mistakes } = this.parts.of(text, () => {
+            const parsed = this.parse(text);
+            const hasNone = parsed.errors.length === 0;
+            return { isSound: hasNone, mistakes: hasNone ? [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)] : [] };
+        });
+        return { isSound, mistakes: mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
+    }
+
+    private judgeStretch(batch: Batch, { start, end }: Span): StatementFacts {
+        const [before, behind] = this.around(batch, { start, end });
+        const variables = batch.variables
+            .filter((variable) => start <= variable.start && variable.end <= end)
+            .map((variable) => ({ start: variable.start - start + before.length, end: variable.end - start + before.length }));
+        const isOpen = batch.isCut && end >= batch.text.length;
+        const text = before + batch.text.slice(start, end) + (isOpen ? "" : behind);
+        const ownEnd = before.length + end - start;
+        const judge = (): StatementFacts => {
+            const marks = this.parse(text).errors.filter((mark) => !isOpen || mark.end < text.length);
+            return this.whole.judge({ text, closing: "", variables }, marks);
+        };
+        const { errors, unchecked } = variables.length > 0 ? judge() : this.judged.of(`${text}${isOpen ? "…" : ""}`, judge);
+        const [next] = errors.length > 0 ? wordsIn(batch.text, this.language.engine, end, end + farthestWord) : [];
+        const inBatch = (error: Mistake): Mistake => {
+            if (!next || error.start < ownEnd) {
+                return moved(error, start - before.length);
+            }
+            const own = batch.text.slice(next.start, next.end);
+            return {
+                message: error.message.replace(/^Unexpected (?:end of the script|'.*?')/, `Unexpected '${own}'`),
+                start: next.start,
+                end: next.end,
+            };
+        };
+        // Behind something unknown, and in a bracket that is never closed, the parser has lost its way.
+        const bracket = errors.find(({ message }) => message.startsWith("This ("));
+        const certain = errors.filter(
+            (error) => (unchecked === 0 || error.start < ownEnd) && (!bracket || error === bracket || error.end <= bracket.start),
+        );
+        return { errors: certain.map(inBatch), unchecked };
+    }
+}
