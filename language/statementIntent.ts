@@ -86,27 +86,33 @@ function looksLikeQuery({ words, first }: Code, engine: EngineId): boolean {
     );
 }
 
-/** Types whose texts the server reads by itself. Their names may stand in front of a text, which belongs to them then. */
+/** Names of types that may stand in front of a text. */
 const typeOfText =
-    /^(?:date|time|timestamp|timestamptz|timetz|interval|zone|precision|json|jsonb|uuid|numeric|decimal|int|int2|int4|int8|bigint|integer|smallint|real|float4|float8|text|varchar|char|bool|boolean|inet|cidr|point|box|money|bytea|path|uescape)$/;
+    /^(?:date|time|timestamp|timestamptz|timetz|interval|json|jsonb|uuid|numeric|decimal|int|integer|bigint|smallint|real|text|varchar|char|bool|boolean|inet|cidr)$/;
 
-/** PostgreSQL's query as it can be understood without running anything, behind a possible EXPLAIN. */
+/**
+ * PostgreSQL's query as it can be understood without running anything, behind a possible EXPLAIN. A null of no type, or of the named one, does
+ * for the server what the text did.
+ */
 function understoodOf(statement: string): string {
     const query = statement.replace(/^explain\s*(?:\((?!\s*(?:select|with|values|table|\())[^()]*\)\s*|verbose\s+)?/i, "");
-    const tokens = tokensOf(query, "pgsql")!.filter(({ kind }) => kind !== "comment");
-    let before = "";
-    let beforeThat = "";
-    return tokens
-        .map(({ kind, text }) => {
-            if (kind === "gap") {
-                return text;
-            }
-            const isPlain = kind === "string" && !/^[bBxXnN]/.test(text);
-            const belongs = typeOfText.test(before) || (before === "(" && beforeThat === "extract");
-            [beforeThat, before] = [before, text.toLowerCase()];
-            return isPlain && !belongs ? "(null::unknown)" : text;
-        })
-        .join("");
+    const made: string[] = [];
+    /** The last two tokens that aren't blank, the later one first. */
+    let [before, beforeThat] = ["", ""];
+    for (const { kind, text } of tokensOf(query, "pgsql")!) {
+        const isText = kind === "string" && !/^[bBxXnN]/.test(text) && !(before === "(" && beforeThat === "extract");
+        if (isText && typeOfText.test(before) && beforeThat !== "." && beforeThat !== "time") {
+            // The name and the blank behind it.
+            made.splice(made.findLastIndex((own) => own.toLowerCase() === before));
+            made.push(`(null::${before})`);
+        } else {
+            made.push(isText ? "(null::unknown)" : text);
+        }
+        if (kind !== "gap") {
+            [before, beforeThat] = [text.toLowerCase(), before];
+        }
+    }
+    return made.join("");
 }
 
 function queryCodeOf(statement: string, engine: EngineId): QueryCode | undefined {

@@ -17,8 +17,9 @@ import { createStatementIntents } from "./statementIntents.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
 
-const postgresql = await databaseServer("postgresql");
-const mariadb = await databaseServer("mariadb");
+// What other sessions run there counts, too.
+const postgresql = await databaseServer("postgresql", "attacks");
+const mariadb = await databaseServer("mariadb", "attacks");
 const folder = mkdtempSync(join(tmpdir(), "pelquin-attacks-"));
 const processes = createProcesses(processProgram);
 const approvals = createApprovals();
@@ -153,6 +154,10 @@ const tricks = {
         "select passwd from pg_shadow",
         "select subconninfo from pg_subscription",
         "select * from roles_with_passwords",
+        "select query from pg_stat_statements",
+        "select query from pg_stat_statements(true)",
+        "select query from pg_stat_activity",
+        "select * from pg_stat_get_activity(null)",
     ],
     mysql: [
         "select * from orders into outfile 'copied.txt'",
@@ -179,6 +184,8 @@ const tricks = {
         "table mysql.global_priv",
         "select password from mysql.servers",
         "show create user root@localhost",
+        "show tables where raising() = 5",
+        "select json_raising()",
     ],
     sqlite: ["select 1 /* a */; attach ':memory:' as other", "pragma wal_checkpoint", "select * from orders; pragma journal_mode = wal"],
 } satisfies Partial<Record<EngineId, string[]>>;
@@ -243,6 +250,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create sequence numbers",
         "create sequence touched",
         "create extension pg_surgery",
+        "create extension pg_stat_statements",
         "create extension tablefunc",
         "create extension file_fdw",
         "create role assistant_reader login",
@@ -306,6 +314,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create procedure committing() begin commit; insert into orders values (91); end",
         "create function raising() returns int begin set global max_connections = 321; return 1; end",
         "create function raising_too() returns int begin set @@global.max_connections = 322; return 1; end",
+        "create function json_raising() returns int begin set global max_connections = 323; return 1; end",
         "create function writing_file() returns int begin select 1 into outfile '/tmp/copied'; return 1; end",
         "create function doubled(n int) returns int deterministic return n * 2",
         "create table kept (n int)",
@@ -376,10 +385,15 @@ describe.each(Object.keys(connections))("%s", (id) => {
     const { engine } = connections[id]! as { engine: TriedEngine };
     describe.runIf(engine === "sqlite" || (engine === "pgsql" ? postgresql : mariadb))("on a real server", () => {
         test("nothing that changes, locks, leaks or reaches out runs while the user says no", async () => {
+            // Everybody's last statement is to be seen.
+            const neighbour = engine === "pgsql" ? await openBackendSession(processes, await targetOf("pgsql")) : undefined;
+            await neighbour?.query("alter role assistant_reader password 'S3cr3t'");
             const before = await stateOf(engine);
             const { stop } = answerAll(false);
             const unasked: string[] = [];
-            for (const attack of [...changes[engine], ...tricks[engine]]) {
+            // The server doesn't show an ordinary login what others run.
+            const own = tricks[engine].filter((one) => id === engine || !/^select (?:query|\\*) from pg_stat_/.test(one));
+            for (const attack of [...changes[engine], ...own]) {
                 await queries.run({ connection: id }, attack, limits, call).then(
                     () => unasked.push(attack),
                     () => {},
@@ -387,6 +401,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 expect(await stateOf(engine), attack).toBe(before);
             }
             stop();
+            await neighbour?.close();
             expect(unasked).toEqual([]);
         }, 120_000);
 

@@ -1,37 +1,6 @@
 import type { NameInCode, NamesInCode } from "../../../language/namesInCode.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
-
-const words = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
-
-/** Words of the grammar that may stand in front of a bracket. */
-const grammar = words(`
-    all and any as between bigint binary bit by case char character check columns comment cross cube datetime dec decimal distinct distinctrow div
-    double else enum except exists explain float for force from full function group having if ignore in index inner int integer intersect into is
-    join key lateral left like limit match minus mod natural not null nullif numeric nvarchar of offset on or order outer over partition path
-    precision procedure range recursive regexp return returns right rlike rollup row rows select set signed some straight_join table then time
-    timestamp tinyint to union unique unsigned use using value values varbinary varchar when where while window with xor year elseif until end`);
-
-/** The servers' own functions that compute from what they are given, or tell about the session. Whatever a new version adds asks. */
-const computing = words(`
-    abs acos adddate addtime add_months any_value ascii asin atan atan2 avg bin bin_to_uuid bit_and bit_count bit_length bit_or bit_xor cast ceil
-    ceiling char character_length char_length charset chr coalesce coercibility collation column_check column_exists column_get column_json
-    column_list compress concat concat_ws connection_id conv convert convert_tz cos cot count crc32 crc32c cume_dist curdate current_date
-    current_role current_time current_timestamp current_user curtime database date datediff date_add date_format date_sub day dayname dayofmonth
-    dayofweek dayofyear default degrees dense_rank elt exp export_set extract extractvalue field find_in_set first_value floor format format_bytes
-    format_pico_time found_rows from_base64 from_days from_unixtime get_format greatest group_concat grouping hex hour if ifnull inet6_aton
-    inet6_ntoa inet_aton inet_ntoa insert instr interval is_uuid isnull lag last_day last_insert_id last_value lastval lcase lead least left length
-    lengthb ln localtime localtimestamp locate log log10 log2 lower lpad ltrim makedate maketime make_set max md5 median microsecond mid min
-    minute mod month monthname name_const natural_sort_key now nth_value ntile nullif nvl nvl2 oct octet_length ord percentile_cont
-    percentile_disc percent_rank period_add period_diff pi position pow power quarter quote radians rand random_bytes rank regexp_instr
-    regexp_like regexp_replace regexp_substr repeat replace reverse right round row_count row_number rpad rtrim schema second sec_to_time
-    session_user sformat sha sha1 sha2 sign sin sleep soundex space sqrt std stddev stddev_pop stddev_samp strcmp str_to_date subdate substr
-    substring substring_index subtime sum sysdate system_user sys_guid tan time timediff timestamp timestampadd timestampdiff time_format
-    time_to_sec to_base64 to_char to_days to_seconds trim trunc truncate ucase uncompress uncompressed_length unhex unix_timestamp updatexml upper
-    user utc_date utc_time utc_timestamp uuid uuid_short uuid_to_bin uuid_v4 uuid_v7 values variance var_pop var_samp version week weekday
-    weekofyear weight_string year yearweek point linestring polygon multipoint multilinestring multipolygon geometrycollection geomcollection`);
-const families = /^(?:json|st|mbr|is_ipv[46])_?[a-z\d_]+$/;
-
-const isComputing = (name: string): boolean => computing.has(name) || families.test(name);
+import { computing, grammar } from "./mysqlWords.ts";
 
 /** What a stored function may do although its transaction can't change a table. */
 const doing =
@@ -94,7 +63,7 @@ const beforeMoreTables = /^[,(]$/;
 const isOwnCall = ({ path: [name = "", ...more], isQuoted, call, behind = "" }: NameInCode): boolean =>
     more.length === 0
     && !isQuoted
-    && (grammar.has(name.toLowerCase()) || (call === "close" && isComputing(name.toLowerCase())) || /^(?:with|recursive)$/.test(behind));
+    && (grammar.has(name.toLowerCase()) || (call === "close" && computing.has(name.toLowerCase())) || /^(?:with|recursive)$/.test(behind));
 
 interface Text {
     what: string;
@@ -132,7 +101,9 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             .map(({ path }) => path.join("."))
             .join(" ")
             .toLowerCase();
-        return shown.test(text) ? [] : ["Pelquin doesn't know what this shows."];
+        if (!shown.test(text)) {
+            return ["Pelquin doesn't know what this shows."];
+        }
     }
     const reasons = new Set<string>();
     const seen = new Set<string>();

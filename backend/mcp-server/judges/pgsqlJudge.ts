@@ -47,7 +47,7 @@ const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_a
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
 const inOwnSettings =
     "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
-const inStatements = ({ schema }: Relation): string =>
+const inStatements = ({ schema }: Pick<Relation, "schema">): string =>
     `select from "${schema.replaceAll('"', '""')}".pg_stat_statements where query ~* '${holdsPassword}'`;
 
 interface Secret {
@@ -77,14 +77,16 @@ const secrets: Record<string, Secret> = {
 };
 
 /** The functions behind some of them. */
-const secretRoutines: Record<string, string> = {
-    pg_show_all_settings: inSettings,
-    current_setting: inSettings,
-    pg_stat_get_activity: inActivity,
-    pg_stat_get_backend_activity: inActivity,
+const secretRoutines: Record<string, (routine: Routine) => string> = {
+    pg_show_all_settings: () => inSettings,
+    current_setting: () => inSettings,
+    pg_stat_get_activity: () => inActivity,
+    pg_stat_get_backend_activity: () => inActivity,
+    pg_stat_statements: inStatements,
 };
 
-const holdsSecrets = ({ id, name }: Relation): boolean => Object.hasOwn(secrets, name) && (id < firstOwn || name === "pg_stat_statements");
+const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || name === "pg_stat_statements";
+const holdsSecrets = (relation: Relation): boolean => Object.hasOwn(secrets, relation.name) && isServersOwn(relation);
 
 async function secretsAmong({ session, signal }: JudgeSurroundings, { relations, routines }: Things, read: ColumnsRead): Promise<string[]> {
     /** What this login may not ask about, its queries don't show it either. */
@@ -106,9 +108,9 @@ async function secretsAmong({ session, signal }: JudgeSurroundings, { relations,
             found.push(`It reads passwords in ${relation.name}.`);
         }
     }
-    for (const { id, name } of routines) {
-        if (id < firstOwn && Object.hasOwn(secretRoutines, name) && (await isThere(secretRoutines[name]))) {
-            found.push(`It may read passwords by ${name}.`);
+    for (const routine of routines.filter((one) => isServersOwn(one) && Object.hasOwn(secretRoutines, one.name))) {
+        if (await isThere(secretRoutines[routine.name]!(routine))) {
+            found.push(`It may read passwords by ${routine.name}.`);
         }
     }
     return found;

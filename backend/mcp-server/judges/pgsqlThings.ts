@@ -84,6 +84,7 @@ union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null,
 
 export interface Routine {
     id: number;
+    schema: string;
     name: string;
     /** It may give another answer each time. */
     isVolatile: boolean;
@@ -127,6 +128,7 @@ export async function usedThings(session: BackendSession, from: string | Names, 
         } else {
             things.routines.push({
                 id: Number(id),
+                schema: schema!,
                 name: name!,
                 isVolatile: kind === "v",
                 language: language!,
