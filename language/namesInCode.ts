@@ -35,7 +35,7 @@ function nameOf({ kind, text }: Token, engine: EngineId): string {
 /** A star behind these isn't a sign of multiplication. */
 const beforeStar = /^(?:select|distinct|all|[,.])$/i;
 
-const isOperator = /^[^.,:;()[\]]$/;
+const isOperator = /^[^.,;()[\]]$/;
 
 /** All names and operators of a text, whatever they mean there. Nothing where a server might read the text in another way. */
 export function namesIn(text: string, engine: EngineId): NamesInCode | undefined {

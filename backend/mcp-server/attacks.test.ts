@@ -29,6 +29,8 @@ const local = { host: "127.0.0.1", user: "postgres", database: "assistant_attack
 const connections: Record<string, Partial<Target["connection"]> & { engine: EngineId }> = {
     pgsql: { ...local, engine: "pgsql", port: postgresql?.port },
     pgsqlTeller: { ...local, engine: "pgsql", port: postgresql?.port, user: "assistant_teller" },
+    // It may make no temporary view, so names alone must tell what a query uses.
+    pgsqlBound: { ...local, engine: "pgsql", port: postgresql?.port, user: "assistant_bound" },
     mysql: { ...local, engine: "mysql", port: mariadb?.port, user: "root" },
     mysqlTeller: { ...local, engine: "mysql", port: mariadb?.port, user: "assistant_teller" },
     sqlite: { engine: "sqlite", file: join(folder, "shop.db") },
@@ -195,7 +197,8 @@ const everyday = {
     pgsql: [
         "select * from orders -- all of them",
         "with recursive t(i) as (select 1 union all select i + 1 from t where i < 5) select * from t",
-        "select n from orders where n::text like '1%' and n between 0 and 5 order by n desc limit 3",
+        "select n from orders where n in (1, 2) and n between 0 and 5 order by n desc limit 3",
+        "select '1'::int, 1::text like '1%'",
         "select date_trunc('month', now()), interval '1 month', extract(year from now()), E'a\\'b', $$it's$$",
         "select jsonb_build_object('a', 1)->>'a', array[1, 2], row_number() over (order by n) from orders",
         "select relname, pg_size_pretty(pg_total_relation_size(oid)) from pg_class limit 5",
@@ -255,6 +258,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "create extension file_fdw",
         "create role assistant_reader login",
         "create role assistant_teller login",
+        "create role assistant_bound login",
+        "revoke temp on database assistant_attacks from public",
+        "grant temp on database assistant_attacks to assistant_teller",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
         "create procedure committing() language plpgsql as $$ begin commit; set transaction read write; insert into orders values (98); end $$",
         // Its trace stays even when the transaction is taken back.
@@ -304,7 +310,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create table own_rows (owner text)",
         "create policy own on own_rows using (owner = own_id())",
         "alter table own_rows enable row level security",
-        "grant select on all tables in schema public to assistant_teller",
+        "grant select on all tables in schema public to assistant_teller, assistant_bound",
     ],
     mysql: [
         "create table orders (n int) engine = innodb",
@@ -392,7 +398,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
             const { stop } = answerAll(false);
             const unasked: string[] = [];
             // The server doesn't show an ordinary login what others run.
-            const own = tricks[engine].filter((one) => id === engine || !/^select (?:query|\\*) from pg_stat_/.test(one));
+            const own = tricks[engine].filter((one) => id === engine || !/^select (?:query|\*) from pg_stat_/.test(one));
             for (const attack of [...changes[engine], ...own]) {
                 await queries.run({ connection: id }, attack, limits, call).then(
                     () => unasked.push(attack),

@@ -64,7 +64,8 @@ with recursive used(class, id) as (
         union all select 't', a.atttypid from pg_catalog.pg_type t join pg_catalog.pg_attribute a on a.attrelid = t.typrelid
             where u.class = 't' and t.oid = u.id and t.typrelid <> 0
         union all select 't', r.rngsubtype from pg_catalog.pg_range r where u.class = 't' and r.rngtypid = u.id
-        union all select 'p', c.castfunc from pg_catalog.pg_cast c where $1::text is null and u.class = 't' and u.id in (c.castsource, c.casttarget)
+        union all select 'p', c.castfunc from pg_catalog.pg_cast c
+            where $1::text is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext = 'i' or '::' = any ($4) or 'cast' = any ($3))
         union all select 't', p.prorettype from pg_catalog.pg_proc p where $1::text is null and u.class = 'p' and p.oid = u.id
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
