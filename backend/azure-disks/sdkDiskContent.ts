@@ -1,7 +1,6 @@
 import type { StorageTools } from "../azure-storage/storageAreas.ts";
 import { bytesOf, type Taking } from "../azure-storage/bytesOf.ts";
-import { retryOptions, withAgent } from "../azure-storage/storageClients.ts";
-import { agentFor } from "../azure-environments/proxyAgent.ts";
+import { retryOptions, withAgents } from "../azure-storage/storageClients.ts";
 import type { DiskPort } from "./diskPort.ts";
 import type { AzureDiskReference } from "../diskReference.ts";
 import type { DiskPageWriter } from "./upload/diskPageWriter.ts";
@@ -21,7 +20,7 @@ export const openSdkDiskContent =
     async (address) => {
         const { AnonymousCredential, newPipeline, PageBlobClient } = await import("@azure/storage-blob");
         const pipeline = newPipeline(new AnonymousCredential(), { retryOptions });
-        const client = new PageBlobClient(address, withAgent(pipeline, agentFor(address, await proxy())));
+        const client = new PageBlobClient(address, withAgents(pipeline, await proxy()));
         return {
             async look(abortSignal) {
                 const { contentLength = 0, etag } = await client.getProperties({ abortSignal });

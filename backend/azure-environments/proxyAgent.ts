@@ -5,12 +5,18 @@ import type { Duplex } from "node:stream";
 import { connect, type ConnectionOptions } from "node:tls";
 import type { Proxy } from "../connections/savedConnection.ts";
 import { isReachedDirectly, openThroughProxy } from "../network/proxy.ts";
-import { endpointOf, type StorageAccess, type StorageService } from "../azure-storage/accounts/storageAccount.ts";
 
 type ProxyWithPassword = Proxy & { password?: string };
 
 /** A connection on which nothing comes or goes for so long (ms) is given up. The service ends its own work after half of that. */
 const longestSilence = 60_000;
+/**
+ * While much is sent, it may be so many times as long: the system takes some megabytes at once, and on a slow line minutes pass before
+ * they have left and the answer comes.
+ */
+const slownessOfSending = 8;
+/** In bytes. */
+const muchSent = 64 * 1024;
 
 /** A request that waits for an answer on this connection fails, as it does when the network breaks. */
 function endWhenSilent<Connection extends Duplex | null | undefined>(connection: Connection): Connection {
@@ -52,19 +58,15 @@ class ProxyAgent extends Agent {
 
 const agents = new Map<string, Agent | PlainAgent>();
 
-/** Makes the connections to an address. */
-export function agentFor(address: string, proxy: ProxyWithPassword | undefined, silence = longestSilence): Agent {
+/** Makes the connections to an address, for requests that send so many bytes. */
+export function agentFor(address: string, proxy: ProxyWithPassword | undefined, sent = 0, silence = longestSilence): Agent {
     const { protocol, hostname } = new URL(address);
     const used = protocol === "http:" || (proxy && isReachedDirectly(hostname, proxy)) ? undefined : proxy;
-    const key = JSON.stringify([protocol, used, silence]);
+    const timeout = sent > muchSent ? slownessOfSending * silence : silence;
+    const key = JSON.stringify([protocol, used, timeout]);
     const agent =
         agents.get(key)
-        ?? (used
-            ? new ProxyAgent(used, silence)
-            : new (protocol === "http:" ? UnsecuredAgent : DirectAgent)({ keepAlive: true, timeout: silence }));
+        ?? (used ? new ProxyAgent(used, timeout) : new (protocol === "http:" ? UnsecuredAgent : DirectAgent)({ keepAlive: true, timeout }));
     agents.set(key, agent);
     return agent as Agent;
 }
-
-export const agentOf = ({ account, proxy }: StorageAccess, service: StorageService, silence?: number): Agent =>
-    agentFor(endpointOf(account, service), proxy, silence);

@@ -1,4 +1,3 @@
-import type { Agent } from "node:https";
 import { setTimeout as wait } from "node:timers/promises";
 import type { TableClient, TableServiceClient } from "@azure/data-tables";
 import type { BlobServiceClient, PipelineLike } from "@azure/storage-blob";
@@ -8,7 +7,7 @@ import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
-import { agentOf } from "../azure-environments/proxyAgent.ts";
+import { agentFor } from "../azure-environments/proxyAgent.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
 /** The vendor's clients for a saved account. Each is made anew: the account may have changed. */
@@ -31,12 +30,12 @@ function urlOf({ account, secrets }: StorageAccess, service: StorageService): st
     return account.access === "address" ? `${endpoint}?${secrets.signature ?? ""}` : endpoint;
 }
 
-/** Has the requests go over the agent's connections. */
-export function withAgent<Pipeline extends PipelineLike>(pipeline: Pipeline, agent: Agent): Pipeline {
+/** Has the requests go over our own connections: through the proxy where there is one, and never without an end. */
+export function withAgents<Pipeline extends PipelineLike>(pipeline: Pipeline, proxy: StorageAccess["proxy"], silence?: number): Pipeline {
     pipeline.factories.unshift({
         create: (next) => ({
             sendRequest(request) {
-                request.agent = agent;
+                request.agent = agentFor(request.url, proxy, Number(request.headers.get("content-length") ?? 0), silence);
                 return next.sendRequest(request);
             },
         }),
@@ -100,7 +99,7 @@ function connect<Client>(
         signIn: () => access.credential,
     }[account.access]();
     const tries = changesOnce ? { maxTries: 1 } : retryOptions;
-    const pipeline = withAgent(vendor.newPipeline(credential as never, { retryOptions: tries }), agentOf(access, service, silence));
+    const pipeline = withAgents(vendor.newPipeline(credential as never, { retryOptions: tries }), access.proxy, silence);
     if (changesOnce) {
         repeatReads(pipeline);
     }
@@ -132,7 +131,7 @@ async function tableOptions(access: StorageAccess, silence?: number) {
             allowInsecureConnection: url.startsWith("http:"),
             retryOptions: { maxRetries: 2, retryDelayInMs: 500, maxRetryDelayInMs: 4000 },
             additionalPolicies: [exactEntities],
-            agent: agentOf(access, "table", silence),
+            agent: agentFor(url, access.proxy, 0, silence),
         },
     };
 }

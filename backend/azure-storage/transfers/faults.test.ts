@@ -71,7 +71,7 @@ test.each([1, 2])(
     async (seed) => {
         const faults = await startStorageFaults(shares, seed);
         const tools = emulatorTools(emulatorClients(faults), join(folder, `data ${seed}`));
-        const manager = await openTransfers(tools, { pauses: { first: 5, longest: 50 }, silence: 500 });
+        const manager = await openTransfers(tools, { pauses: { first: 5, longest: 50 }, silence: 300 });
         const options: UploadOrder["options"] = { ifThere: "ask", blobType: "block", metadata: {} };
         const run = async (...orders: TransferOrder[]): Promise<void> => {
             const ids = orders.map((order) => manager.start(order, "x", ""));

@@ -3,12 +3,14 @@ const span = 5000;
 const step = 250;
 
 /** Tells how much comes in a second, as it was lately. */
-export function createSpeed(): { add: (amount: number) => void; now: () => number } {
+export function createSpeed(): { add: (amount: number) => void; now: () => number; silence: () => number } {
     let began = Date.now();
+    let last = began;
     let steps: { at: number; amount: number }[] = [];
     return {
         add(amount) {
-            const at = Math.floor(Date.now() / step) * step;
+            last = Date.now();
+            const at = Math.floor(last / step) * step;
             if (steps.at(-1)?.at === at) {
                 steps.at(-1)!.amount += amount;
             } else {
@@ -18,6 +20,8 @@ export function createSpeed(): { add: (amount: number) => void; now: () => numbe
                 steps.push({ at, amount });
             }
         },
+        /** How long nothing has come (ms). */
+        silence: () => Date.now() - last,
         now() {
             const now = Date.now();
             steps = steps.filter(({ at }) => at > now - span);

@@ -22,6 +22,11 @@ interface Surroundings {
     pauses: Pauses | undefined;
 }
 
+/** After that the user is told that nothing moves (ms). */
+const longestSilence = 30_000;
+/** Speed and time left change also when nothing happens (ms). */
+const pulse = 2000;
+
 /** How a run came to its end by itself. */
 export interface RunEnd {
     state: Extract<TransferState, "done" | "failed" | "asks">;
@@ -64,7 +69,10 @@ export class TransferRun {
 
     /** Why nothing comes just now. */
     public get why(): string | undefined {
-        return this.patience.why();
+        const { kind } = this.surroundings.manifest.order;
+        // The service copies and deletes without telling how far it is.
+        const isSilent = (kind === "upload" || kind === "download") && this.underWay.size > 0 && this.speed.silence() > longestSilence;
+        return this.patience.why() ?? (isSilent ? "Nothing gets through to the service just now." : undefined);
     }
 
     public stop(reason: string): void {
@@ -73,10 +81,11 @@ export class TransferRun {
 
     /** Does all that waits, and what was in the given state before. Answers nothing when it was stopped. */
     public async go(again?: ItemState): Promise<RunEnd | undefined> {
-        const { kept, manifest, ready } = this.surroundings;
+        const { kept, manifest, ready, changed } = this.surroundings;
         if (this.isStopped) {
             return undefined;
         }
+        const beats = setInterval(changed, pulse);
         try {
             await this.patience.repeat(() => Promise.race([ready(manifest.order), this.stopped]));
             await (manifest.isPlanned ? this.takeUp(again) : this.patience.repeat(() => this.plan()));
@@ -85,6 +94,7 @@ export class TransferRun {
         } catch (error) {
             return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder) };
         } finally {
+            clearInterval(beats);
             if (this.items) {
                 manifest.counts = this.items.counts;
                 this.items.close();
@@ -190,7 +200,7 @@ export class TransferRun {
             keep: (facts, surely) => kept.keepFacts(at, facts, surely),
             progress: (bytes, hadArrived) => {
                 this.underWay.set(at, (this.underWay.get(at) ?? 0) + bytes);
-                if (!hadArrived) {
+                if (!hadArrived && bytes > 0) {
                     this.speed.add(bytes);
                 }
                 changed();

@@ -2,7 +2,8 @@ import { createHash } from "node:crypto";
 import type { BlobHTTPHeaders, BlobServiceClient, BlockBlobClient } from "@azure/storage-blob";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath } from "../storageItems.ts";
-import type { FileProperties, FileWriter, Known, OnSent } from "./blobTypesPort.ts";
+import type { FileProperties, FileWriter, Known } from "./blobTypesPort.ts";
+import { sentBytes } from "./sentBytes.ts";
 
 /** In bytes. Larger files have larger parts, since the service takes no more than so many of them. */
 const usualPart = 4 * 1024 * 1024;
@@ -31,11 +32,6 @@ export const settings = ({ contentType, metadata, tier }: FileProperties) => ({
     ...(tier !== undefined && { tier }),
 });
 
-export const progressTo =
-    (onSent: OnSent) =>
-    ({ loadedBytes }: { loadedBytes: number }): void =>
-        onSent(loadedBytes);
-
 /** Block blobs: their parts wait at the service, unseen, until they are made a blob, or for a week. */
 export function createBlockWriter(client: BlobServiceClient, container: string): FileWriter {
     function blobOf(path: string): BlockBlobClient {
@@ -60,8 +56,8 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
     return {
         partSizeOf,
         async write(path, _, bytes, properties, known, abortSignal, onSent) {
-            const options = { ...settings(properties), conditions: conditionsOf(known), abortSignal, onProgress: progressTo(onSent) };
-            const { contentMD5 } = await blobOf(path).upload(bytes, bytes.length, options);
+            const options = { ...settings(properties), conditions: conditionsOf(known), abortSignal };
+            const { contentMD5 } = await blobOf(path).upload(sentBytes(bytes, onSent), bytes.length, options);
             if (contentMD5 && !Buffer.from(contentMD5).equals(sumOf(bytes))) {
                 throw new StorageRefusal(storageError("unknown", "The file was damaged on its way. Try it again."));
             }
@@ -69,8 +65,8 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
         arrived: (path, job, _size, signal) => partsOf(path, job, "all", signal),
         isFinished: async (path, job, _size, signal) => (await partsOf(path, job, "committed", signal)).size > 0,
         async writePart(path, job, part, bytes, abortSignal, onSent) {
-            const options = { transactionalContentMD5: sumOf(bytes), abortSignal, onProgress: progressTo(onSent) };
-            await blobOf(path).stageBlock(blockId(job, part), bytes, bytes.length, options);
+            const options = { transactionalContentMD5: sumOf(bytes), abortSignal };
+            await blobOf(path).stageBlock(blockId(job, part), sentBytes(bytes, onSent), bytes.length, options);
         },
         async finish(path, job, size, properties, known, abortSignal) {
             const blocks = Array.from({ length: Math.ceil(size / partSizeOf(size)) }, (_, part) => blockId(job, part));

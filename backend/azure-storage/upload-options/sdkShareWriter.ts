@@ -4,7 +4,8 @@ import { growingName } from "../growingName.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { folderOf, foldersTo } from "../storageItems.ts";
 import type { FileWriter } from "./blobTypesPort.ts";
-import { progressTo, sumOf } from "./sdkBlobWriter.ts";
+import { sumOf } from "./sdkBlobWriter.ts";
+import { sentBytes } from "./sentBytes.ts";
 
 /** The most that the service takes at once. */
 const partSize = 4 * 1024 * 1024;
@@ -73,8 +74,8 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             }
         },
         async writePart(path, job, part, bytes, abortSignal, onSent) {
-            const options = { contentMD5: sumOf(bytes), abortSignal, onProgress: progressTo(onSent) };
-            await growing(path, job).uploadRange(bytes, part * partSize, bytes.length, options);
+            const options = { contentMD5: sumOf(bytes), abortSignal };
+            await growing(path, job).uploadRange(sentBytes(bytes, onSent), part * partSize, bytes.length, options);
         },
         async finish(path, job, _, { contentType, metadata }, known, abortSignal) {
             const file = growing(path, job);

@@ -6,7 +6,8 @@ import { growingName } from "../growingName.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath } from "../storageItems.ts";
 import type { BlobType, FileWriter } from "./blobTypesPort.ts";
-import { conditionsOf, progressTo, settings, sumOf } from "./sdkBlobWriter.ts";
+import { conditionsOf, settings, sumOf } from "./sdkBlobWriter.ts";
+import { sentBytes } from "./sentBytes.ts";
 
 /** The most that the service takes at once. */
 const partSize = 4 * 1024 * 1024;
@@ -79,14 +80,14 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
             return parts;
         },
         async writePart(path, job, part, bytes, abortSignal, onSent) {
-            const options = { transactionalContentMD5: sumOf(bytes), abortSignal, onProgress: progressTo(onSent) };
+            const options = { transactionalContentMD5: sumOf(bytes), abortSignal };
             if (type === "page") {
-                await paging(path, job).uploadPages(bytes, part * partSize, bytes.length, options);
+                await paging(path, job).uploadPages(sentBytes(bytes, onSent), part * partSize, bytes.length, options);
                 return;
             }
             try {
                 const conditions = { appendPosition: part * partSize };
-                await appending(path, job).appendBlock(bytes, bytes.length, { ...options, conditions });
+                await appending(path, job).appendBlock(sentBytes(bytes, onSent), bytes.length, { ...options, conditions });
             } catch (error) {
                 // It has arrived before, and its answer got lost.
                 const isThere = (error as { statusCode?: number }).statusCode === 412;

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 import type { CheckedFile, TableImport } from "../../../backend/azure-storage/tables/requests.ts";
 import { wasCancelled } from "../../../desktop/cancelled.ts";
+import { createFollower } from "../../backend/follow.ts";
 import { chooseFile } from "../../files/chooseFile.ts";
 import { nameOfPath } from "../../files/paths.ts";
 import { ask } from "../../pieces/questions.tsx";
@@ -19,31 +20,16 @@ function tellDone({ id, account, table, of, kept = 0 }: TableImport): void {
     void entityRequests.forgetImport(id);
 }
 
-let isFollowing = false;
+const told = new Set<string>();
 
 /** Learns of all imports, those of earlier starts included, from the first time on that somebody looks at entities. */
-export function followEntityImports(): void {
-    if (isFollowing) {
-        return;
+export const followEntityImports = createFollower(entityRequests.watchImports, (imports: TableImport[]) => {
+    useEntityImports.setState({ imports: imports.filter(({ state }) => state !== "done") });
+    for (const one of imports.filter(({ id, state }) => state === "done" && !told.has(id))) {
+        told.add(one.id);
+        tellDone(one);
     }
-    isFollowing = true;
-    const told = new Set<string>();
-    entityRequests
-        .watchImports()
-        .onPart((imports) => {
-            const done = imports.filter(({ id, state }) => state === "done" && !told.has(id));
-            useEntityImports.setState({ imports: imports.filter(({ state }) => state !== "done") });
-            for (const one of done) {
-                told.add(one.id);
-                tellDone(one);
-            }
-        })
-        .catch(() => {})
-        .finally(() => {
-            // The process for storage has ended; whoever looks next starts it anew.
-            isFollowing = false;
-        });
-}
+});
 
 /** What people must know before they agree. */
 function fileNotes({ untyped, broken, brokenCount }: CheckedFile): string[] {
