@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { connectToApp } from "../tools/backendTest.ts";
 import { buildApp } from "../tools/setup.mjs";
+import { onWindows } from "../tools/systems.ts";
 import { WORKSPACE_CHANNELS, type WorkspaceRequests } from "./workspace/requests.ts";
 
 let builtApp: string;
@@ -63,7 +64,8 @@ async function readDeadFile(userData: string, app: App): Promise<void> {
 
 // These mostly wait, so they do it side by side.
 describe.concurrent("a start", () => {
-    test("beside one that is stopped writes nothing and says what to do", async () => {
+    test("beside one that is stopped writes nothing and says what to do", async ({ skip }) => {
+        skip(onWindows, "Windows stops no process in its tracks");
         const userData = join(folder, "stopped");
         const first = start(userData);
         await first.address;
@@ -89,7 +91,8 @@ describe.concurrent("a start", () => {
         ]);
     });
 
-    test("ends within five seconds whatever hangs, and at once when told twice", async () => {
+    test("ends within five seconds whatever hangs, and at once when told twice", async ({ skip }) => {
+        skip(onWindows, "Windows has no file that never answers, and no signals");
         const [once, twice] = ["once", "twice"].map((name) => {
             mkdirSync(join(folder, name));
             return start(join(folder, name));

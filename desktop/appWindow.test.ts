@@ -6,6 +6,7 @@ import { chromium, type Page } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { buildApp } from "../tools/setup.mjs";
+import { onWindows } from "../tools/systems.ts";
 import { findBrowser } from "./browser.ts";
 
 const apps = new Set<ChildProcess>();
@@ -16,7 +17,8 @@ let userData: string;
 beforeAll(async () => {
     builtApp = await buildApp();
 }, 120_000);
-beforeEach(() => {
+beforeEach(({ skip }) => {
+    skip(onWindows, "the browser that it opens here is a script, which Windows doesn't start");
     folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     userData = join(folder, "data");
     // The same browser in the same window, only that nothing has to show it, and with a second way in for the test.

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { ownersOnly } from "../tools/systems.ts";
 import { lockFolder } from "./folderLock.ts";
 import { createTextFiles, replaceFile } from "./safeFiles.ts";
 
@@ -22,7 +23,7 @@ test("the newest of many texts is read at once and stays on the disk", async () 
     await Promise.all(writes);
     expect(readdirSync(folder)).toEqual(["a.txt"]);
     expect(readFileSync(path, "utf8")).toBe("SEL");
-    expect(statSync(path).mode & 0o777).toBe(0o600);
+    expect(statSync(path).mode & 0o777).toBe(ownersOnly);
 
     await Promise.all([files.write(path, "gone"), files.remove(path)]);
     expect(await files.read(path)).toBeUndefined();

@@ -1,6 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync } from "node:fs";
 import { join } from "node:path";
+import { hasProgram } from "./setup.mjs";
+
+/** The gate installs it where it can. Tests that need it are passed over elsewhere. */
+export const hasOpenssl = Boolean(process.env.CI) || hasProgram("openssl");
 
 /** The name in the test servers' certificates, beside the address 127.0.0.1. */
 export const certifiedName = "db.example.test";

@@ -95,6 +95,8 @@ async function whenChanged(name, hash, result, make) {
     writeFileSync(join(state, name), hash);
 }
 
+const generatorOptions = ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true"];
+
 /** The generator warns of rules that read nothing. These do so on purpose: they only lead back to the mode before. */
 const isIntended = (line) => /^warning\(79\).*_NotContinued /.test(line);
 
@@ -105,8 +107,7 @@ async function generate(dialect, grammars) {
     try {
         // The lexer goes first: the parser takes its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);
-        const options = ["-D", "language=TypeScript", "--exact-output-dir", "true", "-v", "true", "-o", fresh];
-        await runPackage("antlr-ng", [...options, ...roots], isIntended);
+        await runPackage("antlr-ng", [...generatorOptions, "-o", fresh, ...roots], isIntended);
         for (const file of readdirSync(fresh)) {
             const tune = file.endsWith("Parser.ts") ? tuneParser : file.endsWith("Lexer.ts") ? tuneLexer : undefined;
             tune?.(join(fresh, file));
@@ -124,7 +125,7 @@ export async function setUp() {
     const install = existsSync(join(root, "node_modules")) ? ["install", "--no-save"] : ["ci"];
     await whenChanged("packages", packages, "node_modules", () => runNpm([...install, "--no-audit", "--no-fund"]));
     const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
-    const generator = `${dependencies.antlr4ng} ${devDependencies["antlr-ng"]} `;
+    const generator = `${dependencies.antlr4ng} ${devDependencies["antlr-ng"]} ${generatorOptions.join(" ")} `;
     const dialects = readdirSync(join(root, "grammars"), { withFileTypes: true }).filter((entry) => entry.isDirectory());
     await Promise.all(
         dialects.map(async ({ name }) => {
@@ -132,8 +133,7 @@ export async function setUp() {
                 .filter((file) => file.endsWith(".g4"))
                 .toSorted();
             if (grammars.length > 0) {
-                const hash =
-                    generator + hashOf(["tools/setup.mjs", "tools/tuneParsers.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
+                const hash = generator + hashOf(["tools/tuneParsers.mjs", ...grammars.map((file) => `grammars/${name}/${file}`)]);
                 await whenChanged(`grammar-${name}`, hash, `grammars/${name}/generated`, () => generate(name, grammars));
             }
         }),
@@ -167,10 +167,17 @@ export async function buildApp() {
     return target;
 }
 
+/** Whether a program is installed, or the file, by its whole path. */
+export function hasProgram(program) {
+    const file = process.platform === "win32" ? `${program}.exe` : program;
+    return isAbsolute(program)
+        ? existsSync(program)
+        : (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, file)));
+}
+
 /** Installs a Debian package unless the program (or the file, by its whole path) that it brings is there. Where only the user can do so, it says what is missing. */
 export async function needProgram(program, debianPackage = program) {
-    const folders = (process.env.PATH ?? "").split(delimiter);
-    if (isAbsolute(program) ? existsSync(program) : folders.some((folder) => existsSync(join(folder, program)))) {
+    if (hasProgram(program)) {
         return;
     }
     if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) {

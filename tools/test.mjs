@@ -5,20 +5,22 @@ import { buildApp, needProgram, root, runPackage, setUp } from "./setup.mjs";
 
 /** One after the other, since only one can install at a time. */
 async function needPrograms() {
+    await needProgram("openssl");
+    await needProgram("javac", "default-jdk-headless");
+    if (process.platform !== "linux") {
+        // Tests of the servers that can't be had are left out.
+        return;
+    }
     if (!process.env.PELQUIN_BROWSER) {
         await needProgram("chromium");
     }
-    await needProgram("openssl");
     await needProgram("ssh", "openssh-client");
     await needProgram("/usr/sbin/sshd", "openssh-server");
     await needProgram("/usr/sbin/mariadbd", "mariadb-server-core");
     await needProgram("my_print_defaults", "mariadb-client-core");
-    await needProgram("javac", "default-jdk-headless");
     await needProgram("pgrep", "procps");
-    if (process.platform === "linux") {
-        await needProgram("dbus-daemon");
-        await needProgram("gnome-keyring-daemon", "gnome-keyring");
-    }
+    await needProgram("dbus-daemon");
+    await needProgram("gnome-keyring-daemon", "gnome-keyring");
     if (process.env.CI) {
         // Only there, and for who changes them, the grammars of the incremental parsing library are compiled anew.
         await needProgram("clang");

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { entraDouble, madeUpToken } from "../../tools/entraDouble.ts";
+import { onWindows } from "../../tools/systems.ts";
 import { createSecretStore } from "../connections/secretStore.ts";
 import { serviceError } from "../azure-storage/serviceErrors.ts";
 import { azureEnvironments } from "./azureEnvironments.ts";
@@ -30,6 +31,7 @@ afterEach(() => {
     rmSync(folder, { recursive: true });
 });
 
+const scriptsOnly = "the programs that it starts are shell scripts here";
 function program(name: string, text: string): void {
     writeFileSync(join(folder, name), `#!/bin/sh\n${text}\n`);
     chmodSync(join(folder, name), 0o755);
@@ -54,7 +56,8 @@ test("who has signed in with a code stays so after a restart, for each service o
     expect(second.asked).toEqual([`refresh_token ${scope}`]);
 });
 
-test("the browser's page is answered by whoever signs in there", async () => {
+test("the browser's page is answered by whoever signs in there", async ({ skip }) => {
+    skip(onWindows, scriptsOnly);
     // Comes back as the sign-in page would, with a code.
     writeFileSync(
         join(folder, "answer.mjs"),
@@ -70,7 +73,8 @@ test("the browser's page is answered by whoever signs in there", async () => {
     expect((await store.read()).signIns).toEqual([signIn]);
 });
 
-test("Azure's command-line tool gives its tokens, and what it lacks is said", async () => {
+test("Azure's command-line tool gives its tokens, and what it lacks is said", async ({ skip }) => {
+    skip(onWindows, scriptsOnly);
     const credentials = createCredentials(store, entraDouble(user));
     const order = { environment: "public", way: "commandLine" } as const;
     const begin = () => credentials.begin(order, never, () => {}).catch((error: unknown) => Promise.reject(serviceError(error)));

@@ -65,7 +65,8 @@ test.skipIf(!hasKeyring)("secrets lie in the system's keyring and nowhere else",
     expect((await start().target("a")).secrets).toEqual({});
 });
 
-test("without a keyring the user is asked once, and told why", async () => {
+test("without a keyring the user is asked once, and told why", async ({ skip }) => {
+    skip(process.platform !== "linux", "every other system has a keyring");
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${folder}/none`);
     await start().save(shop, secrets);
     const store = start();

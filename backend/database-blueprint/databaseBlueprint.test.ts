@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { piecesOf } from "../../language/reader/index.ts";
@@ -25,7 +25,7 @@ const filesIn = (path: string): Record<string, string> =>
         readdirSync(path, { recursive: true, withFileTypes: true })
             .filter((entry) => entry.isFile())
             .map((entry) => join(entry.parentPath, entry.name))
-            .map((file) => [file.slice(path.length + 1), readFileSync(file, "utf8")]),
+            .map((file) => [file.slice(path.length + 1).replaceAll(sep, "/"), readFileSync(file, "utf8")]),
     );
 
 const build = (engine: EngineId, bundle: string, name: string): Promise<{ notes: string[] }> =>

@@ -14,12 +14,13 @@ import {
     writeFileSync,
 } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { Client } from "../../desktop/requests.ts";
 import { createConnection } from "../../src/backend/connection.ts";
 import { openBackend } from "../../tools/backendTest.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
+import { onWindows } from "../../tools/systems.ts";
 import { createProcesses, type Processes } from "../processes/processes.ts";
 import { createFileProcess } from "./fileProcess.ts";
 import { registerFileIpcHandlers } from "./ipcHandlers.ts";
@@ -81,7 +82,8 @@ test("a change that comes between the last look and the write is found all the s
     expect([readdirSync(folder), content()]).toEqual([["orders.sql"], "theirs"]);
 });
 
-test("links, rights and other names of a file stay, and its protection holds", async () => {
+test("links, rights and other names of a file stay, and its protection holds", async ({ skip }) => {
+    skip(onWindows, "Windows has other rights, and not everybody may make links there");
     writeFileSync(path, "1");
     const [soft, hard] = [join(folder, "soft.sql"), join(folder, "hard.sql")];
     symlinkSync("orders.sql", soft);
@@ -114,20 +116,27 @@ test("failures are sentences and keep the system's code", async () => {
 
 test("a folder lists what is in it, folders first, also 10,000 files", async () => {
     mkdirSync(join(folder, "Zoo"));
-    symlinkSync("Zoo", join(folder, "link"));
-    symlinkSync("nowhere", join(folder, "broken"));
+    // On Windows not everybody may make them.
+    const links = onWindows
+        ? []
+        : [
+              { name: "link", to: "Zoo", kind: "folder" },
+              { name: "broken", to: "nowhere", kind: "other" },
+          ];
+    links.forEach(({ name, to }) => symlinkSync(to, join(folder, name)));
+    const [link = [], broken = []] = links.map(({ name, kind }) => [[name, kind, false, 0]]);
     for (const name of ["b10", "b9", ".hidden"]) {
         writeFileSync(join(folder, name), name);
     }
     const { path: listed, parent, entries } = await files.list(join(folder, "b9"));
     expect([listed, parent]).toEqual([folder, tmpdir()]);
     expect(entries.map(({ name, kind, isHidden, size }) => [name, kind, isHidden, kind === "file" ? size : 0])).toEqual([
-        ["link", "folder", false, 0],
+        ...link,
         ["Zoo", "folder", false, 0],
         [".hidden", "file", true, 7],
         ["b9", "file", false, 2],
         ["b10", "file", false, 3],
-        ["broken", "other", false, 0],
+        ...broken,
     ]);
 
     const many = join(folder, "Zoo");
@@ -149,7 +158,7 @@ test("places are the home, recent folders and disks; free names are found", asyn
         { kind: "recent", path: folder },
         { kind: "recent", path: homedir() },
         { kind: "recent", path: join(folder, "new") },
-        { kind: "drive", path: "/" },
+        { kind: "drive", path: parse(homedir()).root },
     ]);
     expect(await files.freePath(path)).toBe(path);
     writeFileSync(path, "");
@@ -170,7 +179,8 @@ test("a watched file tells its changes and its end", async () => {
     await watching;
 });
 
-test("a silent disk costs only who asks for it", async () => {
+test("a silent disk costs only who asks for it", async ({ skip }) => {
+    skip(onWindows, "Windows stops no process in its tracks");
     await files.look(path);
     const running = execFileSync("pgrep", ["-P", String(process.pid), "-f", processProgram], { encoding: "utf8" });
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });

@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { ownersOnly } from "../../tools/systems.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { Activity } from "./activity.ts";
 import { AI_ACTIVITY_FILE, AI_CHANGES_FILE, createAuditFileStore, DEFAULT_LIMITS } from "./auditFileStore.ts";
@@ -83,7 +84,7 @@ test("a change whose end was never written is found as such, behind a torn line 
     record.add(call("refused", { allowed: "refused", outcome: "failed" }));
     // Nothing pushes out what the user has allowed.
     expect(readdirSync(folder).filter((name) => name.startsWith(AI_ACTIVITY_FILE))).toHaveLength(3);
-    expect(statSync(join(folder, AI_ACTIVITY_FILE)).mode % 0o1000).toBe(0o600);
+    expect(statSync(join(folder, AI_ACTIVITY_FILE)).mode % 0o1000).toBe(ownersOnly);
 
     const found = await findCalls(record, all);
     expect(found.calls.map(({ id }) => id)).toEqual([

@@ -5,6 +5,7 @@ import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
 import { afterAll, afterEach, expect, test } from "vitest";
 import { startApp, type RunningApp } from "../../tools/runningApp.ts";
+import { ownersOnly } from "../../tools/systems.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "pelquin-"));
 const file = join(userData, "assistant", "bridge.json");
@@ -12,7 +13,7 @@ let app: RunningApp;
 
 async function start(): Promise<void> {
     app = await startApp(userData);
-    await expect.poll(() => statSync(file, { throwIfNoEntry: false })?.mode).toBe(0o100600);
+    await expect.poll(() => statSync(file, { throwIfNoEntry: false })?.mode).toBe(0o100000 + ownersOnly);
 }
 
 writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "a", engine: "sqlite", name: "Shop", assistant: "read" }]));

@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, expect, test, vi } from "vitest";
+import { remove } from "../../tools/systems.ts";
 import type { SavedConnection, Target } from "../connections/savedConnection.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { createMetaInfoStore, type MetaInfoStore } from "./metaInfoStore.ts";
@@ -13,7 +14,7 @@ vi.stubEnv("PELQUIN_DATA", folder);
 const processes = createProcesses(join(import.meta.dirname, "../../tools/taskProgram.mjs"));
 afterAll(async () => {
     await processes.end();
-    rmSync(folder, { recursive: true });
+    remove(folder);
 });
 
 const file = join(folder, "shop.db");

@@ -1,4 +1,5 @@
 import { fork, type ChildProcess } from "node:child_process";
+import { platform } from "node:process";
 import type { Fault, OrderOf, ReportOf, TaskName } from "./tasks.ts";
 
 export interface TaskProcess<Order> {
@@ -24,10 +25,10 @@ const isFault = (message: unknown): message is Fault => typeof message === "obje
 
 /** Behind "ended unexpectedly: ". */
 function howItEnded(code: number | null, signal: string | null): string {
-    if (signal === "SIGKILL") {
+    // Windows has no signals: there these codes say the same. What ends a process by itself tells its fault before.
+    if (signal === "SIGKILL" || (platform === "win32" && code === 1)) {
         return "it was ended from outside";
     }
-    // Windows has no signals. There Node gives the code that others make of this one.
     return signal === "SIGABRT" || code === 134 ? "it ran out of memory" : `it ended with ${signal ?? code}`;
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, expect, test } from "vitest";
-import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
+import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certificate.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import { nvarchar, say, startScriptedSqlServer, types, type Script } from "../../tools/scriptedSqlServer.ts";
 import { allSqlServerValues, sqlServerValues } from "../../tools/sqlServerValues.ts";
@@ -176,7 +176,8 @@ test("actual plans come behind the results, and the server is told to stop givin
     expect(batches).toEqual(["SET STATISTICS XML ON", "select 1", "SET STATISTICS XML OFF"]);
 });
 
-test("the server proves itself as the connection says, and no password leaves without that", async () => {
+test("the server proves itself as the connection says, and no password leaves without that", async ({ skip }) => {
+    skip(!hasOpenssl, "openssl is not installed");
     const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
     ends.push(() => rmSync(folder, { recursive: true }));
     const proof = makeCertificate(folder);

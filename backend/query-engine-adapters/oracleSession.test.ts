@@ -6,7 +6,7 @@ import { createServer as createTlsServer } from "node:tls";
 import { GrowableBuffer } from "oracledb/lib/impl/datahandlers/buffer.js";
 import { OsonDecoder } from "oracledb/lib/impl/datahandlers/oson.js";
 import { afterAll, expect, test } from "vitest";
-import { certifiedName, makeCertificate } from "../../tools/certificate.ts";
+import { certifiedName, hasOpenssl, makeCertificate } from "../../tools/certificate.ts";
 import { recordRun } from "../../tools/recordRun.ts";
 import type { SavedConnection } from "../connections/savedConnection.ts";
 import type { Cell } from "../sessions/engineSession.ts";
@@ -214,7 +214,8 @@ function refuse(socket: Socket): void {
         });
 }
 
-test("the real driver takes our way to the server, and the server proves itself as the connection says", async () => {
+test("the real driver takes our way to the server, and the server proves itself as the connection says", async ({ skip }) => {
+    skip(!hasOpenssl, "openssl is not installed");
     await expect(connectTo(await listen(createServer(refuse)))).rejects.toThrow(
         /Service "shop" is not registered with the listener at 127\.0\.0\.1\.$/,
     );

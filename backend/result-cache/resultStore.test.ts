@@ -1,9 +1,10 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { processProgram } from "../../tools/sessionTest.ts";
+import { leftIn, remove } from "../../tools/systems.ts";
 import { createProcesses, type Processes } from "../processes/processes.ts";
 import type { Cell, ValueKind } from "../sessions/engineSession.ts";
 import type { Filter, Order } from "../sessions/requests.ts";
@@ -22,7 +23,7 @@ beforeAll(() => {
 afterAll(async () => {
     store.close();
     await processes.end();
-    rmSync(folder, { recursive: true });
+    remove(folder);
 });
 
 const failed = (error: Error): never => {
@@ -50,8 +51,10 @@ const people: Cell[][] = [
 test("rows are ordered and filtered by what their values mean", async () => {
     const kinds: ValueKind[] = ["number", "text", "instant", "binary"];
     keep("people", kinds, people);
-    const arrangement = join(folder, "arranged");
+    let arrangements = 0;
+    const newArrangement = (): string => join(folder, `arranged${++arrangements}`);
     const names = (order: Order[], ...filters: Filter[]): string[] => {
+        const arrangement = newArrangement();
         const rows = arrangeRows({ result: join(folder, "people"), arrangement, kinds, order, filters });
         const source = createTempSqliteReadPath(join(folder, "people"), arrangement);
         const found = [...source.rows(0, rows, [1])].map(([name]) => name as string);
@@ -62,7 +65,7 @@ test("rows are ordered and filtered by what their values mean", async () => {
         const search = { result: join(folder, "people"), arrangement, kinds, text: "ZZ", from: 0, backwards: false };
         expect(findRow(search)).toEqual(first < 0 ? null : { row: first, columns: [1] });
         source.close();
-        rmSync(arrangement);
+        remove(arrangement);
         return found.map((name) => name.replace(long, ""));
     };
     expect(names([{ column: 0 }])).toEqual(["b", "a", "anna", "Zoë", "Bert 100%", "Ärne"]);
@@ -100,11 +103,12 @@ test("rows are ordered and filtered by what their values mean", async () => {
         ["timestamp"],
         times.toReversed().map((time) => [time]),
     );
+    const arrangement = newArrangement();
     arrangeRows({ result: join(folder, "times"), arrangement, kinds: ["timestamp"], order: [{ column: 0 }], filters: [] });
     const ordered = createTempSqliteReadPath(join(folder, "times"), arrangement);
     expect([...ordered.rows(0, 3, [0])].flat()).toEqual(times);
     ordered.close();
-    rmSync(arrangement);
+    remove(arrangement);
     await store.remove(["times"]);
 });
 
@@ -130,7 +134,7 @@ test("many long values are ordered and searched in no time", { timeout: 10_000 }
     const arrangement = join(folder, "arrangedLong");
     expect(arrangeRows({ result, arrangement, kinds, order: [{ column: 0 }], filters: [] })).toBe(20_000);
     expect(findRow({ result, kinds, text: "z19999", from: 0, backwards: false })).toEqual({ row: 19_999, columns: [0] });
-    rmSync(arrangement);
+    remove(arrangement);
     await store.remove(["long"]);
 });
 
@@ -144,7 +148,7 @@ test("only the latest arrangement is kept, and none once the result is gone", as
     expect(await arrange([])).toEqual({ id: "people", rows: people.length });
     await arrange([{ column: 1 }]);
     await store.remove(["people"]);
-    expect(readdirSync(folder)).toEqual([]);
+    expect(leftIn(folder)).toEqual([]);
 });
 
 test("an arrangement can be cancelled", async () => {
@@ -157,7 +161,7 @@ test("an arrangement can be cancelled", async () => {
     setTimeout(() => cancelled.abort(new Error("Enough")), 10);
     await expect(store.arrange("many", [{ column: 0 }], [], cancelled.signal)).rejects.toThrow("Enough");
     await store.remove(["many"]);
-    expect(readdirSync(folder)).toEqual([]);
+    expect(leftIn(folder)).toEqual([]);
 });
 
 test("a result may have more columns than a table of SQLite, or none", async () => {

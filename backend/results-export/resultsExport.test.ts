@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
+import { leftIn } from "../../tools/systems.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "pelquin-export-"));
 const files = join(folder, "files");
@@ -69,7 +70,5 @@ test("an export ends whole, though the next run takes its result away meanwhile"
     expect((await next)?.entries).toHaveLength(1);
     expect(readFileSync(file, "utf8").trimEnd().split("\r\n").at(-1)).toBe("200000,text 200000,3");
     // Nothing of it stays on the disk.
-    await expect
-        .poll(() => readdirSync(join(folder, "results"), { recursive: true }).filter((name) => String(name).includes(result)))
-        .toEqual([]);
+    await expect.poll(() => leftIn(join(folder, "results")).filter((name) => name.includes(result))).toEqual([]);
 });

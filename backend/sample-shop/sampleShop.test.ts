@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { expect, test } from "vitest";
+import { remove } from "../../tools/systems.ts";
 import { firstQuery, moreQueries } from "../../src/sample-shop/queries.ts";
 import { makeSampleShop } from "./sampleShop.ts";
 
@@ -33,5 +34,5 @@ test("the sample's figures agree with one another, and its last sales are recent
         expect(database.prepare(query).all().length, query).toBeGreaterThan(2);
     }
     database.close();
-    rmSync(folder, { recursive: true });
+    remove(folder);
 });

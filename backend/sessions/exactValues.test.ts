@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { exactValues } from "../../tools/exactValues.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
 import { unzip } from "../../tools/unzip.ts";
+import { remove } from "../../tools/systems.ts";
 import type { EngineId } from "../../language/engines.ts";
 import type { Entry } from "./requests.ts";
 
@@ -67,7 +68,7 @@ for (const [engine, { connection, settings = [], values, makeTable }] of Object.
         });
         afterAll(async () => {
             await watched.end();
-            rmSync(folder, { recursive: true });
+            remove(folder);
         });
 
         /** Long values are cut in the grid's window, all others are whole. */

@@ -1,12 +1,13 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "@photostructure/sqlite";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { isRunning } from "../../desktop/processes.ts";
 import { openWatchedSessions, type WatchedSessions } from "../../tools/sessionTest.ts";
+import { leftIn, remove } from "../../tools/systems.ts";
 import type { Entry } from "./requests.ts";
 
 let folder: string;
@@ -25,8 +26,8 @@ beforeEach(() => {
 });
 afterEach(async () => {
     await watched.end();
-    expect(readdirSync(join(folder, "results"))).toEqual([]);
-    rmSync(folder, { recursive: true });
+    expect(leftIn(join(folder, "results"))).toEqual([]);
+    remove(folder);
 });
 
 test("a script leaves its results, counts and messages in their order, and its session stays", async () => {
@@ -155,7 +156,7 @@ test("a copy under way ends whole although the next run takes its result away, a
         false,
     );
     expect(copied.split(/\r?\n/).slice(-1)).toEqual(["60000"]);
-    rmSync(join(folder, "results"), { recursive: true });
+    remove(join(folder, "results"));
     expect(rows((await run("tab", "select count(*) from product")).entries[0])).toEqual([["2"]]);
 });
 

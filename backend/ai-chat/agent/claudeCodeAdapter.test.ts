@@ -1,10 +1,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { z } from "zod";
 import { isRunning } from "../../../desktop/processes.ts";
 import { begun, finished, makePlayedAgent, streamed, type PlayedTurn } from "../../../tools/playedAgent.ts";
+import { onWindows } from "../../../tools/systems.ts";
 import { buildMcpServer } from "../../mcp-server/buildMcpServer.ts";
 import { openMcpEndpoint, type McpEndpoint } from "../../mcp-server/mcpEndpoint.ts";
 import { createToolTable } from "../../mcp-server/toolTable.ts";
@@ -15,6 +16,7 @@ const folder = mkdtempSync(join(tmpdir(), "pelquin-agent-"));
 const agent = makePlayedAgent(join(folder, "bin"));
 let endpoint: McpEndpoint;
 
+beforeEach(({ skip }) => skip(onWindows, "the agent that is played here is a script, which Windows doesn't start"));
 beforeAll(async () => {
     const tools = createToolTable();
     tools.add({
