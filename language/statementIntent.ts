@@ -69,7 +69,7 @@ interface Code {
 
 function codeOf(statement: string, engine: EngineId): Code | undefined {
     const tokens = tokensOf(statement, engine)?.filter(({ kind }) => kind !== "gap" && kind !== "comment");
-    if (!tokens) {
+    if (!tokens || tokens.some(({ kind, text }) => kind === "sign" && text === ";")) {
         return undefined;
     }
     const words = tokens.flatMap(({ kind, text }, at) =>

@@ -219,6 +219,8 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         const reading = readingTarget(target);
         const own: Target = { ...reading, onlyQueries: false, connection: { ...reading.connection, readOnly: false } };
         const key = keyOf(own);
+        // The session for reading opens at the same time, so that the first query doesn't wait for one after the other.
+        inReading(target, async () => {}).catch(() => {});
         return turns.take(key, () => kept.within(key, () => openBackendSession(processes, own), work));
     }
 

@@ -1,16 +1,7 @@
 import type { NamesInCode } from "../../../language/namesInCode.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
-import {
-    columnsReadBy,
-    firstOwn,
-    usedThings,
-    type ColumnsRead,
-    type Names,
-    type Relation,
-    type Routine,
-    type Things,
-} from "./pgsqlThings.ts";
+import { firstOwn, usedByNames, usedByQuery, type Names, type Relation, type Routine, type Things } from "./pgsqlThings.ts";
 
 /** Of PostgreSQL's own functions that may give another answer each time, those that only read. Whatever a new version adds asks. */
 const quiet =
@@ -86,9 +77,15 @@ const secretRoutines: Record<string, (routine: Routine) => string> = {
 };
 
 const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || name === "pg_stat_statements";
+/** Without the columns where only names are known: then any may be meant. */
+type FirstThings = Omit<Things, "columns"> & Partial<Pick<Things, "columns">>;
+
 const holdsSecrets = (relation: Relation): boolean => Object.hasOwn(secrets, relation.name) && isServersOwn(relation);
 
-async function secretsAmong({ session, signal }: JudgeSurroundings, { relations, routines }: Things, read: ColumnsRead): Promise<string[]> {
+async function secretsAmong(
+    { session, signal }: JudgeSurroundings,
+    { relations, routines, columns: read }: FirstThings,
+): Promise<string[]> {
     /** What this login may not ask about, its queries don't show it either. */
     const isThere = async (question: string | undefined): Promise<boolean> => {
         try {
@@ -103,7 +100,7 @@ async function secretsAmong({ session, signal }: JudgeSurroundings, { relations,
     const found: string[] = [];
     for (const relation of relations.filter(holdsSecrets)) {
         const { columns, asLongAs } = secrets[relation.name]!;
-        const isRead = read(relation).some((column) => column === "" || columns.test(column));
+        const isRead = (read ? (read.get(relation.id) ?? []) : [""]).some((column) => column === "" || columns.test(column));
         if (isRead && (await isThere(asLongAs?.(relation)))) {
             found.push(`It reads passwords in ${relation.name}.`);
         }
@@ -141,9 +138,9 @@ function addNames(to: Names, { names, operators }: NamesInCode): void {
 
 const noNames = (): Names => ({ routines: new Set(), others: new Set(), operators: new Set() });
 
-async function reasonsAgainst(surroundings: JudgeSurroundings, first: Things, read: ColumnsRead): Promise<string[]> {
+async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThings): Promise<string[]> {
     const { session, signal, namesIn } = surroundings;
-    const reasons = await secretsAmong(surroundings, first, read);
+    const reasons = await secretsAmong(surroundings, first);
     const seen = new Set<number>();
     for (let things = first; ;) {
         const named = noNames();
@@ -175,42 +172,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: Things, re
         if (seen.size > mostRoutines) {
             return ["It leads to more functions than can be looked through."];
         }
-        things = await usedThings(session, named, signal);
-    }
-}
-
-const view = "asked_by_assistant";
-
-/**
- * The server understands the query as a view, with all names, casts and operators settled, but runs nothing of it. That isn't possible on a
- * standby, without the right to temporary tables, and where triggers hear of new views.
- */
-async function understand(
-    query: string,
-    { session, signal }: JudgeSurroundings,
-): Promise<{ things: Things; read: ColumnsRead } | undefined> {
-    const begin = `begin read write; set local jit = off; set local lock_timeout = '1s'; select
-        pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
-        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A'))`;
-    try {
-        const [[isPossible] = []] = await session.rows(begin, { signal });
-        if (isPossible !== "true") {
-            return undefined;
-        }
-        // With parameters, even none, the server takes one statement only.
-        await session.query({ text: `create temp view ${view} as select 1 as n from (\n${query}\n) asked`, parameters: [] }, { signal });
-        const things = await usedThings(session, `pg_temp.${view}`, signal);
-        const views = things.relations.filter(({ id, kind }) => id >= firstOwn && kind === "v");
-        return { things, read: things.relations.some(holdsSecrets) ? await columnsReadBy(session, views, signal) : () => [] };
-    } catch (error) {
-        if (error instanceof StatementError) {
-            return undefined;
-        }
-        throw error;
-    } finally {
-        if (session.transaction() !== "none") {
-            await session.query("rollback");
-        }
+        things = await usedByNames(session, named, signal);
     }
 }
 
@@ -227,13 +189,13 @@ export const judgePgsql: Judge = async (query, surroundings) => {
     if (query.isShow) {
         return judgeShow(query, surroundings);
     }
-    const understood = await understand(query.understood!, surroundings);
+    const understood = query.understood && (await usedByQuery(session, query.understood, Object.keys(secrets), signal));
     if (understood) {
-        return reasonsAgainst(surroundings, understood.things, understood.read);
+        return reasonsAgainst(surroundings, understood);
     }
     // What the server doesn't understand is judged by all things that have one of its names. If they are harmless, the server may say what is
     // wrong with it.
     const named = noNames();
     addNames(named, query);
-    return reasonsAgainst(surroundings, await usedThings(session, named, signal), () => [""]);
+    return reasonsAgainst(surroundings, { ...(await usedByNames(session, named, signal)), columns: undefined });
 };

@@ -1,5 +1,6 @@
 // What runs behind a query of PostgreSQL, told by the server itself.
-import type { BackendSession } from "../../sessions/backendSession.ts";
+import { quotedText } from "../../../language/sqlTexts.ts";
+import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 
 /** Things with smaller numbers are PostgreSQL's own. */
 export const firstOwn = 16_384;
@@ -24,15 +25,16 @@ const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*
  * checks and some functions as trees.
  */
 const walk = `
+prepare asked_uses (text, name[], name[], text[], name[]) as
 with recursive used(class, id) as (
-    (select 'c'::"char", to_regclass($1::text)::oid where $1::text is not null
+    (select 'c'::"char", to_regclass($1)::oid where $1 is not null
     union all select 'p', p.oid from pg_catalog.pg_proc p
-        where p.proname = any ($2::name[]) and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
-    union all select 'c', c.oid from pg_catalog.pg_class c where c.relname = any ($3::name[])
-    union all select 't', t.oid from pg_catalog.pg_type t where t.typname = any ($3::name[])
+        where p.proname = any ($2) and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
+    union all select 'c', c.oid from pg_catalog.pg_class c where c.relname = any ($3)
+    union all select 't', t.oid from pg_catalog.pg_type t where t.typname = any ($3)
     union all select 'o', o.oid from pg_catalog.pg_operator o
-        where o.oid >= ${firstOwn} and exists (select from unnest($4::text[]) signs where strpos(signs, o.oprname) > 0)
-    union all select 'p', c.castfunc from pg_catalog.pg_cast c where $1::text is null and c.castfunc >= ${firstOwn} and greatest(c.castsource, c.casttarget) < ${firstOwn})
+        where o.oid >= ${firstOwn} and exists (select from unnest($4) signs where strpos(signs, o.oprname) > 0)
+    union all select 'p', c.castfunc from pg_catalog.pg_cast c where $1 is null and c.castfunc >= ${firstOwn} and greatest(c.castsource, c.casttarget) < ${firstOwn})
   union
     select next.class, next.id from used u cross join lateral (
         select found.class, found.id from (
@@ -65,8 +67,8 @@ with recursive used(class, id) as (
             where u.class = 't' and t.oid = u.id and t.typrelid <> 0
         union all select 't', r.rngsubtype from pg_catalog.pg_range r where u.class = 't' and r.rngtypid = u.id
         union all select 'p', c.castfunc from pg_catalog.pg_cast c
-            where $1::text is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext = 'i' or '::' = any ($4) or 'cast' = any ($3))
-        union all select 't', p.prorettype from pg_catalog.pg_proc p where $1::text is null and u.class = 'p' and p.oid = u.id
+            where $1 is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext = 'i' or '::' = any ($4) or 'cast' = any ($3))
+        union all select 't', p.prorettype from pg_catalog.pg_proc p where $1 is null and u.class = 'p' and p.oid = u.id
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
             or u.class = 't' and f.amproclefttype = u.id
@@ -81,7 +83,16 @@ select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
 union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
-    from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'`;
+    from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
+union all select 'column', relation.id, null, a.attname, null, null, null, null
+    from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
+    cross join lateral regexp_matches(r.ev_action::text, ':relid (\\d+)[^{}]*:selectedCols \\(b ([ \\d]+)\\)', 'g') m
+    cross join lateral (select m[1]::oid) relation(id)
+    cross join lateral regexp_split_to_table(m[2], ' +') bit
+    left join pg_catalog.pg_attribute a on a.attrelid = relation.id
+        and a.attnum = bit::int - case when current_setting('server_version_num')::int < 120000 then 8 else 7 end
+    where u.class = 'c' and u.id >= ${firstOwn} and exists (select from used s join pg_catalog.pg_class c on c.oid = s.id
+        where s.class = 'c' and c.relname = any ($5))`;
 
 export interface Routine {
     id: number;
@@ -106,6 +117,8 @@ export interface Relation {
 export interface Things {
     routines: Routine[];
     relations: Relation[];
+    /** What views read of relations that are watched, by their numbers. A whole row has the name "". */
+    columns: Map<number, string[]>;
 }
 
 export interface Names {
@@ -115,20 +128,23 @@ export interface Names {
 }
 
 const listOf = (texts: Iterable<string>): string =>
-    `{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`;
+    quotedText("pgsql", `{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`);
 
-/** By a view, or by all that has one of these names. */
-export async function usedThings(session: BackendSession, from: string | Names, signal: AbortSignal): Promise<Things> {
-    const view = typeof from === "string" ? from : null;
-    const names = typeof from === "string" ? [[], [], []] : [from.routines, from.others, from.operators];
-    const rows = (await session.rows({ text: walk, parameters: [view, ...names.map(listOf)] }, { signal })) as (string | null)[][];
-    const things: Things = { routines: [], relations: [] };
-    for (const [what, id, schema, name, kind, language, extension, source] of rows) {
+/** It is planned once for each session: that takes longer than the search itself. */
+const prepared = new WeakSet<BackendSession>();
+const settings = `set standard_conforming_strings = on; set jit = off; set plan_cache_mode = force_generic_plan; set lock_timeout = '1s'`;
+
+function thingsOf(rows: (string | null)[][]): Things {
+    const things: Things = { routines: [], relations: [], columns: new Map() };
+    for (const [what, given, schema, name, kind, language, extension, source] of rows) {
+        const id = Number(given);
         if (what === "relation") {
-            things.relations.push({ id: Number(id), schema: schema!, name: name!, kind: kind! });
+            things.relations.push({ id, schema: schema!, name: name!, kind: kind! });
+        } else if (what === "column") {
+            things.columns.set(id, [...(things.columns.get(id) ?? []), name ?? ""]);
         } else {
             things.routines.push({
-                id: Number(id),
+                id,
                 schema: schema!,
                 name: name!,
                 isVolatile: kind === "v",
@@ -141,20 +157,48 @@ export async function usedThings(session: BackendSession, from: string | Names, 
     return things;
 }
 
-/** Columns have numbers from 1 on in a set that begins with the system's own ones. 0 is the whole row. */
-const columnsRead = `
-select distinct m[1], a.attname from unnest($1::oid[]) v(id) join pg_catalog.pg_rewrite r on r.ev_class = v.id
-    cross join lateral regexp_matches(r.ev_action::text, ':relid (\\d+)[^{}]*:selectedCols \\(b([ \\d]*)\\)', 'g') m
-    cross join lateral regexp_split_to_table(trim(m[2]), ' +') bit
-    left join pg_catalog.pg_attribute a on a.attrelid = m[1]::oid
-        and a.attnum = bit::int - case when current_setting('server_version_num')::int < 120000 then 8 else 7 end
-    where m[2] <> ''`;
+/** `before` and `after` stand around the search, in the same message to the server. */
+async function search(session: BackendSession, given: string, signal: AbortSignal, before = "", after = ""): Promise<Things> {
+    if (!prepared.has(session)) {
+        await session.query(`${settings}; ${walk}`, { signal });
+        prepared.add(session);
+    }
+    const { results } = await session.query(`${before} execute asked_uses (${given}); ${after}`, { signal });
+    return thingsOf(results.at(-1)!.rows as (string | null)[][]);
+}
 
-/** The names of the columns that are read; "" stands for the whole row. */
-export type ColumnsRead = (relation: Relation) => string[];
+/** By all that has one of these names. */
+export const usedByNames = (session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> =>
+    search(session, `null, ${listOf(routines)}, ${listOf(others)}, ${listOf(operators)}, '{}'`, signal);
 
-/** By these views. */
-export async function columnsReadBy(session: BackendSession, views: readonly Relation[], signal: AbortSignal): Promise<ColumnsRead> {
-    const rows = await session.rows({ text: columnsRead, parameters: [listOf(views.map(({ id }) => String(id)))] }, { signal });
-    return ({ id }) => rows.flatMap(([relation, column]) => (Number(relation) === id ? [String(column ?? "")] : []));
+const view = "asked_by_assistant";
+
+/** Fails unless temporary views can be made and no trigger hears of them. */
+const isPossible = `
+    select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
+        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
+
+/**
+ * By a query. The server understands it as a view, with all names, casts and operators settled, but runs nothing of it. Nothing where that
+ * isn't possible: on a standby, without some right, or when the query is wrong. `watched` are relations whose columns matter.
+ */
+export async function usedByQuery(
+    session: BackendSession,
+    query: string,
+    watched: readonly string[],
+    signal: AbortSignal,
+): Promise<Things | undefined> {
+    const before = `begin read write; ${isPossible} create temp view ${view} as select 1 as n from (\n${query}\n) asked;`;
+    try {
+        return await search(session, `'pg_temp.${view}', '{}', '{}', '{}', ${listOf(watched)}`, signal, before, "rollback");
+    } catch (error) {
+        if (error instanceof StatementError) {
+            return undefined;
+        }
+        throw error;
+    } finally {
+        if (session.transaction() !== "none") {
+            await session.query("rollback");
+        }
+    }
 }
