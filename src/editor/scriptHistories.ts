@@ -9,6 +9,8 @@ import { edit, repeatForGood, replay } from "./replay.ts";
 const mostSteps = 500;
 /** In UTF-16 units, of all that those steps put in. */
 const mostText = 4 << 20;
+/** In the same units: doing a step again, the editor copies what all steps until then have put in. */
+const mostCopied = 32 << 20;
 /** In bytes, besides the text; a longer log is written anew when its text opens. */
 const longLog = 1 << 20;
 /** In bytes. The browser's way out of the window holds twice as much, so the next key needn't wait for the page. */
@@ -139,9 +141,13 @@ function record(tabId: string, model: Model, length: number, entries: Entry[]): 
 /** How many of the latest steps are worth bringing back. */
 function stepsToKeep(done: Step[]): number {
     let text = 0;
+    let copied = 0;
     const tooFar = done.findLastIndex((step, at) => {
-        text += step.flat().reduce((sum, change) => sum + change.text.length, 0);
-        return done.length - at > mostSteps || text > mostText;
+        const behind = done.length - at;
+        const own = step.flat().reduce((sum, change) => sum + change.text.length, 0);
+        text += own;
+        copied += own * behind;
+        return behind > mostSteps || text > mostText || copied > mostCopied;
     });
     return done.length - 1 - tooFar;
 }

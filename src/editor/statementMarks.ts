@@ -2,20 +2,30 @@
 
 import { monaco, type CodeEditor, type Model } from "./monaco.ts";
 import { editorOf, onScriptView } from "./shownScripts.ts";
-import { markedStretches, onMarks, type Part, type StatementMark } from "./stretches.ts";
+import { markedStretches, onMarks, type Part, type StatementMark, type Stretch } from "./stretches.ts";
 
 /** In milliseconds; a statement that is quicker is over before anyone looks. */
 const quickStatement = 200;
 
-/** What stands beside the text of an editor: it follows the text, and goes when the marks are drawn anew. */
+/** What stands beside the text of an editor for one mark: it follows the text, and goes with the mark. */
 interface Drawn {
     editor: CodeEditor;
     model: Model;
+    mark: StatementMark;
     follow: (() => void)[];
     remove: (() => void)[];
 }
 
-const drawnByTab = new Map<string, Drawn>();
+interface Shown {
+    editor: CodeEditor;
+    model: Model;
+    drawn: Map<Stretch, Drawn>;
+    following: monaco.IDisposable;
+}
+
+const shownByTab = new Map<string, Shown>();
+
+let lastNumber = 0;
 
 const rangeOf = (model: Model, { start, end }: Part): monaco.Range =>
     monaco.Range.fromPositions(model.getPositionAt(start), model.getPositionAt(end));
@@ -104,57 +114,89 @@ const linesOf = (range: monaco.Range, kind: StatementMark["kind"]): monaco.edito
     options: { isWholeLine: true, className: `${kind}-lines`, marginClassName: `${kind}-margin` },
 });
 
-function draw(tabId: string, editor: CodeEditor, model: Model): void {
-    const drawn: Drawn = { editor, model, follow: [], remove: [] };
-    const decorations: monaco.editor.IModelDeltaDecoration[] = [];
-    markedStretches(tabId).forEach((stretch, at) => {
-        const part = stretch.part();
-        const mark = stretch.mark!;
-        if (!part) {
+function draw(tabId: string, stretch: Stretch, drawn: Drawn, part: Part): void {
+    const { editor, model, mark, remove } = drawn;
+    let last = part;
+    /** Where the statement has been deleted, its mark stays at the place until it is taken away. */
+    const partNow = (): Part => (last = stretch.part() ?? last);
+    const decorations = [linesOf(rangeOf(model, part), mark.kind)];
+    if (mark.kind === "running") {
+        const wait = quickStatement - (Date.now() - mark.since);
+        if (wait > 0) {
+            const waiting = setTimeout(() => {
+                shownByTab.get(tabId)?.drawn.delete(stretch);
+                drawMarks(tabId);
+            }, wait);
+            remove.push(() => clearTimeout(waiting));
             return;
         }
-        let last = part;
-        /** Where the statement has been deleted, its mark stays at the place until it is taken away. */
-        const partNow = (): Part => (last = stretch.part() ?? last);
-        if (mark.kind === "running") {
-            const wait = quickStatement - (Date.now() - mark.since);
-            if (wait > 0) {
-                const waiting = setTimeout(() => redraw(tabId), wait);
-                drawn.remove.push(() => clearTimeout(waiting));
-                return;
-            }
-            drawSeconds(drawn, `running-${at}`, mark.since, () => model.getPositionAt(partNow().end));
-        } else {
-            const wrong = mark.at?.part();
-            if (wrong) {
-                decorations.push({ range: rangeOf(model, wrong), options: { inlineClassName: "wrong" } });
-            }
-            drawNote(drawn, mark.message, () => model.getPositionAt(mark.at?.part()?.start ?? partNow().end).lineNumber);
+        drawSeconds(drawn, `running-${++lastNumber}`, mark.since, () => model.getPositionAt(partNow().end));
+    } else {
+        const wrong = mark.at?.part();
+        if (wrong) {
+            decorations.push({ range: rangeOf(model, wrong), options: { inlineClassName: "wrong" } });
         }
-        decorations.push(linesOf(rangeOf(model, part), mark.kind));
-    });
-    const shown = editor.createDecorationsCollection(decorations);
-    drawn.remove.push(() => shown.clear());
-    if (drawn.follow.length > 0) {
-        const following = model.onDidChangeContent(() => drawn.follow.forEach((follow) => follow()));
-        drawn.remove.push(() => following.dispose());
+        drawNote(drawn, mark.message, () => model.getPositionAt(mark.at?.part()?.start ?? partNow().end).lineNumber);
     }
-    drawnByTab.set(tabId, drawn);
+    const lines = editor.createDecorationsCollection(decorations);
+    remove.push(() => lines.clear());
 }
 
-function redraw(tabId: string): void {
-    drawnByTab.get(tabId)?.remove.forEach((remove) => remove());
-    drawnByTab.delete(tabId);
+const takeDown = ({ remove }: Drawn): void => remove.forEach((take) => take());
+
+function showIn(editor: CodeEditor, model: Model): Shown {
+    const drawn = new Map<Stretch, Drawn>();
+    const following = model.onDidChangeContent(() => drawn.forEach(({ follow }) => follow.forEach((go) => go())));
+    return { editor, model, drawn, following };
+}
+
+/** Brings what is drawn up to date. Only marks that have changed are touched: a script may have thousands that failed. */
+function drawMarks(tabId: string): void {
     const editor = editorOf(tabId);
     const model = editor?.getModel();
-    if (editor && model) {
-        draw(tabId, editor, model);
+    let shown = shownByTab.get(tabId);
+    if (shown && (shown.editor !== editor || shown.model !== model)) {
+        shown.drawn.forEach(takeDown);
+        shown.following.dispose();
+        shownByTab.delete(tabId);
+        shown = undefined;
+    }
+    const marked = markedStretches(tabId);
+    if (!editor || !model || (!shown && marked.length === 0)) {
+        return;
+    }
+    shown ??= showIn(editor, model);
+    shownByTab.set(tabId, shown);
+    for (const [stretch, drawn] of shown.drawn) {
+        if (stretch.mark !== drawn.mark) {
+            takeDown(drawn);
+            shown.drawn.delete(stretch);
+        }
+    }
+    for (const stretch of marked) {
+        const part = shown.drawn.has(stretch) ? undefined : stretch.part();
+        if (part) {
+            const drawn: Drawn = { editor, model, mark: stretch.mark!, follow: [], remove: [] };
+            shown.drawn.set(stretch, drawn);
+            draw(tabId, stretch, drawn, part);
+        }
     }
 }
 
-onMarks(redraw);
+const changed = new Set<string>();
+
+onMarks((tabId) => {
+    if (changed.size === 0) {
+        queueMicrotask(() => {
+            const tabs = [...changed];
+            changed.clear();
+            tabs.forEach(drawMarks);
+        });
+    }
+    changed.add(tabId);
+});
 onScriptView((tabId) => {
-    if (drawnByTab.get(tabId)?.editor !== editorOf(tabId)) {
-        redraw(tabId);
+    if (shownByTab.get(tabId)?.editor !== editorOf(tabId)) {
+        drawMarks(tabId);
     }
 });
