@@ -31,10 +31,14 @@ function hostContext(): McpUiHostContext {
     };
 }
 
-/** Shows a result as other programs do that work with our tools: in a page that can reach nothing but us. */
-export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): ReactNode {
+interface FrameProps {
+    call: ToolCall;
+    chat: string;
+    setHeight: (height: number) => void;
+}
+
+function ResultFrame({ call, chat, setHeight }: FrameProps): ReactNode {
     const frame = useRef<HTMLIFrameElement>(null);
-    const [height, setHeight] = useState(0);
     const { tool, input, result } = call;
     useEffect(() => {
         let end: (() => void) | undefined;
@@ -55,6 +59,33 @@ export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): Re
             isGone = true;
             end?.();
         };
-    }, [tool, input, result, chat]);
-    return <iframe ref={frame} className="result-page" title="Result" sandbox="allow-scripts" style={{ height }} />;
+    }, [tool, input, result, chat, setHeight]);
+    return <iframe ref={frame} className="result-page" title="Result" sandbox="allow-scripts" />;
+}
+
+/** In pixels: a page that is so near is there before it comes into sight. */
+const near = 400;
+
+/**
+ * Shows a result as other programs do that work with our tools: in a page that can reach nothing but us. Such a page takes several megabytes, so it
+ * is there only while it is in sight or near; its place stays.
+ */
+export function ResultPage({ call, chat }: { call: ToolCall; chat: string }): ReactNode {
+    const place = useRef<HTMLDivElement>(null);
+    const [isNear, setNear] = useState(false);
+    const [height, setHeight] = useState(0);
+    useEffect(() => {
+        const observer = new IntersectionObserver(([entry]) => setNear(entry!.isIntersecting), { scrollMargin: `${near}px` });
+        observer.observe(place.current!);
+        return () => {
+            observer.disconnect();
+            // The chat is hidden now.
+            setNear(false);
+        };
+    }, []);
+    return (
+        <div ref={place} className="result-place" style={{ height }}>
+            {isNear && <ResultFrame call={call} chat={chat} setHeight={setHeight} />}
+        </div>
+    );
 }
