@@ -53,6 +53,10 @@ test("a tab is called what the user says, else what its content says, and comes 
     activateTab(first!);
     openTab("script", "Script", null);
     expect(titles()).toEqual(["Script 3", "orders.sql", "dbo.Invoice", "Script 4"]);
+    await closeTab(openTab("table", "Table", { name: "orders" }));
+    await closeTab(openTab("script", "Script", null));
+    reopenTab();
+    expect(useWorkspaceStore.getState().tabs.at(-1)).toMatchObject({ kind: "table", state: { name: "orders" } });
 });
 
 test("a large text is saved by its changes, whatever characters they touch", async () => {

@@ -206,11 +206,11 @@ async function forgetClosed(ids: string[]): Promise<void> {
     }
 }
 
-/** A text that was deleted before the tab was closed can be brought back, too. */
-const isWorthless = async (id: string): Promise<boolean> =>
-    newTabs.has(id) || ((await readTabText(id)) === "" && (await requests.readHistory(id)).length === 0);
+/** A script that never had a text. One that was deleted before the tab was closed can be brought back; other tabs live by their state. */
+const isWorthless = async ({ id, kind }: Tab): Promise<boolean> =>
+    kind === "script" && (newTabs.has(id) || ((await readTabText(id)) === "" && (await requests.readHistory(id)).length === 0));
 
-/** Closes a tab without a question. It can be reopened with its text; only one that never had a text is forgotten. */
+/** Closes a tab without a question. It can be reopened as it was; only an empty script is forgotten. */
 export async function closeTab(id: string): Promise<void> {
     const tab = getState().getTab(id);
     if (!tab) {
@@ -222,10 +222,11 @@ export async function closeTab(id: string): Promise<void> {
         const next = rest[place] ?? rest.at(-1);
         return { tabs: rest, closed: [...closed, { ...tab, place }], activeId: activeId === id ? (next?.id ?? null) : activeId };
     });
-    const isEmpty = await isWorthless(id);
+    // At once, for it may be open again before the back end answers.
+    closeListeners.forEach((listener) => listener(tab));
+    const isEmpty = await isWorthless(tab);
     newTabs.delete(id);
     void tabTexts.close(id);
-    closeListeners.forEach((listener) => listener(tab));
     const { closed } = getState();
     const isStillClosed = closed.some((other) => other.id === id);
     await forgetClosed([...closed.slice(0, -closedTabsKept).map((other) => other.id), ...(isEmpty && isStillClosed ? [id] : [])]);
