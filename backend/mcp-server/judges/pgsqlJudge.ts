@@ -29,6 +29,9 @@ const mostRoutines = 300;
 const isKnown = ({ name, isVolatile, extension = "" }: Routine): boolean =>
     (computingAnew.has(extension) || (!isVolatile && computing.has(extension))) && !name.includes("reset");
 
+/** The functions that make a range have the range's own name. */
+const makesRange = ({ language, source = "" }: Routine): boolean => language === "internal" && /^(?:multi)?range_constructor/.test(source);
+
 const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
 
 const holdsPassword = String.raw`\mpassw(or)?d(\s+|\s*=\s*)''|\mpassw(or)?d=[^\s$''*]`;
@@ -86,12 +89,12 @@ async function secretsAmong(
     { session, signal }: JudgeSurroundings,
     { relations, routines, columns: read }: FirstThings,
 ): Promise<string[]> {
-    /** What this login may not ask about, its queries don't show it either. */
+    /** What the server doesn't show this login, or not now, its queries don't show it either. */
     const isThere = async (question: string | undefined): Promise<boolean> => {
         try {
             return question === undefined || (await session.rows(`select where exists (${question})`, { signal })).length > 0;
         } catch (error) {
-            if (error instanceof StatementError && error.code === "42501") {
+            if (error instanceof StatementError && (error.code === "42501" || error.code === "55000")) {
                 return false;
             }
             throw error;
@@ -119,7 +122,7 @@ function lookAt(routine: Routine): { reason?: string; text?: string } {
     if (id < firstOwn) {
         return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${name}.` } : {};
     }
-    if (isKnown(routine)) {
+    if (isKnown(routine) || makesRange(routine)) {
         return {};
     }
     return isReadable(routine) || source === undefined
@@ -140,10 +143,11 @@ const noNames = (): Names => ({ routines: new Set(), others: new Set(), operator
 
 async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThings): Promise<string[]> {
     const { session, signal, namesIn } = surroundings;
-    const reasons = await secretsAmong(surroundings, first);
+    const reasons: string[] = [];
     const seen = new Set<number>();
     for (let things = first; ;) {
         const named = noNames();
+        reasons.push(...(await secretsAmong(surroundings, things)));
         for (const { id, name, kind, schema } of things.relations) {
             if (kind === "f" && !seen.has(id)) {
                 reasons.push(`It reads ${schema}.${name}, which lies outside of the database.`);
@@ -172,7 +176,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThing
         if (seen.size > mostRoutines) {
             return ["It leads to more functions than can be looked through."];
         }
-        things = await usedByNames(session, named, signal);
+        things = { ...(await usedByNames(session, named, signal)), columns: undefined };
     }
 }
 

@@ -9,9 +9,9 @@ const isOfExtension = (routine: string): string =>
     `from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
         where d.classid = 'pg_catalog.pg_proc'::regclass and d.objid = ${routine} and d.deptype = 'e'`;
 
-/** In a tree each thing stands by its number. What only has a certain type runs none of its checks. */
+/** In a tree each thing stands by its number. A value that only has a certain type is another thing than one that becomes of it. */
 const numbers = [
-    String.raw`:(?:vartype|casetype|coalescetype) \d+`,
+    String.raw`:(?:vartype|casetype|coalescetype) (\d+)`,
     String.raw`:(?:funcid|opfuncid|aggfnoid|winfnoid) (\d+)`,
     String.raw`:relid (\d+)`,
     String.raw`\m(\d{5,10})\M`,
@@ -22,7 +22,8 @@ const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*
 
 /**
  * Goes from a view, or from names in a text, to all that may run behind them. The server keeps what it has understood of views, policies,
- * checks and some functions as trees.
+ * checks and some functions as trees. Things are classes "c", procedures "p", operators "o", types "t", and "v" for the types of values that are
+ * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type.
  */
 const walk = `
 prepare asked_uses (text, name[], name[], text[], name[]) as
@@ -43,17 +44,18 @@ with recursive used(class, id) as (
             union all select p.polqual::text from pg_catalog.pg_policy p join pg_catalog.pg_class c on c.oid = p.polrelid
                 where u.class = 'c' and p.polrelid = u.id and p.polcmd in ('r', '*') and c.relrowsecurity
             union all select k.conbin::text from pg_catalog.pg_constraint k where u.class = 't' and k.contypid = u.id
-            union all select concat(f.prosqlbody, f.proargdefaults) from pg_catalog.pg_proc f where u.class = 'p' and f.oid = u.id
+            union all select concat(to_jsonb(f) ->> 'prosqlbody', f.proargdefaults) from pg_catalog.pg_proc f where u.class = 'p' and f.oid = u.id
             union all select call[1] from (
                 select concat(i.indexprs, i.indpred) from pg_catalog.pg_index i
                     where i.indrelid = u.id and (i.indexprs is not null or i.indpred is not null)
                 union all select k.conbin::text from pg_catalog.pg_constraint k where k.conrelid = u.id and k.contype = 'c'
             ) planned(tree) cross join lateral regexp_matches(planned.tree, '${constantCalls}', 'g') call where u.class = 'c'
         ) kept(tree)
-        cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid from regexp_matches(kept.tree, '${numbers}', 'g') n)
-            number(routine, relation, other)
+        cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid, n[4]::oid from regexp_matches(kept.tree, '${numbers}', 'g') n)
+            number(of_value, routine, relation, other)
         cross join lateral (
-            select 'p'::"char", number.routine where number.routine is not null
+            select 'v'::"char", number.of_value where number.of_value is not null
+            union all select 'p', number.routine where number.routine is not null
             union all select 'c', number.relation where number.relation is not null
             union all select 'p', p.oid from pg_catalog.pg_proc p where p.oid = number.other
             union all select 't', t.oid from pg_catalog.pg_type t where t.oid = number.other
@@ -61,17 +63,24 @@ with recursive used(class, id) as (
         ) found(class, id)
         union all select 'c', i.inhrelid from pg_catalog.pg_inherits i where u.class = 'c' and i.inhparent = u.id
         union all select 'p', o.oprcode from pg_catalog.pg_operator o where u.class = 'o' and o.oid = u.id
-        union all select 't', part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
-            where u.class = 't' and t.oid = u.id
-        union all select 't', a.atttypid from pg_catalog.pg_type t join pg_catalog.pg_attribute a on a.attrelid = t.typrelid
-            where u.class = 't' and t.oid = u.id and t.typrelid <> 0
-        union all select 't', r.rngsubtype from pg_catalog.pg_range r where u.class = 't' and r.rngtypid = u.id
+        union all select u.class, part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
+            where u.class in ('t', 'v') and t.oid = u.id
+        union all select u.class, a.atttypid from pg_catalog.pg_type t join pg_catalog.pg_attribute a on a.attrelid = t.typrelid
+            where u.class in ('t', 'v') and t.oid = u.id and t.typrelid <> 0
+        union all select part.class, part.id from pg_catalog.pg_range r cross join lateral (
+                select u.class, r.rngsubtype
+                union all select 'p', r.rngcanonical
+                union all select 'p', f.amproc::oid from pg_catalog.pg_opclass o join pg_catalog.pg_amproc f on f.amprocfamily = o.opcfamily
+                    where o.oid = r.rngsubopc
+            ) part(class, id) where u.class in ('t', 'v') and u.id in (r.rngtypid, (to_jsonb(r) ->> 'rngmultitypid')::oid)
+        union all select 'p', c.castfunc from pg_catalog.pg_cast c
+            where u.class in ('t', 'v') and c.castsource = u.id and c.casttarget = 'json'::regtype
         union all select 'p', c.castfunc from pg_catalog.pg_cast c
             where $1 is null and u.class = 't' and u.id in (c.castsource, c.casttarget) and (c.castcontext = 'i' or '::' = any ($4) or 'cast' = any ($3))
         union all select 't', p.prorettype from pg_catalog.pg_proc p where $1 is null and u.class = 'p' and p.oid = u.id
         union all select 'p', f.amproc::oid from pg_catalog.pg_amproc f
             where u.class = 'o' and f.amprocfamily in (select a.amopfamily from pg_catalog.pg_amop a where a.amopopr = u.id)
-            or u.class = 't' and f.amproclefttype = u.id
+            or u.class in ('t', 'v') and f.amproclefttype = u.id
         union all select 'p', part.id from pg_catalog.pg_aggregate a
             cross join lateral unnest(array[a.aggtransfn, a.aggfinalfn, a.aggcombinefn, a.aggserialfn, a.aggdeserialfn, a.aggmtransfn,
                 a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
@@ -79,7 +88,7 @@ with recursive used(class, id) as (
     ) next(class, id) where u.id >= ${firstOwn}
 )
 select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select e.extname ${isOfExtension("p.oid")}),
-        case when p.prokind <> 'a' and p.prosqlbody is null then p.prosrc end
+        case when not exists (select from pg_catalog.pg_aggregate a where a.aggfnoid = p.oid) and to_jsonb(p) ->> 'prosqlbody' is null then p.prosrc end
     from used u join pg_catalog.pg_proc p on p.oid = u.id join pg_catalog.pg_namespace n on n.oid = p.pronamespace
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
 union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
@@ -130,9 +139,19 @@ export interface Names {
 const listOf = (texts: Iterable<string>): string =>
     quotedText("pgsql", `{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`);
 
-/** It is planned once for each session: that takes longer than the search itself. */
+const view = "asked_by_assistant";
+
+/** Fails unless temporary views can be made and no trigger hears of them. */
+const isPossible = `
+    select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
+        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
+
+/** The search is planned once for each session: that takes longer than the search itself. Older versions lack some of the settings. */
 const prepared = new WeakSet<BackendSession>();
-const settings = `set standard_conforming_strings = on; set jit = off; set plan_cache_mode = force_generic_plan; set lock_timeout = '1s'`;
+const settings = `
+set standard_conforming_strings = on; set lock_timeout = '1s'; set enable_hashjoin = off; set enable_mergejoin = off;
+select set_config(wanted.name, wanted.value, false) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
+    where exists (select from pg_catalog.pg_settings s where s.name = wanted.name)`;
 
 function thingsOf(rows: (string | null)[][]): Things {
     const things: Things = { routines: [], relations: [], columns: new Map() };
@@ -161,6 +180,13 @@ function thingsOf(rows: (string | null)[][]): Things {
 async function search(session: BackendSession, given: string, signal: AbortSignal, before = "", after = ""): Promise<Things> {
     if (!prepared.has(session)) {
         await session.query(`${settings}; ${walk}`, { signal });
+        // With a first temporary view the server makes the session's schema for them, which each query would have to do otherwise.
+        await session
+            .query(`begin read write; ${isPossible} create temp view ${view} as select 1; drop view ${view}; commit`, { signal })
+            .catch(() => {});
+        if (session.transaction() !== "none") {
+            await session.query("rollback");
+        }
         prepared.add(session);
     }
     const { results } = await session.query(`${before} execute asked_uses (${given}); ${after}`, { signal });
@@ -170,13 +196,6 @@ async function search(session: BackendSession, given: string, signal: AbortSigna
 /** By all that has one of these names. */
 export const usedByNames = (session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> =>
     search(session, `null, ${listOf(routines)}, ${listOf(others)}, ${listOf(operators)}, '{}'`, signal);
-
-const view = "asked_by_assistant";
-
-/** Fails unless temporary views can be made and no trigger hears of them. */
-const isPossible = `
-    select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
-        and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
 
 /**
  * By a query. The server understands it as a view, with all names, casts and operators settled, but runs nothing of it. Nothing where that
