@@ -122,6 +122,8 @@ test.each<[EngineId, string, [string, string?][]]>([
         "\\set x 'a'\ncopy t from stdin;\n1\tselect (\n\\.\nselect :x, :'y', :\"z\" from t \\gset\nselect 1\n\\echo (\n, 2;\nselect );",
         [[")"]],
     ],
+    ["pgsql", "SELECT 1;\n/* forgotten\nDELETE FROM t;", [["/*", "never closed"]]],
+    ["sqlite", "-- /* a\nSELECT 1; /* b */ /* forgotten", [["/*"]]],
     ["pgsql", "create function f() returns int language sql as $größe$ select ) $größe$; do E'begin'; select 1;", [[")"]]],
     ["pgsql", "create function f() returns text language sql as E'select \\'a\\'::text';", []],
     ["mysql", "x $a$b'", [["x"], ["$a$"], ["'"]]],

@@ -3,7 +3,8 @@ import { CheckedScript, type Findings } from "./checks/checkedScript.ts";
 import type { ParserText } from "./checks/parserText.ts";
 import { PartJudge } from "./checks/partJudge.ts";
 import { partLanguages } from "./checks/partLanguages.ts";
-import { parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
+import { readOnce } from "./checks/repeatedTexts.ts";
+import { longestRead, parseStatement, StatementJudge, type StatementFacts } from "./checks/statementErrors.ts";
 import { keywordsOf } from "./completion/keywords.ts";
 import type { EngineId } from "./engines.ts";
 import { loadTSqlParser } from "./loadTSqlParser.ts";
@@ -37,14 +38,19 @@ async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Excl
     const [{ parse }, { keywords }] = await Promise.all([dialects[dialect](), keywordsOf(engine)]);
     const judge = new StatementJudge(dialect, engine, keywords, parse);
     const parts = engine === "pgsql" ? undefined : new PartJudge(partLanguages[engine], parse, judge);
-    return checkedScripts(engine, (statement) => {
+    const read = (statement: ParserText): StatementFacts => {
         const holdsOthers = parts !== undefined && mayHoldOthers.test(statement.text) && !codeInComment.test(statement.text);
         if (holdsOthers && statement.text.length > longestWhole) {
             return parts.judge(statement);
         }
-        const { errors } = parseStatement(parse, statement);
+        const mark = statement.text.length > longestWhole ? unclosedIn(statement.text, engine) : undefined;
+        if (!mark && statement.text.length > longestRead) {
+            return judge.judgeBeginning(statement);
+        }
+        const errors = mark ? [{ message: "", ...mark }] : parseStatement(parse, statement).errors;
         return holdsOthers && errors.length > 0 ? parts.judge(statement) : judge.judge(statement, errors);
-    });
+    };
+    return checkedScripts(engine, readOnce(read));
 }
 
 /** Nothing parses the SQL of SQLite. */

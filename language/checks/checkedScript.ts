@@ -1,7 +1,7 @@
 import type { ScriptError } from "../../grammars/common/parse.ts";
 import type { EngineId } from "../engines.ts";
-import { placedErrors } from "../placedErrors.ts";
-import { ScriptReader, type Statement } from "../reader/index.ts";
+import { placedErrors, type ParsedPart } from "../placedErrors.ts";
+import { ScriptReader, unclosedIn, type Statement } from "../reader/index.ts";
 import { parserText, type ParserText } from "./parserText.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
@@ -79,7 +79,20 @@ export class CheckedScript<Facts extends StatementFacts = StatementFacts> {
             yield;
         }
         const parts = this.partsWithoutLeftOvers();
-        return { errors: placedErrors(this.text, parts), unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0) };
+        return {
+            errors: placedErrors(this.text, [...parts, ...this.openComment()]),
+            unchecked: parts.reduce((sum, { unchecked }) => sum + unchecked, 0),
+        };
+    }
+
+    /** A comment behind the last statement that is never closed. Nobody runs what stands in it. */
+    private openComment(): ParsedPart[] {
+        const last = this.reader.pieces.at(-1);
+        const [rows, endedBy] = last?.kind === "statement" ? [last.rows, last.endedBy] : [];
+        const start = Math.max(last?.end ?? 0, rows?.end ?? 0, endedBy?.end ?? 0);
+        const rest = this.text.slice(start);
+        const mark = rest.includes("/*") ? unclosedIn(rest, this.engine) : undefined;
+        return mark ? [{ start, errors: [{ message: `This ${rest.slice(mark.start, mark.end)} is never closed.`, ...mark }] }] : [];
     }
 
     /** What was found in each statement. Where a mistake cuts a routine short, the rest of it is none. */

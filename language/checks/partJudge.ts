@@ -4,7 +4,8 @@ import { laxitiesIn } from "./laxities.ts";
 import type { ParserText } from "./parserText.ts";
 import { TextParter, type PartedText, type PartLanguage } from "./partedText.ts";
 import { PartMemory } from "./partMemory.ts";
-import { moved, parseStatement, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
+import { shapeOf } from "./repeatedTexts.ts";
+import { longestRead, moved, parseStatement, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
 
 interface Part {
     isSound: boolean;
@@ -34,6 +35,8 @@ export class PartJudge {
     private readonly whole: StatementJudge;
     private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
     private readonly parter: TextParter;
+    /** What was found in the first statement of those that differ only in their values. */
+    private readonly shapes = new PartMemory<Part>();
     private readonly parts = new PartMemory<Part>();
     private readonly judged = new PartMemory<StatementFacts>();
 
@@ -109,6 +112,9 @@ export class PartJudge {
     /** What is wrong around the statements: with blocks, conditions and the head of a routine. */
     private judgeFrame({ text, frame, openBracket: bracket, closing, isCut }: Batch, broken: readonly Span[]): StatementFacts {
         const { errors, unchecked } = this.judged.of(`${frame.text}${isCut ? "…" : ""}`, () => {
+            if (frame.text.length > longestRead) {
+                return { errors: [], unchecked: 1 };
+            }
             const whole = { text: frame.text, closing, variables: [] };
             const parsed = this.language.engine === "mssql" ? this.parse(frame.text) : parseStatement(this.parse, whole);
             const marks = parsed.errors.filter(({ end }) => !isCut || end < frame.text.length);
@@ -147,17 +153,26 @@ export class PartJudge {
     }
 
     private partOf(batch: Batch, stretch: Span): Part {
+        if (stretch.end - stretch.start > longestRead) {
+            return { isSound: false, mistakes: [] };
+        }
         const [before, behind] = this.around(batch, stretch);
         const text = before + batch.text.slice(stretch.start, stretch.end) + behind;
-        const { isSound, mistakes } = this.parts.of(text, () => {
+        const read = (): Part => {
             const parsed = this.parse(text);
             const hasNone = parsed.errors.length === 0;
             return { isSound: hasNone, mistakes: hasNone ? [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)] : [] };
-        });
+        };
+        const shape = this.shapes.of(shapeOf(text), read);
+        const { isSound, mistakes } = shape.isSound && shape.mistakes.length === 0 ? shape : this.parts.of(text, read);
         return { isSound, mistakes: mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
     }
 
     private judgeStretch(batch: Batch, { start, end }: Span): StatementFacts {
+        if (end - start > longestRead) {
+            const { errors, unchecked } = this.whole.judgeBeginning({ text: batch.text.slice(start, end), closing: "", variables: [] });
+            return { errors: errors.map((error) => moved(error, start)), unchecked };
+        }
         const [before, behind] = this.around(batch, { start, end });
         const variables = batch.variables
             .filter((variable) => start <= variable.start && variable.end <= end)

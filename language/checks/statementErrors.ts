@@ -2,12 +2,17 @@ import type { ParsedScript, ScriptError } from "../../grammars/common/parse.ts";
 import { codeOf } from "../../grammars/plpgsql/routineBodies.ts";
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
-import { unclosedIn } from "../reader/index.ts";
+import { unclosedIn, wordsIn } from "../reader/index.ts";
 import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
 import { laxitiesIn } from "./laxities.ts";
 import { isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
+
+/** In characters. To read more at once takes too long, and too much memory. */
+export const longestRead = 400_000;
+/** What is read of a longer statement. */
+const longestBeginning = 50_000;
 
 /** An error and where it stands, in UTF-16 units. */
 export type Mistake = Pick<ScriptError, "message" | "start" | "end">;
@@ -65,12 +70,25 @@ export class StatementJudge {
         if (!mark) {
             return this.sift(statement, errors);
         }
-        // Nothing behind it can be told.
-        const before = text.slice(0, mark.start).trimEnd();
-        // What touches the mark may belong in front of it, as in 'it's'.
-        const found = this.parse(before).errors.filter(({ end }) => end < before.length);
         const unclosed = { message: `This ${text.slice(mark.start, mark.end)} is never closed.`, ...mark };
-        return sum(this.sift({ ...statement, text: before }, found), { errors: [unclosed], unchecked: 0 });
+        return sum(this.judgeUpTo(statement, mark.start), { errors: [unclosed], unchecked: 0 });
+    }
+
+    /** What is wrong with the beginning of a statement that is too long to be parsed. */
+    public judgeBeginning(statement: ParserText): StatementFacts {
+        const { start } = wordsIn(statement.text, this.engine, 0, longestBeginning).at(-1)!;
+        return sum(this.judgeUpTo(statement, start), { errors: [], unchecked: 1 });
+    }
+
+    /** Nothing behind the given place can be told. */
+    private judgeUpTo(statement: ParserText, end: number): StatementFacts {
+        if (end > longestRead) {
+            return this.judgeBeginning(statement);
+        }
+        const before = statement.text.slice(0, end).trimEnd();
+        // What touches the end may belong in front of it, as in 'it's'.
+        const found = this.parse(before).errors.filter((error) => error.end < before.length);
+        return this.sift({ ...statement, text: before }, found);
     }
 
     private sift(judged: JudgedText, errors: readonly Mistake[]): StatementFacts {

@@ -5,6 +5,7 @@ import { CheckedScript } from "../checks/checkedScript.ts";
 import type { ParserText } from "../checks/parserText.ts";
 import { PartJudge } from "../checks/partJudge.ts";
 import { partLanguages } from "../checks/partLanguages.ts";
+import { readOnce } from "../checks/repeatedTexts.ts";
 import { StatementJudge, type Mistake, type StatementFacts } from "../checks/statementErrors.ts";
 import { keywordsOf } from "../completion/keywords.ts";
 import { declarationsAt, declarationsIn } from "./declarations/index.ts";
@@ -29,12 +30,14 @@ function readBatch(batch: ParserText): StatementFacts {
     return parted.judge(batch);
 }
 
+const readOneBatch = readOnce(readBatch);
+
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */
 export class TSqlScript extends CheckedScript {
     private declared: { text: string; declarations: ScopedDeclarations } | undefined;
 
     public constructor(text: string, before?: TSqlScript) {
-        super(text, "mssql", readBatch, before);
+        super(text, "mssql", readOneBatch, before);
         this.declared = before?.declared;
     }
 
