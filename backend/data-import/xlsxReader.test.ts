@@ -14,7 +14,7 @@ async function writeWorkbook(parts: Record<string, string>): Promise<string> {
     const file = await open(path, "w");
     const zip = createZipFile(file);
     for (const [name, text] of Object.entries(parts)) {
-        const entry = await zip.entry(name);
+        const entry = zip.entry(name);
         await entry.write(text);
         await entry.end();
     }

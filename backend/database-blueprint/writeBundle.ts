@@ -18,7 +18,7 @@ async function writeArchive(files: AsyncIterable<BlueprintFile>, path: string): 
         async (file) => {
             const zip = createZipFile(file);
             for await (const { path: name, text } of files) {
-                const entry = await zip.entry(name);
+                const entry = zip.entry(name);
                 await entry.write(text);
                 await entry.end();
                 count++;

@@ -6,7 +6,7 @@ import { createZipFile, type ZipEntry } from "./zipFile.ts";
 
 /** What a spreadsheet holds in one sheet, the line of names included. */
 const mostRows = 1_048_576;
-/** A little below what a ZIP file can say. */
+/** Not every program that opens workbooks takes parts over 4 GB. */
 const mostBytes = 3.9e9;
 /** The longest name of a sheet, with room for a number. */
 const longestName = 27;
@@ -77,7 +77,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
 
     async function begin(): Promise<void> {
         sheets.push(sheets.length === 0 ? title : `${title} ${sheets.length + 1}`);
-        sheet = await zip.entry(`xl/worksheets/sheet${sheets.length}.xml`, 1);
+        sheet = zip.entry(`xl/worksheets/sheet${sheets.length}.xml`, 1);
         const view =
             '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews>';
         const widths = `<cols><col min="1" max="${Math.max(1, columns.length)}" width="18" customWidth="1"/></cols>`;
@@ -119,7 +119,7 @@ export async function createXlsxFile(file: FileHandle, name: string, engine: Eng
         async end() {
             await finish();
             for (const [path, text] of Object.entries(otherParts(sheets))) {
-                const entry = await zip.entry(path);
+                const entry = zip.entry(path);
                 await entry.write(xml(text));
                 await entry.end();
             }
