@@ -1,6 +1,6 @@
 import type { NameInCode, NamesInCode } from "../../../language/namesInCode.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
-import { computing, grammar } from "./mysqlWords.ts";
+import { computing, grammar, reserved } from "./mysqlWords.ts";
 
 /** What a stored function may do although its transaction can't change a table. */
 const doing =
@@ -59,8 +59,11 @@ const placeOf = ({ path }: NameInCode, current: string): Place => ({
 const beforeTable = /^(?:from|join|straight_join|table)$/;
 const beforeMoreTables = /^[,(]$/;
 
-/** Brackets call one of the server's own functions, unless a blank stands in front of them. */
-const isOwnCall = ({ path: [name = "", ...more], isQuoted, call, behind = "" }: NameInCode): boolean =>
+/**
+ * Whether brackets call something harmless, unless there is a stored function of that name. Behind a blank the server may look for one of
+ * those first.
+ */
+const isComputing = ({ path: [name = "", ...more], isQuoted, call, behind = "" }: NameInCode): boolean =>
     more.length === 0
     && !isQuoted
     && (grammar.has(name.toLowerCase()) || (call === "close" && computing.has(name.toLowerCase())) || /^(?:with|recursive)$/.test(behind));
@@ -113,7 +116,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         if (seen.size > mostThings * 10) {
             return ["It leads to more views and functions than can be looked through."];
         }
-        const routines = new Map<string, Place>();
+        const routines = new Map<string, Place & { isComputing: boolean }>();
         const tables = new Map<string, Place>();
         for (const { what, code, schema } of texts) {
             let hasFrom = false;
@@ -123,13 +126,18 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                 const place = placeOf(name, schema);
                 const key = keyOf(place);
                 hasFrom ||= word === "from";
-                if (call && !isOwnCall(name) && isNew(`${key}()`)) {
-                    routines.set(key, place);
+                if (call && !reserved.has(word) && isNew(`${key}()${call}`)) {
+                    routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
                 }
                 if (what !== "" && doing.test(word)) {
                     reasons.add(`It calls ${what}, which has ${word.toUpperCase()} in it.`);
                 }
-                if (!call && !grammar.has(word) && (beforeTable.test(behind) || (hasFrom && beforeMoreTables.test(behind))) && isNew(key)) {
+                if (
+                    !call
+                    && !reserved.has(word)
+                    && (beforeTable.test(behind) || (hasFrom && beforeMoreTables.test(behind)))
+                    && isNew(key)
+                ) {
                     tables.set(key, place);
                 }
                 const columns = secrets[key] ?? activity[key];
@@ -152,7 +160,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             routines.delete(keyOf({ schema, name }));
             found.push({ what: name, text, schema });
         }
-        routines.forEach(({ name }) => reasons.add(`It calls ${name}.`));
+        routines.forEach(({ name, isComputing: isHarmless }) => isHarmless || reasons.add(`It calls ${name}.`));
         const known = await lookUp<[string, string, string, string]>(
             surroundings,
             [...tables.values()],

@@ -1,13 +1,16 @@
 // Words of MySQL and MariaDB that stand in front of brackets.
 const words = (list: string): ReadonlySet<string> => new Set(list.trim().split(/\s+/));
 
-/** Words of the grammar that may stand in front of a bracket. */
-export const grammar = words(`
-    all and any as between bigint binary bit by case char character check columns comment cross cube datetime dec decimal distinct distinctrow div
-    double else enum except exists explain float for force from full function group having if ignore in index inner int integer intersect into is
-    join key lateral left like limit match minus mod natural not null nullif numeric nvarchar of offset on or order outer over partition path
-    precision procedure range recursive regexp return returns right rlike rollup row rows select set signed some straight_join table then time
-    timestamp tinyint to union unique unsigned use using value values varbinary varchar when where while window with xor year elseif until end`);
+/** Words of the grammar that no function can be called by. */
+export const reserved = words(`
+    all and as between bigint binary by case char character check convert cross dec decimal distinct distinctrow div double else elseif except
+    exists explain float for force from fulltext group having if ignore in index inner insert int integer intersect interval into is join key
+    left like limit match mod natural not null numeric on or order outer over partition precision procedure range recursive regexp repeat
+    replace return right rlike rows select set smallint straight_join table then tinyint to union unique unsigned use using values varbinary
+    varchar when where while with xor`);
+
+/** Others that may stand in front of a bracket. */
+export const grammar = words("against any bit columns datetime lateral minus nvarchar offset row some time timestamp value window year");
 
 /** The servers' own functions that compute from what they are given, or tell about the session. Whatever a new version adds asks. */
 export const computing = words(`
