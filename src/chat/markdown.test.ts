@@ -11,7 +11,7 @@ test("an answer is read as it was meant, also while it is written", () => {
                 { kind: "paragraph", text: "three" },
             ],
         ],
-        ["```sql\nselect 1\n", [{ kind: "code", language: "sql", text: "select 1\n" }]],
+        ["```sql\nselect 1\n", [{ kind: "code", language: "sql", text: "select 1" }]],
         [
             "~~~\n```\n~~~\nx",
             [
@@ -42,6 +42,14 @@ test("an answer is read as it was meant, also while it is written", () => {
             ],
         ],
         ["a | b\nand more", [{ kind: "paragraph", text: "a | b\nand more" }]],
+        [
+            "1. one\n   ```sql\n   select 1\n   ```\n2. two",
+            [
+                { kind: "list", isNumbered: true, first: 1, items: [{ text: "one", depth: 0 }] },
+                { kind: "code", language: "sql", text: "select 1" },
+                { kind: "list", isNumbered: true, first: 2, items: [{ text: "two", depth: 0 }] },
+            ],
+        ],
         ["> said\n\n---", [{ kind: "quote", text: "said" }, { kind: "line" }]],
     ];
     for (const [text, blocks] of cases) {

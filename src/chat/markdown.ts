@@ -1,3 +1,5 @@
+import { Lexer, Tokenizer, type Token, type Tokens } from "marked";
+
 /** What an answer is made of. Whatever isn't known stays text: nothing that a model writes becomes a link, a picture or HTML. */
 export type Block =
     | { kind: "paragraph" | "heading" | "quote"; text: string }
@@ -11,103 +13,117 @@ export interface Piece {
     look?: "code" | "strong" | "emphasis";
 }
 
-const fence = /^\s*(`{3,}|~{3,})\s*([^\s`]*)/;
-const item = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/;
-const heading = /^#{1,6}\s+(.*?)\s*#*$/;
-const ruler = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/;
-const tableRuler = /^\s*\|?\s*:?-+:?\s*(?:\|\s*:?-+:?\s*)*\|?\s*$/;
+const deepest = 4;
 
-/** The cells between the bars that aren't escaped. */
-const cellsOf = (line: string): string[] =>
-    line
-        .trim()
-        .replace(/^\|/, "")
-        .replace(/(?<!\\)\|$/, "")
-        .split(/(?<!\\)\|/)
-        .map((cell) => cell.trim().replaceAll("\\|", "|"));
+class AnswerTokenizer extends Tokenizer {
+    /** The text that is read now, without the stars within words: each of its marks asks for it. */
+    private lastMasked = "";
+    private withoutInner = "";
 
-const isTable = (line: string, next: string | undefined): boolean =>
-    line.includes("|")
-    && next !== undefined
-    && next.includes("-")
-    && tableRuler.test(next)
-    && cellsOf(line).length === cellsOf(next).length;
+    public override html = (): undefined => undefined;
+    public override tag = (): undefined => undefined;
+    public override def = (): undefined => undefined;
+    public override link = (): undefined => undefined;
+    public override reflink = (): undefined => undefined;
+    public override autolink = (): undefined => undefined;
+    public override url = (): undefined => undefined;
+    public override del = (): undefined => undefined;
+
+    /** The first line without a bar ends it, not only an empty one. */
+    public override table(source: string): Tokens.Table | undefined {
+        const end = /\n[^\n|]+(?:\n|$)/.exec(source)?.index;
+        return super.table(end === undefined ? source : source.slice(0, end + 1));
+    }
+
+    /** A star within a word or a sum is itself: 2*3*4. */
+    public override emStrong(source: string, masked: string, before = ""): Tokens.Em | Tokens.Strong | undefined {
+        if (this.lastMasked !== masked) {
+            this.lastMasked = masked;
+            this.withoutInner = masked.replaceAll(/(?<=\w)\*+(?=\w)/g, (stars) => "x".repeat(stars.length));
+        }
+        return /\w$/.test(before) ? undefined : super.emStrong(source, this.withoutInner, before);
+    }
+}
+
+const options = { tokenizer: new AnswerTokenizer(), gfm: true };
+
+/** Items in items go on in the same list, one step further in. */
+function addList({ ordered, start, items }: Tokens.List, depth: number, blocks: Block[]): void {
+    items.forEach(({ task, checked, tokens }, at) => {
+        const [first, ...others] = tokens;
+        const isText = first?.type === "text" || first?.type === "paragraph";
+        const text = `${task ? `[${checked ? "x" : " "}] ` : ""}${isText ? (first as Tokens.Text).text : ""}`;
+        const last = blocks.at(-1);
+        if (last?.kind === "list" && (depth > 0 || at > 0)) {
+            last.items.push({ text, depth });
+        } else {
+            blocks.push({ kind: "list", isNumbered: ordered, first: Number(start || 1) + at, items: [{ text, depth }] });
+        }
+        addBlocks(isText ? others : tokens, Math.min(deepest, depth + 1), blocks);
+    });
+}
+
+function addBlocks(tokens: readonly Token[], depth: number, blocks: Block[]): void {
+    for (const token of tokens) {
+        switch (token.type) {
+            case "space":
+                break;
+            case "hr":
+                blocks.push({ kind: "line" });
+                break;
+            case "code": {
+                const { lang = "", text } = token as Tokens.Code;
+                blocks.push({ kind: "code", language: lang.split(" ")[0]!.toLowerCase(), text });
+                break;
+            }
+            case "table": {
+                const { header, rows } = token as Tokens.Table;
+                blocks.push({ kind: "table", head: header.map(({ text }) => text), rows: rows.map((row) => row.map(({ text }) => text)) });
+                break;
+            }
+            case "list":
+                addList(token as Tokens.List, depth, blocks);
+                break;
+            default: {
+                const kind = token.type === "heading" ? "heading" : token.type === "blockquote" ? "quote" : "paragraph";
+                blocks.push({ kind, text: "text" in token ? String(token.text) : token.raw });
+            }
+        }
+    }
+}
+
+/** Thousands of marks within each other go deeper than a call can: such a text stays as it is. */
+function orPlain<Read>(read: () => Read, plain: Read): Read {
+    try {
+        return read();
+    } catch (error) {
+        if (error instanceof RangeError) {
+            return plain;
+        }
+        throw error;
+    }
+}
 
 /** Reads also what is still being written: a block of code without an end goes on to the end of the text. */
 export function blocksOf(text: string): Block[] {
-    const lines = text.split(/\r?\n/);
-    const blocks: Block[] = [];
-    let isOpen = false;
-    for (let at = 0; at < lines.length; at++) {
-        const line = lines[at]!;
-        const [, mark, language = ""] = fence.exec(line) ?? [];
-        const [, indent = "", number, words] = item.exec(line) ?? [];
-        const last = blocks.at(-1);
-        if (mark !== undefined) {
-            const rest = lines.slice(at + 1);
-            const length = rest.findIndex((other) => other.trim().startsWith(mark) && other.trim().replaceAll(mark[0]!, "") === "");
-            const code = length < 0 ? rest : rest.slice(0, length);
-            blocks.push({ kind: "code", language: language.toLowerCase(), text: code.join("\n") });
-            at += code.length + 1;
-            isOpen = false;
-        } else if (line.trim() === "") {
-            isOpen = false;
-        } else if (ruler.test(line)) {
-            blocks.push({ kind: "line" });
-            isOpen = false;
-        } else if (heading.test(line)) {
-            blocks.push({ kind: "heading", text: heading.exec(line)![1]! });
-            isOpen = false;
-        } else if (words !== undefined) {
-            const depth = Math.min(4, Math.floor(indent.replaceAll("\t", "    ").length / 2));
-            const isNumbered = number !== undefined;
-            if (last?.kind === "list" && (depth > 0 || last.isNumbered === isNumbered)) {
-                last.items.push({ text: words, depth });
-            } else {
-                blocks.push({ kind: "list", isNumbered, first: Number(number ?? 1), items: [{ text: words, depth }] });
-            }
-            isOpen = true;
-        } else if (isTable(line, lines[at + 1])) {
-            const head = cellsOf(line);
-            const end = lines.findIndex((other, place) => place > at + 1 && !other.includes("|"));
-            const rows = lines.slice(at + 2, end < 0 ? undefined : end).map((row) => head.map((_, column) => cellsOf(row)[column] ?? ""));
-            blocks.push({ kind: "table", head, rows });
-            at += rows.length + 1;
-            isOpen = false;
-        } else if (isOpen && last?.kind === "list") {
-            last.items.at(-1)!.text += `\n${line.trim()}`;
-        } else {
-            const isQuote = line.startsWith(">");
-            const kind = isQuote ? "quote" : "paragraph";
-            const said = isQuote ? line.replace(/^>\s?/, "") : line;
-            if (isOpen && last?.kind === kind) {
-                last.text += `\n${said}`;
-            } else {
-                blocks.push({ kind, text: said });
-            }
-            isOpen = true;
-        }
-    }
-    return blocks;
+    const read = (): Block[] => {
+        const blocks: Block[] = [];
+        addBlocks(new Lexer(options).blockTokens(text), 0, blocks);
+        return blocks;
+    };
+    return orPlain(read, [{ kind: "paragraph", text }]);
 }
 
-const marked = /(`+)(.+?)\1(?!`)|\*\*(\S(?:.*?\S)?)\*\*|(?<![\w*])\*(\S(?:[^*]*?\S)?)\*(?![\w*])/gs;
+const looks: Partial<Record<string, Piece["look"]>> = { codespan: "code", strong: "strong", em: "emphasis" };
 
-export function piecesOf(text: string): Piece[] {
-    const pieces: Piece[] = [];
-    let at = 0;
-    for (const { 0: whole, 2: code, 3: strong, 4: emphasis, index } of text.matchAll(marked)) {
-        if (index > at) {
-            pieces.push({ text: text.slice(at, index) });
+const piecesIn = (tokens: readonly Token[], outer?: Piece["look"]): Piece[] =>
+    tokens.flatMap((token): Piece[] => {
+        const look = looks[token.type] ?? outer;
+        if ("tokens" in token && token.tokens) {
+            return piecesIn(token.tokens, look);
         }
-        pieces.push(
-            code === undefined
-                ? strong === undefined
-                    ? { text: emphasis!, look: "emphasis" }
-                    : { text: strong, look: "strong" }
-                : { text: code.trim(), look: "code" },
-        );
-        at = index + whole.length;
-    }
-    return at < text.length ? [...pieces, { text: text.slice(at) }] : pieces;
-}
+        const text = token.type === "br" ? "\n" : "text" in token ? String(token.text) : token.raw;
+        return [{ text, ...(look && { look }) }];
+    });
+
+export const piecesOf = (text: string): Piece[] => orPlain(() => piecesIn(Lexer.lexInline(text, options)), [{ text }]);
