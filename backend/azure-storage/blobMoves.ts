@@ -38,8 +38,29 @@ async function blobsToMove(port: BlobPort, container: string, from: string, sign
 }
 
 /**
+ * What a move that was broken off has left under the new name, which this one goes on with. Refuses where anything else is: a blob that
+ * the service hasn't copied from the very one that is to come there, or one that is still being copied.
+ */
+async function copiesLeft(port: BlobPort, container: string, from: string, to: string, signal: AbortSignal): Promise<Map<string, Blob>> {
+    const left = new Map<string, Blob>();
+    for await (const page of port.all(container, to, signal, true)) {
+        for (const blob of page.filter(({ name }) => isFolder(to) || name === to)) {
+            if (blob.copiedFrom !== from + blob.name.slice(to.length)) {
+                refuse(`${to} is there already. Choose another name.`);
+            }
+            left.set(blob.name, blob);
+        }
+        if (!isFolder(to) && page.some(({ name }) => name > to)) {
+            break;
+        }
+    }
+    return left;
+}
+
+/**
  * Gives a blob, or all below a folder, another name. The service can't, so each is copied and its copy checked. Only when all
- * copies are there the old ones are deleted; if one fails before, the copies go again.
+ * copies are there the old ones are deleted; if one fails before, the copies go again. Where the program was ended in the middle,
+ * the same move goes on.
  */
 export async function moveBlobs(
     port: BlobPort,
@@ -52,12 +73,26 @@ export async function moveBlobs(
     if (isFolder(from) && to.startsWith(from)) {
         refuse(`${from} can't move into itself. Choose another folder.`);
     }
+    const left = await copiesLeft(port, container, from, to, signal);
     const originals = await blobsToMove(port, container, from, signal);
     const copies: Blob[] = [];
+    async function copyOf(original: Blob): Promise<Blob> {
+        const name = to + original.name.slice(from.length);
+        const before = left.get(name);
+        // Times are told in whole seconds, so the original may have changed since in the same one.
+        if (before && before.size === original.size && before.changed! > original.changed!) {
+            return before;
+        }
+        if (before) {
+            // It is of an earlier state of the original.
+            await port.remove(container, name, before.etag);
+        }
+        return port.copy(container, original, name, signal);
+    }
     try {
         await each(originals, async (original) => {
             signal.throwIfAborted();
-            const copy = await port.copy(container, original, to + original.name.slice(from.length), signal);
+            const copy = await copyOf(original);
             copies.push(copy);
             if (copy.size !== original.size) {
                 refuse(`The copy of ${original.name} has ${copy.size} bytes instead of ${original.size}.`);

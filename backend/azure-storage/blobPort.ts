@@ -7,6 +7,8 @@ export interface Blob extends BlobProperties {
     name: string;
     /** It is only an older state of the blob of this name. */
     isSnapshot?: boolean;
+    /** The blob of this container that the service has copied it from. Only a list with snapshots tells. */
+    copiedFrom?: string;
 }
 
 /** The operations on blobs that we need. A container's blobs have names, which may hold slashes, and no folders. */

@@ -142,6 +142,39 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
 });
 
+test("a move that the end of the program broke off is done by the same move, and by no other", async () => {
+    await Promise.all(Array.from({ length: 20 }, (_, at) => write(`broken/${at}`)));
+    /** Does so many works, and then none: to the service the program has ended. */
+    const dying = <Given extends unknown[], Answer>(work: (...given: Given) => Promise<Answer>, works: number) => {
+        let done = 0;
+        let die!: () => void;
+        const died = new Promise<void>((resolve) => {
+            die = resolve;
+        });
+        const through = async (...given: Given): Promise<Answer> => {
+            if (++done > works) {
+                die();
+                return new Promise<never>(() => {});
+            }
+            return work(...given);
+        };
+        return { died, through };
+    };
+    const copying = dying(port.copy, 7);
+    void move("broken/", "mended/", { copy: copying.through });
+    await copying.died;
+    await write("broken/3", "newer, and longer");
+    await expect(move("whole/", "mended/")).rejects.toThrow("mended/ is there already.");
+    const removing = dying(port.remove, 5);
+    void move("broken/", "mended/", { remove: removing.through });
+    await removing.died;
+    await move("broken/", "mended/");
+    expect(await provider.look(container, "broken/", signal)).toBeUndefined();
+    expect(await pathsOf(provider.list(container, "mended/", signal))).toHaveLength(20);
+    expect(await read("mended/3")).toBe("newer, and longer");
+    expect(await read("mended/4")).toBe("broken/4");
+});
+
 test("what would be lost or hit by a move refuses it before anything happens", async () => {
     await write("stuck/snapped.txt");
     await client.getContainerClient(container).getBlobClient("stuck/snapped.txt").createSnapshot();

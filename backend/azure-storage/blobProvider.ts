@@ -72,7 +72,7 @@ export function createBlobProvider(port: BlobPort): StorageProvider {
         rename: {
             isAtomic: false,
             async run(container, from, to, signal, onProgress) {
-                await checkFree(container, to, signal);
+                checkPath(to);
                 await moveBlobs(port, container, from, to, signal, onProgress);
             },
         },

@@ -8,6 +8,7 @@ import type {
 } from "@azure/storage-blob";
 import type { Blob, BlobPort, BlobProperties } from "./blobPort.ts";
 import { bytesOf } from "./bytesOf.ts";
+import { pathInContainer } from "./pathInContainer.ts";
 import { storageError, StorageRefusal } from "./storageErrors.ts";
 import { checkPath } from "./storageItems.ts";
 
@@ -42,9 +43,10 @@ export const plainProperties = ({
     isLeased: leaseState === "leased" || leaseState === "breaking" || undefined,
 });
 
-const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobItem): Blob => ({
+const blobIn = ({ name, properties, snapshot, deleted, hasVersionsOnly }: BlobItem, copiedFrom?: string): Blob => ({
     name,
     ...plainProperties(properties),
+    ...(copiedFrom !== undefined && { copiedFrom }),
     ...(snapshot !== undefined && { isSnapshot: true }),
     // Where the account keeps versions, they are all that is left of a deleted one.
     ...((deleted || hasVersionsOnly) && { isDeleted: true }),
@@ -81,14 +83,21 @@ export function createSdkBlobPort(client: BlobServiceClient): BlobPort {
                 const sizes = { maxPageSize: continuationToken === undefined ? firstPageSize : maxPageSize, continuationToken };
                 const { value } = await list.byPage(sizes).next();
                 const { segment, continuationToken: next } = value as ContainerListBlobHierarchySegmentResponse;
-                yield { blobs: segment.blobItems.map(blobIn), prefixes: (segment.blobPrefixes ?? []).map(({ name }) => name) };
+                yield {
+                    blobs: segment.blobItems.map((item) => blobIn(item)),
+                    prefixes: (segment.blobPrefixes ?? []).map(({ name }) => name),
+                };
                 continuationToken = next;
             } while (continuationToken);
         },
         async *all(container, prefix, abortSignal, includeSnapshots) {
-            const list = client.getContainerClient(container).listBlobsFlat({ prefix, abortSignal, includeSnapshots });
+            const inContainer = client.getContainerClient(container);
+            const list = inContainer.listBlobsFlat({ prefix, abortSignal, includeSnapshots, includeCopy: includeSnapshots });
             for await (const { segment } of list.byPage({ maxPageSize })) {
-                yield segment.blobItems.map(blobIn);
+                yield segment.blobItems.map((item) => {
+                    const { copySource = "", copyStatus } = item.properties;
+                    return blobIn(item, copyStatus === "success" ? pathInContainer(inContainer.url, copySource) : undefined);
+                });
             }
         },
         async look(container, name, abortSignal) {

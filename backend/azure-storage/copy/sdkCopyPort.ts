@@ -1,5 +1,6 @@
 import type { BlobGetPropertiesResponse, BlobServiceClient } from "@azure/storage-blob";
 import { createSdkSasPort } from "../sas/sdkSasPort.ts";
+import { pathInContainer } from "../pathInContainer.ts";
 import { plainProperties, tagsOf } from "../sdkBlobPort.ts";
 import type { StorageClients } from "../storageClients.ts";
 import { checkPath, type StorageHolder } from "../storageItems.ts";
@@ -102,12 +103,6 @@ const conditionsOf = (mayReplace: boolean): { ifNoneMatch?: string } => (mayRepl
 /** A container whose service copies by itself. */
 export function createSdkCopyTarget(client: BlobServiceClient, name: string): CopyTargetPort {
     const container = client.getContainerClient(name);
-    /** Of a blob's address, where it lies in this container. An emulator's has the account in front. */
-    function pathOf(address: string): string | undefined {
-        const start = `${new URL(container.url).pathname}/`;
-        const path = URL.canParse(address) ? new URL(address).pathname : "";
-        return path.startsWith(start) ? decodeURIComponent(path.slice(start.length)) : undefined;
-    }
     return {
         async look(path, abortSignal) {
             checkPath(path);
@@ -132,7 +127,7 @@ export function createSdkCopyTarget(client: BlobServiceClient, name: string): Co
                         copy: {
                             id,
                             state,
-                            from: pathOf(copySource),
+                            from: pathInContainer(container.url, copySource),
                             done: Number.parseInt(copyProgress, 10) || 0,
                             why: copyStatusDescription,
                         },
