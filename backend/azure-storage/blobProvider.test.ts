@@ -142,24 +142,28 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
 });
 
+/** Does so many works, and then none: to the service the program has ended. */
+function dying<Given extends unknown[], Answer>(work: (...given: Given) => Promise<Answer>, works: number) {
+    const begun: Promise<unknown>[] = [];
+    let die!: (all: Promise<unknown>) => void;
+    const died = new Promise<unknown>((resolve) => {
+        die = resolve;
+    });
+    async function through(...given: Given): Promise<Answer> {
+        if (begun.length === works) {
+            // What is on its way still arrives.
+            die(Promise.allSettled(begun));
+            return new Promise<never>(() => {});
+        }
+        const answer = work(...given);
+        begun.push(answer);
+        return answer;
+    }
+    return { died, through };
+}
+
 test("a move that the end of the program broke off is done by the same move, and by no other", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`broken/${at}`)));
-    /** Does so many works, and then none: to the service the program has ended. */
-    const dying = <Given extends unknown[], Answer>(work: (...given: Given) => Promise<Answer>, works: number) => {
-        let done = 0;
-        let die!: () => void;
-        const died = new Promise<void>((resolve) => {
-            die = resolve;
-        });
-        const through = async (...given: Given): Promise<Answer> => {
-            if (++done > works) {
-                die();
-                return new Promise<never>(() => {});
-            }
-            return work(...given);
-        };
-        return { died, through };
-    };
     const copying = dying(port.copy, 7);
     void move("broken/", "mended/", { copy: copying.through });
     await copying.died;
