@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { Failure } from "../../desktop/requests.ts";
+import { errorOf } from "../../desktop/openQuestions.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import type { Processes } from "../processes/processes.ts";
 import type { SessionOrder, SessionReport } from "./protocol.ts";
@@ -24,8 +24,6 @@ export interface SessionProcess {
     /** Kills the process immediately. */
     kill: () => void;
 }
-
-const asError = (failure: Failure): Error => Object.assign(new Error(failure.message), failure);
 
 /** Opens a session; every part of the back end does so here. `signal` only cancels the opening: an open session ends with `end`. */
 export async function openSessionProcess(
@@ -59,7 +57,7 @@ export async function openSessionProcess(
         if (given.is === "opened") {
             settle(given);
         } else if (given.is === "refused") {
-            refuse(asError(given.failure));
+            refuse(errorOf(given.failure));
         } else if (given.is === "lost") {
             lose(given.why, given.wasIdle);
         } else if (phase === "open") {

@@ -1,4 +1,5 @@
 import type { NamesInCode } from "../../../language/namesInCode.ts";
+import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
 import { firstOwn, usedByNames, usedByQuery, type Names, type Relation, type Routine, type Things } from "./pgsqlThings.ts";
@@ -42,7 +43,7 @@ const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_a
 const inOwnSettings =
     "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
 const inStatements = ({ schema }: Pick<Relation, "schema">): string =>
-    `select from "${schema.replaceAll('"', '""')}".pg_stat_statements where query ~* '${holdsPassword}'`;
+    `select from ${quotedName("pgsql", schema)}.pg_stat_statements where query ~* '${holdsPassword}'`;
 
 interface Secret {
     columns: RegExp;
