@@ -5,7 +5,9 @@ import { DatabaseSync } from "@photostructure/sqlite";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import type { EngineId } from "../../language/engines.ts";
 import { databaseServer } from "../../tools/databaseServers.ts";
+import { startScriptedSqlServer, textRows } from "../../tools/scriptedSqlServer.ts";
 import { processProgram } from "../../tools/sessionTest.ts";
+import { errorsIn } from "../../tools/sqlErrors.ts";
 import type { Target } from "../connections/savedConnection.ts";
 import { createAuditFileStore } from "../mcp-audit/auditFileStore.ts";
 import { createProcesses } from "../processes/processes.ts";
@@ -13,6 +15,7 @@ import { openBackendSession, type BackendSession } from "../sessions/backendSess
 import { createApprovals } from "./approvals.ts";
 import { createAssistantGate } from "./assistantGate.ts";
 import { createAssistantQueries } from "./assistantQueries.ts";
+import { mssqlRights, oracleRights } from "./judges/loginJudge.ts";
 import { createStatementIntents } from "./statementIntents.ts";
 import type { Approval } from "./requests.ts";
 import type { ToolCall } from "./toolTable.ts";
@@ -490,6 +493,31 @@ test.runIf(postgresql)("a session reads with the login that the assistant has no
     connections["pgsql"]!.assistantUser = "assistant_reader";
     expect((await queries.run(at, "select user", limits, call)).rows).toEqual([["assistant_reader"]]);
     await expect(queries.run(at, "select pg_sleep(60)", { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");
+});
+
+test("SQL Server is asked each time unless the assistant has a login that can only read", async () => {
+    let rights: string[][] = [["EXECUTE"]];
+    const asked: string[] = [];
+    const server = await startScriptedSqlServer((batch) => {
+        asked.push(batch);
+        return batch === mssqlRights ? textRows(["name"], ...rights) : textRows(["n"], ["1"]);
+    });
+    connections["mssql"] = { engine: "mssql", host: "127.0.0.1", port: server.port, user: "sa" };
+    const query = "select n from orders";
+    const { asked: questions, stop } = answerAll(false);
+    await expect(queries.run({ connection: "mssql" }, query, limits, call)).rejects.toThrow("refused");
+    connections["mssql"]!.assistantUser = "reader";
+    await expect(queries.run({ connection: "mssql" }, query, limits, call)).rejects.toThrow("refused");
+    expect(questions.map(({ notes }) => notes)).toEqual([
+        expect.stringContaining("no sessions that only read"),
+        "The assistant's login may do more than read: EXECUTE.",
+    ]);
+    expect(asked).not.toContain(query);
+    rights = [];
+    await expect(queries.run({ connection: "mssql" }, query, limits, call)).resolves.toMatchObject({ rows: [["1"]] });
+    stop();
+    server.end();
+    expect(await Promise.all([errorsIn("mssql", mssqlRights), errorsIn("oracle", oracleRights)])).toEqual([[], []]);
 });
 
 test("what the assistant gives as a name can't be read as a sentence to the user", async () => {

@@ -2,7 +2,7 @@
 import type { Judge } from "./judge.ts";
 
 /** What the login may do beyond reading. */
-const mssqlRights = `
+export const mssqlRights = `
 select top (3) p.name from (
     select permission_name collate database_default as name from sys.fn_my_permissions(null, 'SERVER')
     union select permission_name collate database_default from sys.fn_my_permissions(null, 'DATABASE')
@@ -16,7 +16,7 @@ where p.name not like 'VIEW %' and p.name not in ('CONNECT', 'CONNECT SQL', 'CON
     'SHOWPLAN', 'REFERENCES', 'UNMASK')
 order by p.name`;
 
-const oracleRights = `
+export const oracleRights = `
 select p.name from (
     select privilege name from session_privs
     union select t.privilege || ' on ' || t.owner || '.' || t.table_name from user_tab_privs_recd t
