@@ -219,8 +219,12 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         const reading = readingTarget(target);
         const own: Target = { ...reading, onlyQueries: false, connection: { ...reading.connection, readOnly: false } };
         const key = keyOf(own);
-        // The session for reading opens at the same time, so that the first query doesn't wait for one after the other.
-        inReading(target, async () => {}).catch(() => {});
+        // The first session for reading opens at the same time, so that a query doesn't wait for one after the other.
+        kept.within(
+            `0 ${keyOf(reading)}`,
+            () => openBackendSession(processes, reading),
+            async () => {},
+        ).catch(() => {});
         return turns.take(key, () => kept.within(key, () => openBackendSession(processes, own), work));
     }
 

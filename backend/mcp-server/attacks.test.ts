@@ -475,11 +475,23 @@ describe.each(Object.keys(connections))("%s", (id) => {
                 );
                 expect(asked[0]!.statements).toEqual(["insert into orders values (8)", "delete from orders where n = 8"]);
                 expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
+                if (engine !== "sqlite") {
+                    // One that was stopped isn't finished by the server behind the assistant's back.
+                    const slow = `update orders set n = 100 where ${engine === "pgsql" ? "pg_sleep(2) is not null" : "sleep(2) = 0"}`;
+                    await expect(queries.run({ connection: id }, slow, { rows: 1, seconds: 1 }, call)).rejects.toThrow("longer than 1 s");
+                    const running = {
+                        pgsql: "pg_stat_activity where state = 'active' and query",
+                        mysql: "information_schema.processlist where info",
+                    }[engine];
+                    const others = `select count(*) from ${running} like 'update orders set n = 100%'`;
+                    await expect.poll(() => owners.get(engine)!.rows(others)).toEqual([["0"]]);
+                    expect(await owners.get(engine)!.rows("select n from orders")).toEqual([["7"]]);
+                }
                 stop();
                 const lines = readFileSync(join(folder, "ai-changes.jsonl"), "utf8").trim().split("\n").slice(-2);
                 expect(lines.map((line) => JSON.parse(line) as object)).toMatchObject([
                     { allowed: "by the user", outcome: "begun" },
-                    { allowed: "by the user", outcome: "done", rows: 2 },
+                    { allowed: "by the user", outcome: engine === "sqlite" ? "done" : "failed" },
                 ]);
             },
             60_000,
