@@ -109,12 +109,62 @@ test.each<[EngineId, string, string]>([
     120_000,
 );
 
+/** With one letter typed or none: what must be among the first five. */
+test.each<[EngineId, string, string]>([
+    ["pgsql", "CREATE FUNCTION f(p_id int, p_name text) RETURNS int LANGUAGE plpgsql AS $$ DECLARE v int; BEGIN RETURN p‸", "p_id p_name"],
+    ["pgsql", "DO $$ DECLARE total int; BEGIN IF t‸ > 5 THEN NULL; END IF; END $$", "total"],
+    ["pgsql", "DO $$ DECLARE total int; a int; BEGIN total := a + 1; a := t‸", "total"],
+    ["pgsql", "DO $$ DECLARE total int; BEGIN SELECT 1 INTO ‸ FROM u; END $$", "total"],
+    ["pgsql", "DO $$ DECLARE total int; c refcursor; BEGIN FETCH c INTO ‸", "total c"],
+    ["pgsql", "DO $$ DECLARE total int; BEGIN t‸", "total"],
+    ["pgsql", "SELECT * FROM gen‸", "GENERATE_SERIES"],
+    ["pgsql", "SELECT c‸", "COUNT COALESCE CAST"],
+    ["pgsql", "CREATE TABLE t (a int, b int); CREATE TABLE u (b int, c int); SELECT * FROM t JOIN u USING (‸", "b"],
+    ["mysql", "CREATE PROCEDURE p() BEGIN DECLARE x int; DECLARE c CURSOR FOR SELECT 1; FETCH c INTO ‸", "x"],
+    ["mysql", "CREATE PROCEDURE p() BEGIN DECLARE x int; DECLARE c CURSOR FOR SELECT 1; OPEN ‸", "c"],
+    ["oracle", "create table x as select a, b from t; create view v as select 1 c from dual; select * from ‸", "x v"],
+    ["oracle", "create table x as select a, b from t; select ‸ from x", "a b"],
+    ["mssql", "CREATE TABLE t (a int, b int)\nGO\nSET NOCOUNT ‸", "ON OFF"],
+    ["mssql", "CREATE PROC dbo.p @from date, @to date AS SELECT 1\nGO\nEXEC dbo.p ‸", "@from @to"],
+    ["mssql", "CREATE TABLE t (a int)\nDECLARE @x int\nINSERT INTO t (a) VALUES (‸", "@x"],
+])(
+    "in %s %j offers %s among the first",
+    async (engine, marked, expected) => {
+        const { completer } = await makeCompleter(engine);
+        const { text, offset } = atCursor(marked);
+        const typed = /\w*$/.exec(text.slice(0, offset))![0].toUpperCase();
+        const { offers } = completer.at(new ScriptReader(text, engine), offset);
+        const found = offers.map((offer) => offer.text).filter((word) => word.toUpperCase().startsWith(typed));
+        expect(found.slice(0, 5)).toEqual(expect.arrayContaining(expected.split(" ")));
+    },
+    120_000,
+);
+
+test.each<[EngineId, string]>([
+    ["oracle", "create procedure p(a number) is begin x(‸a); declare a varchar2(5); begin x(·a); end; x(‸a); end;"],
+    [
+        "pgsql",
+        "CREATE FUNCTION f(a number) RETURNS int AS $$ BEGIN x(‸a); DECLARE a varchar2(5); BEGIN x(·a); END; x(‸a); END $$ LANGUAGE plpgsql;",
+    ],
+    ["mysql", "create procedure p(a number) begin set @x = ‸a; begin declare a varchar2(5); set @x = ·a; end; set @x = ‸a; end"],
+])(
+    "in %s %j a name means what its block declares",
+    async (engine, marked) => {
+        const { completer } = await makeCompleter(engine);
+        const reader = new ScriptReader(marked.replaceAll(/[‸·]/g, " "), engine);
+        for (const { index, 0: mark } of marked.matchAll(/[‸·]/g)) {
+            expect(completer.meaningAt(reader, index + 1)?.type).toBe(mark === "·" ? "varchar2(5)" : "number");
+        }
+    },
+    120_000,
+);
+
 test("the text of a routine in PostgreSQL is code, too", async () => {
     const { completer } = await makeCompleter("pgsql");
     const { text, offset } = atCursor(
         "CREATE FUNCTION f(a int) RETURNS int AS $$ DECLARE b text; BEGIN\n  SELECT x FROM t WHERE ‸ END $$ LANGUAGE plpgsql;",
     );
     const { offers } = completer.at(new ScriptReader(text, "pgsql"), offset);
-    expect(offers.filter(({ kind }) => kind === "variable").map(({ text, detail }) => `${text} ${detail}`)).toEqual(["a int", "b text"]);
+    expect(offers.filter(({ kind }) => kind === "variable").map(({ text, detail }) => `${text} ${detail}`)).toEqual(["b text", "a int"]);
     expect(offers.some(({ text }) => text === "EXISTS")).toBe(true);
 }, 120_000);

@@ -1,12 +1,14 @@
 import { stringOpening } from "../../grammars/plpgsql/routineBodies.ts";
 import type { EngineId } from "../engines.ts";
-import { ScriptReader, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { ScriptReader, simpleStatements, statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
 import { routineText } from "../checks/routineText.ts";
 import type { ExpectationFinder } from "./expectations.ts";
 import type { Keywords } from "./keywords.ts";
 import type { NameKind } from "./nameKinds.ts";
 import { QueryNames, sourceNamed, type Column, type Source } from "./queryNames.ts";
+import { asQuery } from "./routineCode.ts";
 import { types } from "./types.ts";
+import { usualFunctions, usualSources } from "./usualFunctions.ts";
 import { routineWordsBehind, usualBehind, usualProcedures, usualTables, usualValues } from "./usualWords.ts";
 import { variablesIn } from "./variables.ts";
 import { aName, aType, type WordOrder } from "./wordOrder.ts";
@@ -65,7 +67,7 @@ const longestBeginning = 20_000;
 /** In characters; a batch may hold all of a dump, and nobody waits for what stands so far away. */
 const farthestName = 30_000;
 
-const createsTable = /\bcreate\b[^;(]{0,60}\btable\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
+const createsTable = /\bcreate\b[^;(]{0,60}\b(?:table|view)\b|@\w+\s+(?:as\s+)?table\s*\(/gi;
 /** In characters. */
 const longestTable = 10_000;
 
@@ -75,6 +77,9 @@ const wantsTable = /^(?:FROM|JOIN|INTO|UPDATE|TABLE)$/;
 const leastLikely = 1.5;
 /** More than any word has by what was seen behind others. */
 const mostLikely = 20;
+
+/** In words. */
+const longestDeclaration = 8;
 
 /** Of each sample, in places. */
 const mostPractice = 60;
@@ -148,8 +153,11 @@ export class Completer {
     /** The tables that the script creates, by the text from there on. */
     private created = new Map<string, Source[]>();
 
+    private readonly types: ReadonlySet<string>;
+
     public constructor(knowledge: Knowledge) {
         this.knowledge = knowledge;
+        this.types = new Set(types[knowledge.engine]);
     }
 
     /** What may stand at a place of a script. */
@@ -166,30 +174,38 @@ export class Completer {
             text,
             words.filter((word) => word.start !== start),
         );
+        const ownNames = new QueryNames(
+            text,
+            wordsOfStatement(words, start, engine).filter((word) => word.start !== start),
+        );
         const known = [...names.withQueries(), ...this.tablesOf(reader, statement)];
         const [, owner] = qualifier.exec(text.slice(Math.max(statement.start, start - 200), start)) ?? [];
         if (owner !== undefined) {
             const name = owner.replace(/^["[`]|["\]`]$/g, "");
-            const sources = names.sourcesAt(start);
+            const sources = ownNames.sourcesAt(start);
             return columnsBehind(name, [...sources, this.recordsAt(place, words, names, sources, name)], known);
         }
 
         const before = words.filter(({ end }) => end <= start);
         const beginning = beginningOf(place, engine);
-        const expected = finder?.behind(text.slice(beginning, start));
-        const likelihoods = order.likelihoods(
-            before.filter((word) => word.start >= beginning),
-            finder !== undefined,
-        );
+        const ownWords = before.filter((word) => word.start >= beginning);
+        const code = isInRoutine ? asQuery(text.slice(beginning, start)) : text.slice(beginning, start);
+        const expected = finder?.behind(code);
+        const likelihoods = order.likelihoods(isInRoutine ? wordsIn(code, engine) : ownWords, finder !== undefined);
         const nameScore = likelihoods.get(aName) ?? 0;
-        const kinds = sureKinds(before) ?? expected?.kinds ?? guessedKinds(before);
+        const declared = [...place.parameters, ...variablesIn(text, engine, before)];
+        const takesOnlyVariables = declared.length > 0 && isVariablePlace(before, engine, isInRoutine);
+        const kinds = takesOnlyVariables ? new Set<NameKind>(["variable"]) : (sureKinds(before) ?? expected?.kinds ?? guessedKinds(before));
+        const isAsked = start < offset;
         const offers: Offer[] = [];
         const add = (words: Iterable<string>, kind: Offer["kind"], handicap = 0): void => {
             for (const word of words) {
                 offers.push({ text: word, kind, score: (likelihoods.get(word) ?? 0) - handicap });
             }
         };
-        if (expected) {
+        if (takesOnlyVariables) {
+            // No word of the language fits.
+        } else if (expected) {
             const isFirstOnLine = /(?:^|[\n;])\s*$/.test(text.slice(Math.max(0, start - 200), start));
             for (const { word, depth, isFunction, beginsStatement } of expected.words) {
                 if (isFirstOnLine || !beginsStatement) {
@@ -202,41 +218,57 @@ export class Completer {
             }
         } else if (!kinds.has("new")) {
             // Where no grammar tells, only what was seen in such a place is offered unasked.
-            const isAsked = start < offset;
             add(
                 [...keywords.keywords].filter((word) => isAsked || likelihoods.has(word)),
                 "keyword",
             );
         }
-        const ownWords = before.filter((word) => word.start >= beginning);
-        add(isInRoutine ? routineWordsBehind(ownWords) : [], "keyword", -mostLikely);
+        add(isInRoutine && !takesOnlyVariables ? routineWordsBehind(ownWords) : [], "keyword", -mostLikely);
         for (const word of usualBehind(engine, before)) {
             add([word], word === word.toUpperCase() ? "keyword" : "value", -mostLikely);
         }
         const typeScore = likelihoods.get(aType) ?? 0;
-        if (kinds.has("type") && (expected || typeScore >= leastLikely || start < offset)) {
+        if (kinds.has("type") && (expected || typeScore >= leastLikely || isAsked)) {
             const scoreOf = (type: string): number => typeScore + (likelihoods.get(type) ?? 0);
             offers.push(...types[engine].map((type) => ({ text: type, kind: "type" as const, score: scoreOf(type) })));
         }
-        const takesValue = kinds.has("column") || kinds.has("variable");
+        const isStatementStart = isInRoutine && ownWords.length === 0;
+        const takesValue = !takesOnlyVariables && (kinds.has("column") || kinds.has("variable"));
+        const columnsOf: Completion["columnsOf"] = [];
         if (takesValue) {
             add(keywords.functions, "function", 2);
             add(usualValues(engine), "keyword", 1);
+            const fitting = new Set(expected?.words.map(({ word }) => word));
+            const beginsHere = expected?.words.some(({ word, beginsStatement: isNext }) => word === "UPDATE" && !isNext);
+            const usual = isAsked && !beginsHere ? this.usualAt(text, start) : [];
+            const last = before
+                .slice(-2)
+                .map(({ key }) => key)
+                .join(" ");
+            usual.unshift(...(isAsked ? (usualWordsBehind.find(([behind]) => behind.test(last))?.[1] ?? []) : []));
+            offers.push(
+                ...usual
+                    .filter((word) => fitting.has(word.toUpperCase()) || !keywords.keywords.has(word.toUpperCase()))
+                    .map((word, index) => ({
+                        text: word,
+                        kind: keywords.keywords.has(word) ? ("keyword" as const) : ("function" as const),
+                        score: nameScore - 0.6 - index / 1000,
+                    })),
+            );
         }
-
-        const columnsOf: Completion["columnsOf"] = [];
+        if (takesValue || takesOnlyVariables || isStatementStart) {
+            offers.push(...variableOffers(declared, before, nameScore));
+        }
+        const common = commonColumns(before, () => ownNames.sourcesAt(start)[0] ?? [], known);
+        offers.push(...common.map((column) => offerOf(column, "column", mostLikely + nameScore)));
+        const procedure = engine === "mssql" ? calledProcedure(before) : undefined;
+        offers.push(
+            ...(procedure ? parametersOf(reader.text, procedure) : []).map((one) => offerOf(one, "variable", mostLikely + nameScore)),
+        );
         if (takesValue) {
-            const declared = [
-                ...place.parameters,
-                ...variablesIn(
-                    text,
-                    engine,
-                    words.filter(({ start: at }) => at < start),
-                ),
-            ];
-            offers.push(...declared.map((variable) => offerOf(variable, "variable", nameScore - 0.5)));
-            const readable = names.sourcesAt(start);
-            if (readable.length === 0) {
+            const readable = isInValues(before) ? [] : ownNames.sourcesAt(start);
+            const mayReadMore = !isInValues(before) && !holdsNoColumns.test(lastHead(before));
+            if (readable.length === 0 && mayReadMore) {
                 // People write what they select before they say from where.
                 for (const { name, columns = [] } of known) {
                     const ofTable = columns.map(({ type = "", ...column }) => ({ ...column, type: `${type} ${name}`.trim() }));
@@ -262,8 +294,28 @@ export class Completer {
         if (kinds.has("table")) {
             offers.push(...known.map(({ name }) => ({ text: name, kind: "table" as const, score: nameScore + 1 })));
             add(usualTables(engine), "keyword");
+            const sources = isAsked ? usualSources[engine] : [];
+            offers.push(
+                ...sources.map((word, index) => ({ text: word, kind: "function" as const, score: nameScore - 0.3 - index / 1000 })),
+            );
         }
         return { offers: best(offers), names: { kinds: [...kinds], score: nameScore }, columnsOf };
+    }
+
+    /** What people write where a value may stand, the likeliest first: what is usual, and what the text has already. */
+    private usualAt(text: string, place: number): string[] {
+        const { engine, keywords } = this.knowledge;
+        const usual = usualFunctions[engine];
+        const weights = new Map(usual.map((word, index) => [word, mostUsual * lessUsual ** index]));
+        const names = new Map<string, string>();
+        for (const [key, { name, count }] of callsAround(text, place, engine)) {
+            const isCall = weights.has(key) || keywords.functions.has(key) || !(keywords.keywords.has(key) || this.types.has(key));
+            if (count > 0 && isCall) {
+                weights.set(key, (weights.get(key) ?? 0) + Math.log2(1 + count));
+                names.set(key, /[A-Z].*[a-z]|[a-z].*[A-Z]/.test(name) ? name : key);
+            }
+        }
+        return [...weights].toSorted(([, one], [, other]) => other - one).map(([key]) => names.get(key) ?? key);
     }
 
     /** A row that has no place in a query: of a loop, of a variable, of a trigger, or one that a statement changes. */
@@ -296,7 +348,10 @@ export class Completer {
         }
         const { start, end, content } = word;
         const isNamed = ({ name }: Column): boolean => name.toUpperCase() === content;
-        const variable = [...place.parameters, ...variablesIn(text, engine, words)].findLast(isNamed);
+        // As far as its own declaration reaches, if that is the place.
+        const next = words.findIndex((other, index) => index > at && /^(?:;|BEGIN|END)$/.test(other.key));
+        const upToHere = words.slice(0, Math.min(next < 0 ? Infinity : next, at + longestDeclaration));
+        const variable = [...place.parameters, ...variablesIn(text, engine, upToHere)].findLast(isNamed);
         if (variable) {
             return { start, end, kind: "variable", name: variable.name, type: variable.type! };
         }
@@ -349,6 +404,149 @@ export class Completer {
         this.created = created;
         return known;
     }
+}
+
+/** Behind these stand variables and cursors, and nothing else. */
+const beforeVariable = /(?:^| )(?:OPEN|CLOSE|DEALLOCATE|FETCH(?: NEXT)?(?: FROM)?|FETCH (?:[^; ]+ ){1,4}INTO(?: \S+ ,)*)$/;
+/** A query in a routine puts what it finds into variables. SQL Server makes a table there. */
+const intoVariable = /(?:^| )(?:SELECT|EXECUTE|RETURNING) (?:(?!;|FROM|INSERT|WHERE)\S+ )*INTO(?: STRICT)?(?: \S+ ,)*$/;
+/** In words. */
+const longestInto = 60;
+
+function isVariablePlace(before: readonly Word[], engine: EngineId, isInRoutine: boolean): boolean {
+    const last = before
+        .slice(-longestInto)
+        .map(({ key }) => key || '""')
+        .join(" ");
+    return beforeVariable.test(last) || ((engine === "oracle" || engine === "mysql" || isInRoutine) && intoVariable.test(last));
+}
+
+/** The words of the statement around a place, in a batch or a routine that holds many. */
+function wordsOfStatement(words: readonly Word[], place: number, engine: EngineId): readonly Word[] {
+    if (engine === "mssql") {
+        const own = simpleStatements(words).findLast(({ start }) => start <= place);
+        const end = own && words.find(({ start, key }) => start >= own.end && key !== ";")?.start;
+        // Behind an IF nothing is read yet.
+        return own && (end === undefined || place <= end)
+            ? words.filter(({ start }) => own.start <= start && start < (end ?? Infinity))
+            : [];
+    }
+    const at = words.findIndex(({ start }) => start >= place);
+    const first = words.findLastIndex(({ key }, index) => (at < 0 || index < at) && /^(?:;|BEGIN|LOOP)$/.test(key));
+    const next = at < 0 ? -1 : words.findIndex(({ key }, index) => index >= at && key === ";");
+    return words.slice(first + 1, next < 0 ? undefined : next);
+}
+
+const beginsStatement =
+    /^(?:ALTER|CALL|CREATE|DECLARE|DELETE|DROP|EXEC|EXECUTE|IF|INSERT|MERGE|PRINT|RAISERROR|RETURN|SELECT|SET|THROW|UPDATE|WHILE|;)$/;
+
+/** The word that the last statement begins with, or a query in brackets. */
+function lastHead(before: readonly Word[]): string {
+    let depth = before.at(-1)?.depth ?? 0;
+    for (const { key, depth: own } of before.toReversed()) {
+        depth = Math.min(depth, own);
+        if (own <= depth && beginsStatement.test(key)) {
+            return key;
+        }
+    }
+    return "";
+}
+
+/** No column can stand in such a statement but in a query of its own. */
+const holdsNoColumns = /^(?:CALL|DECLARE|EXEC|EXECUTE|IF|PRINT|RAISERROR|RETURN|SET|THROW|WHILE)$/;
+
+/** Whether a place stands among the values of an INSERT, which come from nowhere. */
+function isInValues(before: readonly Word[]): boolean {
+    let depth = 0;
+    for (let at = before.length - 1; at >= 0; at--) {
+        const { key } = before[at]!;
+        depth += key === ")" ? 1 : key === "(" ? -1 : 0;
+        if (depth < 0) {
+            return (
+                before[at - 1]?.key === "VALUES"
+                || (before[at - 1]?.key === "," && before[at - 2]?.key === ")" && isInValues(before.slice(0, at - 2)))
+            );
+        }
+        if (depth === 0 && /^(?:SELECT|;)$/.test(key)) {
+            return false;
+        }
+    }
+    return false;
+}
+
+/** How much the most usual function counts beside one that a text has already, and each further one beside the one before. */
+const mostUsual = 4;
+const lessUsual = 0.97;
+
+/** In characters. */
+const farthestCall = 10_000;
+
+/** Words that nearly always follow some others. */
+const usualWordsBehind: readonly (readonly [behind: RegExp, words: readonly string[]])[] = [
+    [/\($/, ["SELECT"]],
+    [/SELECT$/, ["DISTINCT", "TOP"]],
+    [/GROUP BY$/, ["ROLLUP", "CUBE", "GROUPING"]],
+];
+
+const noFunction = /^(?:AS|FUNCTION|INDEX|INTO|KEY|ON|PROC|PROCEDURE|REFERENCES|TABLE|VIEW|WITH)$/;
+
+/** How often the text around a place calls each function. */
+function callsAround(text: string, place: number, engine: EngineId): Map<string, { name: string; count: number }> {
+    const from = text.lastIndexOf("\n", Math.max(0, place - farthestCall)) + 1;
+    const words = wordsIn(text, engine, from, Math.min(text.length, place + farthestCall)).filter(({ start }) => start !== place);
+    const calls = new Map<string, { name: string; count: number }>();
+    for (const [index, { key, kind, start, end }] of words.entries()) {
+        const before = words[index - 1]?.key ?? "";
+        if (kind === "word" && words[index + 1]?.key === "(" && before !== "." && !noFunction.test(before)) {
+            const known = calls.get(key) ?? { name: text.slice(start, end), count: 0 };
+            known.count += 1;
+            calls.set(key, known);
+        }
+    }
+    return calls;
+}
+
+/** Behind `JOIN u USING (` the columns that more than one of the sources have. */
+function commonColumns(before: readonly Word[], sources: () => readonly Source[], known: readonly Source[]): Column[] {
+    const open = before.findLastIndex(({ key }) => /^[()]$/.test(key));
+    if (before[open]?.key !== "(" || before[open - 1]?.key !== "USING") {
+        return [];
+    }
+    const columns = sources().flatMap((source) => columnsOfSource(source, known) ?? []);
+    const named = (one: Column): Column[] => columns.filter(({ name }) => name.toUpperCase() === one.name.toUpperCase());
+    return columns.filter((column) => named(column).length > 1 && named(column)[0] === column);
+}
+
+/** The procedure whose arguments are being written: `EXEC dbo.p @a = 1, `. */
+function calledProcedure(before: readonly Word[]): string | undefined {
+    const exec = before.findLastIndex(({ key }) => /^(?:EXEC|EXECUTE|;)$/.test(key));
+    let name = before[exec + 2]?.key === "=" ? exec + 3 : exec + 1;
+    while (before[name + 1]?.key === ".") {
+        name += 2;
+    }
+    const isArgument = /^[^;(]/.test(before[exec]?.key ?? ";") && (name === before.length - 1 || before.at(-1)!.key === ",");
+    return isArgument ? before[name]?.content : undefined;
+}
+
+/** The parameters of a procedure that the script creates. */
+function parametersOf(text: string, procedure: string): Column[] {
+    for (const { index, 1: name } of text.matchAll(/\bproc(?:edure)?\s+(?:[\w$#]+\.|\[[^\]]+\]\.)?([\w$#]+|\[[^\]]+\])/gi)) {
+        if (name!.replace(/^\[|\]$/g, "").toUpperCase() === procedure) {
+            const words = wordsIn(text, "mssql", index, index + longestTable);
+            const end = words.findIndex(({ key }, at) => key === "AS" && !words[at - 1]?.key.startsWith("@"));
+            return variablesIn(text, "mssql", [{ ...words[0]!, key: "CREATE" }, ...words.slice(0, end < 0 ? undefined : end)]);
+        }
+    }
+    return [];
+}
+
+/** Those that were used last come first. */
+function variableOffers(declared: readonly Column[], before: readonly Word[], score: number): Offer[] {
+    const lastUse = new Map(before.map(({ content, start }) => [content, start]));
+    const sorted = declared.toSorted(
+        (one, other) => (lastUse.get(other.name.toUpperCase()) ?? 0) - (lastUse.get(one.name.toUpperCase()) ?? 0),
+    );
+    return sorted.map((variable, index) => offerOf(variable, "variable", score - 0.1 - (0.4 * index) / sorted.length));
 }
 
 const isNamed = (source: Source, name: string): boolean => source.name.toUpperCase() === name.toUpperCase();

@@ -68,10 +68,12 @@ test.each<[EngineId, string, string]>([
     [
         "oracle",
         "create procedure p (a in number, b out nocopy t.c%type) is x constant pls_integer := 1; cursor c (d date) is select 1 from t; y varchar2(9); begin null;",
-        "a number, b t.c%type, x pls_integer, d date, y varchar2(9)",
+        "a number, b t.c%type, x pls_integer, c CURSOR, d date, y varchar2(9)",
     ],
     ["pgsql", "create function f(a int, OUT b text) returns int as $$ declare x numeric(5, 1) := 1; begin", "a int, b text"],
-    ["pgsql", "declare x numeric(5, 1) := 1; y t%rowtype; begin select 1; end", "x numeric(5, 1), y t%rowtype"],
+    ["pgsql", "declare x numeric(5, 1) := 1; y t%rowtype; begin select 1;", "x numeric(5, 1), y t%rowtype"],
+    ["pgsql", "declare x int; begin declare x text; y int; begin null; end; if x then null; end if;", "x int"],
+    ["oracle", "create package body p is g number; procedure a(x number) is y date; begin null; end; procedure b is begin", "g number"],
     [
         "mysql",
         "create procedure p (in a int, b text) begin declare x, y int default 0; declare z date; select 1;",

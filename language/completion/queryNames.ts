@@ -292,27 +292,48 @@ export class QueryNames {
         return columns;
     }
 
-    /** The tables that the statement creates with their columns: `CREATE TABLE t (...)`, `DECLARE @t TABLE (...)`. */
+    /** The tables and views that the statement creates, with their columns: `CREATE TABLE t (...)`, `DECLARE @t TABLE (...)`. */
     public createdTables(): Source[] {
         const found: Source[] = [];
         for (let index = 0; index < this.words.length; index++) {
-            if (this.key(index) !== "TABLE") {
+            if (!/^(?:TABLE|VIEW)$/.test(this.key(index))) {
                 continue;
             }
-            const isVariable = this.key(index + 1) === "(";
-            let open = index + 1;
-            while (open < this.words.length && open < index + 12 && this.key(open) !== "(") {
-                open++;
-            }
-            const name = isVariable ? index - (this.key(index - 1) === "AS" ? 2 : 1) : open - 1;
-            const creates = isVariable
-                ? this.key(name).startsWith("@")
-                : this.words.slice(Math.max(0, index - 6), index).some(({ key }) => key === "CREATE");
-            if (creates && this.isName(name) && this.key(open) === "(") {
-                found.push({ name: this.nameAt(name), columns: this.definedColumns(open) });
+            if (this.key(index + 1) === "(") {
+                const name = index - (this.key(index - 1) === "AS" ? 2 : 1);
+                if (this.key(name).startsWith("@")) {
+                    found.push({ name: this.nameAt(name), columns: this.definedColumns(index + 1) });
+                }
+            } else if (this.words.slice(Math.max(0, index - 6), index).some(({ key }) => key === "CREATE")) {
+                found.push(...this.createdAt(index));
             }
         }
         return found;
+    }
+
+    /** What a CREATE makes whose TABLE or VIEW stands at a place. */
+    private createdAt(index: number): Source[] {
+        let name = index + 1;
+        while (/^(?:IF|NOT|EXISTS)$/.test(this.key(name))) {
+            name += 1;
+        }
+        while (this.key(name + 1) === "." && this.isName(name + 2)) {
+            name += 2;
+        }
+        if (!this.isName(name)) {
+            return [];
+        }
+        const isList = this.key(name + 1) === "(" && !/^(?:LIKE|SELECT|WITH)$/.test(this.key(name + 2));
+        if (isList) {
+            const columns = this.key(index) === "VIEW" ? this.listed(name + 1) : this.definedColumns(name + 1);
+            return [{ name: this.nameAt(name), columns }];
+        }
+        const bracket = this.outer[index]!;
+        const end = this.words.findIndex(({ key }, at) => at > name && key === ";" && this.outer[at] === bracket);
+        const as = this.words.findIndex(({ key }, at) => at > name && key === "AS" && this.outer[at] === bracket);
+        const last = end < 0 ? this.words.length : end;
+        const columns = as > 0 && as < last ? this.outputBetween(as + 1, last, this.key(as + 1) === "(" ? as + 1 : bracket) : [];
+        return [{ name: this.nameAt(name), ...(columns.length > 0 && { columns }) }];
     }
 
     private definedColumns(bracket: number): Column[] {

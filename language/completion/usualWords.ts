@@ -16,7 +16,7 @@ const usualWords: Record<EngineId, UsualWords> = {
     oracle: {
         values: "SYSDATE SYSTIMESTAMP ROWNUM ROWID",
         tables: "DUAL",
-        procedures: "DBMS_OUTPUT.PUT_LINE",
+        procedures: "DBMS_OUTPUT.PUT_LINE RAISE_APPLICATION_ERROR",
         behind: { "EXCEPTION WHEN": "OTHERS NO_DATA_FOUND TOO_MANY_ROWS DUP_VAL_ON_INDEX" },
     },
     pgsql: { values: "EXCLUDED", behind: { LANGUAGE: "PLPGSQL SQL" } },

@@ -6,12 +6,17 @@ import { QueryNames, type Column } from "./queryNames.ts";
 const verb = /^(?:SELECT|SET|INSERT|UPDATE|DELETE|MERGE|EXEC|EXECUTE|IF|WHILE|PRINT|RETURN|BEGIN|WITH|OPEN|FETCH|;)$/;
 const routine = /^(?:PROC|PROCEDURE|FUNCTION|CURSOR)$/;
 const mode = /^(?:IN|OUT|INOUT|NOCOPY|VARIADIC)$/;
+/** What it ends is no block. */
+const otherEnd = /^(?:CASE|FOR|IF|LOOP|REPEAT|WHILE)$/;
 /** What begins a declaration that is none of a variable. */
 const otherDeclaration = /^(?:TYPE|SUBTYPE|CURSOR|PROCEDURE|FUNCTION|PRAGMA|BEGIN|CONTINUE|EXIT|END)$/;
 
 /** Reads the words in front of a cursor. */
 class VariableScan {
-    public readonly found = new Map<string, Column>();
+    /** By block, the innermost last. The first one is the whole text. */
+    private readonly blocks: { awaitsBegin: boolean; variables: Map<string, Column> }[] = [{ awaitsBegin: false, variables: new Map() }];
+    /** Those of the routine that is being declared. */
+    private readonly parameters = new Map<string, Column>();
     private readonly text: string;
     private readonly words: readonly Word[];
     private readonly names: QueryNames;
@@ -23,12 +28,17 @@ class VariableScan {
     }
 
     /** A later variable hides an earlier one of its name. */
-    private add(at: number, type: number): void {
+    private add(at: number, type: number, variables = this.blocks.at(-1)!.variables): void {
         const word = this.words[at]!;
         const typeName = this.names.typeAt(type);
         if (typeName !== "") {
-            this.found.set(word.content, { name: this.text.slice(word.start, word.end), type: typeName });
+            variables.set(word.content, { name: this.text.slice(word.start, word.end), type: typeName });
         }
+    }
+
+    /** Those of the innermost block hide others of their name. */
+    public found(): Column[] {
+        return [...new Map(this.blocks.flatMap(({ variables }) => [...variables])).values()];
     }
 
     /** `DECLARE @a int, @b AS bit`, and the parameters of a routine up to its AS. */
@@ -43,7 +53,7 @@ class VariableScan {
                 isDeclaring = false;
             } else if (key === "CURSOR" && isDeclaring && !before.startsWith("@")) {
                 this.addCursor(index);
-            } else if (isDeclaring && /^@[^@]/.test(key) && before !== "=" && !this.found.has(key)) {
+            } else if (isDeclaring && /^@[^@]/.test(key) && before !== "=" && !this.blocks[0]!.variables.has(key)) {
                 this.add(index, this.words[index + 1]?.key === "AS" ? index + 2 : index + 1);
             }
         }
@@ -52,33 +62,67 @@ class VariableScan {
     /** `DECLARE c INSENSITIVE CURSOR` */
     private addCursor(at: number): void {
         const { start, end, content } = this.words[/^(?:INSENSITIVE|SCROLL)$/.test(this.words[at - 1]!.key) ? at - 2 : at - 1]!;
-        this.found.set(content, { name: this.text.slice(start, end), type: "CURSOR" });
+        this.blocks.at(-1)!.variables.set(content, { name: this.text.slice(start, end), type: "CURSOR" });
     }
 
-    /** `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. */
+    /** `DECLARE a int; b text := 'x';`, and the parameters of a routine: `(a IN number, OUT b int)`. Those of a block end with it. */
     public readBlocks(engine: EngineId): void {
         let isDeclaring = false;
-        let parameters: number | undefined;
+        /** The depth of a routine's parameters, and whether a body of its own follows. */
+        let head: { depth: number; hasBody: boolean } | undefined;
+        let cases = 0;
         for (const [index, { key, kind, depth }] of this.words.entries()) {
             const before = this.words[index - 1]?.key ?? "";
-            if (routine.test(key)) {
-                parameters = depth + 1;
+            const next = this.words[index + 1]?.key ?? "";
+            if (key === "CURSOR" && isDeclaring && /^(?:;|IS|AS|DECLARE)$/.test(before) && this.words[index + 1]) {
+                this.addCursor(index + 2);
             }
-            const beginsPart = key === "DECLARE" || (engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0);
-            if (parameters === depth && kind !== "sign" && /^[(,]$/.test(before)) {
+            if (routine.test(key)) {
+                head = { depth: depth + 1, hasBody: key !== "CURSOR" };
+                this.parameters.clear();
+            }
+            const isBody = engine === "oracle" && /^(?:IS|AS)$/.test(key) && depth === 0;
+            if (head?.depth === depth && kind !== "sign" && /^[(,]$/.test(before)) {
                 this.addParameter(index);
-            } else if (beginsPart) {
+            } else if (key === "DECLARE" || isBody) {
+                if (engine !== "mysql" && (key === "DECLARE" || head?.hasBody)) {
+                    this.openBlock(true);
+                }
+                this.takeParameters();
                 isDeclaring = true;
-                parameters = undefined;
+                head = undefined;
             } else if (key === "BEGIN") {
+                const block = this.blocks.at(-1)!;
+                if (block.awaitsBegin) {
+                    block.awaitsBegin = false;
+                } else {
+                    this.openBlock(false);
+                }
+                this.takeParameters();
                 isDeclaring = false;
-                parameters = undefined;
+                head = undefined;
+            } else if (key === "CASE" && before !== "END") {
+                cases += 1;
+            } else if (key === "END" && cases > 0) {
+                cases -= 1;
+            } else if (key === "END" && !otherEnd.test(next)) {
+                this.blocks.splice(Math.max(1, this.blocks.length - 1));
             } else if (isDeclaring && kind !== "sign" && /^(?:DECLARE|IS|AS|;)$/.test(before) && !otherDeclaration.test(key)) {
                 this.addDeclared(index);
                 // There each declaration has its own DECLARE.
                 isDeclaring = engine !== "mysql";
             }
         }
+        this.takeParameters();
+    }
+
+    private openBlock(awaitsBegin: boolean): void {
+        this.blocks.push({ awaitsBegin, variables: new Map() });
+    }
+
+    private takeParameters(): void {
+        this.parameters.forEach((parameter, key) => this.blocks.at(-1)!.variables.set(key, parameter));
+        this.parameters.clear();
     }
 
     private addParameter(first: number): void {
@@ -90,7 +134,7 @@ class VariableScan {
         while (mode.test(this.words[type]?.key ?? "")) {
             type++;
         }
-        this.add(at, type);
+        this.add(at, type, this.parameters);
     }
 
     /** MySQL declares several at once: `DECLARE a, b int`. */
@@ -114,5 +158,5 @@ export function variablesIn(text: string, engine: EngineId, words: readonly Word
     } else if (engine !== "sqlite") {
         scan.readBlocks(engine);
     }
-    return [...scan.found.values()];
+    return scan.found();
 }

@@ -82,7 +82,7 @@ export function offerWords(
             );
             return {
                 suggestions: fitting.map(({ text, written = text, kind, detail = "" }, index) => {
-                    const isWord = kind === "keyword" || kind === "function" || kind === "type";
+                    const isWord = (kind === "keyword" || kind === "function" || kind === "type") && text === text.toUpperCase();
                     const insertText = isWord && isSmall ? written.toLowerCase() : written;
                     return {
                         label: { label: isWord ? insertText : text, description: detail },
