@@ -68,7 +68,7 @@ test("the columns of the tables in the query are offered first, and behind an al
 test("variables are offered with their types, in the batch that declares them", async () => {
     const { keyboard } = window.page;
     await keyboard.type("CREATE PROC p @tax int AS DECLARE @total DECIMAL(9, 2) = 1;\nSELECT '🐘', @t");
-    await expect.poll(suggestions).toEqual(["@tax int", "@total DECIMAL(9, 2)"]);
+    await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)", "@tax int"]);
     await keyboard.type("o");
     await expect.poll(suggestions).toEqual(["@total DECIMAL(9, 2)"]);
     await keyboard.press("Tab");
