@@ -70,6 +70,7 @@ const besides = new Set<string>([
     "assistant",
     "assistantUser",
     "hasAssistantPassword",
+    "hasPassword",
 ] satisfies (keyof SavedConnection)[]);
 
 /** All else of a connection, as one text. */

@@ -13,7 +13,7 @@ import { createAuditFileStore } from "../mcp-audit/auditFileStore.ts";
 import { createProcesses } from "../processes/processes.ts";
 import { openBackendSession, type BackendSession } from "../sessions/backendSession.ts";
 import { createApprovals } from "./approvals.ts";
-import { createAssistantGate } from "./assistantGate.ts";
+import { createAssistantGate, type PlaceNow, type Places } from "./assistantGate.ts";
 import { createAssistantQueries } from "./assistantQueries.ts";
 import { mssqlRights, oracleRights } from "./judges/loginJudge.ts";
 import { createStatementIntents } from "./statementIntents.ts";
@@ -553,4 +553,51 @@ test("a question goes away with its caller, and a late answer runs nothing", asy
     approvals.answer(question!.id, true, question!.seal);
     expect(await approvals.waiting()).toEqual([]);
     expect(await stateOf("sqlite")).toBe(before);
+});
+
+test("an answer counts for what was shown, and only while the place is as it was then", async () => {
+    let now: PlaceNow | undefined = { assistant: "ask", target: "north" };
+    const listeners = new Set<() => void>();
+    const tell = (): void => listeners.forEach((listener) => listener());
+    const places: Places = {
+        now: async () => now,
+        onChange(listener) {
+            listeners.add(listener);
+            return () => listeners.delete(listener);
+        },
+    };
+    const gate = createAssistantGate(approvals, record, places);
+    const done: string[] = [];
+    const change = (): Promise<unknown> =>
+        gate.change(
+            { id: "a", name: "Shop", assistant: "ask", target: "north" },
+            call,
+            { title: "Really?", where: "", button: "Run it", shown: "drop table orders" },
+            async () => ({ answer: done.push("ran") }),
+        );
+    const waiting = async (): Promise<Approval> => {
+        await expect.poll(async () => (await approvals.waiting()).length).toBe(1);
+        return (await approvals.waiting())[0]!;
+    };
+
+    const allowed = change();
+    const { id, seal } = await waiting();
+    expect(() => approvals.answer(id, true, "another text")).toThrow("isn't what you were shown");
+    approvals.answer(id, true, seal);
+    await allowed;
+
+    const taken = change();
+    await waiting();
+    now = { assistant: "read", target: "north" };
+    tell();
+    await expect(taken).rejects.toThrow("has changed Shop");
+
+    now = { assistant: "ask", target: "north" };
+    const moved = change();
+    const question = await waiting();
+    // Nobody has told of it yet.
+    now = { assistant: "ask", target: "south" };
+    approvals.answer(question.id, true, question.seal);
+    await expect(moved).rejects.toThrow("has changed Shop");
+    expect(done).toEqual(["ran"]);
 });

@@ -30,7 +30,7 @@ export async function accountPlace({ accounts }: Pick<StorageToolSurroundings, "
     if (!account) {
         throw new Error(`There is no storage account "${id}". list_storage_accounts gives the ids.`);
     }
-    return { id, name: account.name, assistant: account.assistant };
+    return { id, name: account.name, assistant: account.assistant, facts: [`storage account ${account.account}`] };
 }
 
 /** Reads from an account. `text` says for the record what is read. */
