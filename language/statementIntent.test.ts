@@ -85,6 +85,8 @@ test.each<[EngineId, string, string[]]>([
         ["create procedure p() begin select 1; end", "call p()"],
     ],
     ["mysql", `select 1 /*${"\u00A0".repeat(400)}*/;drop/**/table/**/victim`, ["select 1", "drop table victim"]],
+    ["mssql", "insert into log values (1) delete from orders", ["insert into log values (1)\ndelete from orders"]],
+    ["mssql", "if 1 = 1 begin update t set a = 1; delete t end", ["if 1 = 1 begin\nupdate t set a = 1;\ndelete t end"]],
     ["mssql", "create view v as -- the new ones\nselect 1 as a", ["create view v as -- the new ones\nselect 1 as a"]],
     ["pgsql", "select E'a'\n'b\\'c' -- '", ["select E'a'\n'b\\'c' -- '"]],
 ])("%s: what is shown and sent of %j", async (engine, text, statements) => {

@@ -3,7 +3,7 @@ import { dialects, type DialectId } from "../grammars/dialects.ts";
 import type { EngineId } from "./engines.ts";
 import { namesIn, type NamesInCode } from "./namesInCode.ts";
 import { plainCode, tokensOf } from "./plainCode.ts";
-import { piecesOf, wordsIn, type Word } from "./reader/index.ts";
+import { piecesOf, statementStarts, wordsIn, type Word } from "./reader/index.ts";
 
 /** A table that a statement changes, as far as its text tells. */
 export interface ChangedTable {
@@ -246,12 +246,22 @@ function statementsOf(text: string, engine: EngineId): Pick<StatementIntent, "st
     return { statements, problem: statements.length === 0 ? "There is no statement in this text." : undefined };
 }
 
+/** SQL Server's statements need no mark between them. Here each begins a line, or a second one is overlooked. */
+function onOwnLines(batch: string): string {
+    const starts = statementStarts(batch, { start: 0, end: batch.length }).filter((start) => start > 0);
+    return [0, ...starts]
+        .map((start, at, all) => batch.slice(start, all[at + 1]))
+        .map((part, at, all) => (at < all.length - 1 ? part.replace(/[ \n]*$/, "\n") : part))
+        .join("");
+}
+
 /** Loads the dialect's parser where it needs one. */
 export async function intentOf(text: string, engine: EngineId): Promise<StatementIntent> {
     const plain = plainCode(text, engine);
     // PostgreSQL keeps what it has understood, and routines' texts are strings there.
     const sent = plain === undefined || (engine !== "pgsql" && keepsText.test(plain)) ? text : plain;
-    const { statements, problem } = statementsOf(sent, engine);
+    const { statements: cut, problem } = statementsOf(sent, engine);
+    const statements = engine === "mssql" && sent === plain ? cut.map(onOwnLines) : cut;
     const [only] = statements;
     if (problem !== undefined || plain === undefined) {
         return { statements, problem, destroys: /\b(?:drop|delete|truncate)\b/i.test(text) };

@@ -122,6 +122,15 @@ const inTime = (error: unknown, { seconds }: QueryLimits): Error =>
           })
         : (error as Error);
 
+/** Waits no longer than the signal lets it: a session may still be on its way to a server that doesn't answer. */
+function until<Answer>(signal: AbortSignal, work: Promise<Answer>): Promise<Answer> {
+    return new Promise((resolve, reject) => {
+        const leave = (): void => reject(signal.reason as Error);
+        signal.addEventListener("abort", leave, { once: true });
+        work.then(resolve, reject).finally(() => signal.removeEventListener("abort", leave));
+    });
+}
+
 /** The rows were enough. */
 class Enough extends Error {}
 
@@ -244,10 +253,13 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         }
         try {
             const signal = withTimeLimit(given, countPatience);
-            if ((await reasonsAgainst(target, query, signal)).length > 0) {
+            if ((await until(signal, reasonsAgainst(target, query, signal))).length > 0) {
                 return undefined;
             }
-            const [[rows] = []] = await inReading(target, (session) => session.rows(query.statement, { signal }));
+            const [[rows] = []] = await until(
+                signal,
+                inReading(target, (session) => session.rows(query.statement, { signal })),
+            );
             return Number(rows);
         } catch {
             return undefined;
@@ -261,7 +273,10 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
         }
         const signal = withTimeLimit(given, countPatience);
         try {
-            return await inReading(target, (session) => runsAlong(session, target.connection.engine, changes, signal));
+            return await until(
+                signal,
+                inReading(target, (session) => runsAlong(session, target.connection.engine, changes, signal)),
+            );
         } catch {
             return ["Pelquin could not find out whether triggers run along."];
         }
@@ -326,7 +341,7 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             let reasons: string[] = [];
             if (query) {
                 try {
-                    reasons = await reasonsAgainst(target, query, signal);
+                    reasons = await until(signal, reasonsAgainst(target, query, signal));
                 } catch (error) {
                     return gate.read(place, call, recorded, () => Promise.reject(inTime(error, limits)));
                 }
@@ -334,7 +349,10 @@ export function createAssistantQueries({ processes, targetOf, gate, intents, res
             if (query && reasons.length === 0) {
                 return gate.read(place, call, recorded, async () => {
                     try {
-                        const read = await inReading(target, (session) => readSome(session, query.statement, limits.rows, signal, true));
+                        const read = await until(
+                            signal,
+                            inReading(target, (session) => readSome(session, query.statement, limits.rows, signal, true)),
+                        );
                         const answer = query.isShow ? withoutPasswords(read, engine) : read;
                         return { answer, rows: answer.rows.length };
                     } catch (error) {
