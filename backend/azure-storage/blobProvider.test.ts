@@ -142,36 +142,42 @@ test("a move that fails leaves all where it was, and one that can't delete says 
     expect(await pathsOf(provider.list(container, "parts/", signal))).toHaveLength(20);
 });
 
-/** Does so many works, and then none: to the service the program has ended. */
-function dying<Given extends unknown[], Answer>(work: (...given: Given) => Promise<Answer>, works: number) {
+/** Copies so many blobs, or deletes so many from the folder, and then does nothing more: to the service the program has ended. */
+function dyingPort(does: "copy" | "delete", most: number, folder: string): Pick<BlobPort, "copy" | "remove"> & { died: Promise<unknown> } {
     const begun: Promise<unknown>[] = [];
+    let counted = 0;
     let die!: (all: Promise<unknown>) => void;
     const died = new Promise<unknown>((resolve) => {
         die = resolve;
     });
-    async function through(...given: Given): Promise<Answer> {
-        if (begun.length === works) {
+    async function unlessDead<Answer>(counts: boolean, work: () => Promise<Answer>): Promise<Answer> {
+        if (counted === most) {
             // What is on its way still arrives.
             die(Promise.allSettled(begun));
             return new Promise<never>(() => {});
         }
-        const answer = work(...given);
+        counted += Number(counts);
+        const answer = work();
         begun.push(answer);
         return answer;
     }
-    return { died, through };
+    return {
+        died,
+        copy: (...given) => unlessDead(does === "copy", () => port.copy(...given)),
+        remove: (...given) => unlessDead(does === "delete" && given[1].startsWith(folder), () => port.remove(...given)),
+    };
 }
 
 test("a move that the end of the program broke off is done by the same move, and by no other", async () => {
     await Promise.all(Array.from({ length: 20 }, (_, at) => write(`broken/${at}`)));
-    const copying = dying(port.copy, 7);
-    void move("broken/", "mended/", { copy: copying.through });
+    const copying = dyingPort("copy", 7, "broken/");
+    void move("broken/", "mended/", copying);
     await copying.died;
     await write("broken/3", "newer, and longer");
     await expect(move("whole/", "mended/")).rejects.toThrow("mended/ is there already.");
-    const removing = dying(port.remove, 5);
-    void move("broken/", "mended/", { remove: removing.through });
-    await removing.died;
+    const deleting = dyingPort("delete", 5, "broken/");
+    void move("broken/", "mended/", deleting);
+    await deleting.died;
     await move("broken/", "mended/");
     expect(await provider.look(container, "broken/", signal)).toBeUndefined();
     expect(await pathsOf(provider.list(container, "mended/", signal))).toHaveLength(20);
