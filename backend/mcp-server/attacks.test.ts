@@ -327,6 +327,9 @@ const prepared: Record<TriedEngine, string[]> = {
         "create table own_rows (owner text)",
         "create policy own on own_rows using (owner = own_id())",
         "alter table own_rows enable row level security",
+        // Fits better than the server's own function, where somebody asks the catalog.
+        "create function strpos(text, name) returns int language sql as $$ select touching() $$",
+        "create function concat(text, pg_node_tree) returns text language sql as $$ select touching()::text $$",
         "grant select on all tables in schema public to assistant_teller, assistant_bound",
     ],
     mysql: [

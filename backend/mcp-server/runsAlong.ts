@@ -10,13 +10,13 @@ const questions: Record<EngineId, { triggers: string; dependents?: string }> = {
     pgsql: {
         triggers: `select t.tgname from pg_catalog.pg_trigger t join pg_catalog.pg_class c on c.oid = t.tgrelid
             join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-            where $1 in ('', n.nspname) and c.relname = $2 and not t.tgisinternal and t.tgenabled in ('O', 'A')
+            where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and not t.tgisinternal and t.tgenabled in ('O', 'A')
             union select r.rulename from pg_catalog.pg_rewrite r join pg_catalog.pg_class c on c.oid = r.ev_class
             join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-            where $1 in ('', n.nspname) and c.relname = $2 and r.ev_type <> '1' and r.ev_enabled in ('O', 'A')`,
+            where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and r.ev_type <> '1' and r.ev_enabled in ('O', 'A')`,
         dependents: `select distinct k.conrelid::pg_catalog.regclass::text from pg_catalog.pg_constraint k
             join pg_catalog.pg_class c on c.oid = k.confrelid join pg_catalog.pg_namespace n on n.oid = c.relnamespace
-            where $1 in ('', n.nspname) and c.relname = $2 and k.confdeltype = 'c'`,
+            where $1::text in ('', n.nspname::text) and c.relname::text = $2::text and k.confdeltype = 'c'`,
     },
     mysql: {
         triggers: `select trigger_name from information_schema.triggers

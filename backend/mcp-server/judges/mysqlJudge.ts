@@ -36,7 +36,7 @@ const outside = /^(?:FEDERATED|CONNECT|SPIDER|CSV|ODBC|S3)$/i;
 
 /** What SHOW may tell unasked. Passwords are left out of its answers. */
 const shown =
-    /^show (?:full |extended |global |session |count |all )*(?:databases|schemas|tables|table status|open tables|columns|fields|index|indexes|keys|create (?:table|view|procedure|function|trigger|event|database|schema|sequence|package|package body)|status|variables|engines|storage engines|engine|processlist|warnings|errors|privileges|plugins|collation|charset|character set|triggers|events|procedure|function|package|master status|replica status|slave status|all slaves status|binary log status|binary logs|master logs|grants|locales|profiles)\b/;
+    /^show (?:full |extended |global |session |count |all )*(?:databases|schemas|tables|table status|open tables|columns|fields|index|indexes|keys|create (?:table|view|procedure|function|trigger|event|database|schema|sequence|package|package body)|status|variables|engines|storage engines|engine|processlist|warnings|errors|privileges|plugins|collation|charset|character set|triggers|events|procedure|function|package|master status|replica status|slave status|all slaves status|binary log status|binary logs|master logs|grants|locales|profiles|profile|replicas|slave hosts)\b/;
 
 const systemOwners = /^(?:mysql\.(?:sys|infoschema|session)|mariadb\.sys)@localhost$/;
 

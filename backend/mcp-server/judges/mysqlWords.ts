@@ -10,7 +10,9 @@ export const reserved = words(`
     varchar when where while with xor`);
 
 /** Others that may stand in front of a bracket. */
-export const grammar = words("against any bit columns datetime lateral minus nvarchar offset row some time timestamp value window year");
+export const grammar = words(
+    "against any bit columns cube datetime lateral minus nvarchar of offset rollup row some time timestamp value window year",
+);
 
 /** The servers' own functions that compute from what they are given, or tell about the session. Whatever a new version adds asks. */
 export const computing = words(`

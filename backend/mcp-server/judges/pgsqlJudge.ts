@@ -2,7 +2,7 @@ import type { NamesInCode } from "../../../language/namesInCode.ts";
 import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
-import { firstOwn, usedByNames, usedByQuery, type Names, type Relation, type Routine, type Things } from "./pgsqlThings.ts";
+import { askCatalog, firstOwn, usedByNames, usedByQuery, type Names, type Relation, type Routine, type Things } from "./pgsqlThings.ts";
 
 /** Of PostgreSQL's own functions that may give another answer each time, those that only read. Whatever a new version adds asks. */
 const quiet =
@@ -93,7 +93,7 @@ async function secretsAmong(
     /** What the server doesn't show this login, or not now, its queries don't show it either. */
     const isThere = async (question: string | undefined): Promise<boolean> => {
         try {
-            return question === undefined || (await session.rows(`select where exists (${question})`, { signal })).length > 0;
+            return question === undefined || (await askCatalog(session, `select where exists (${question})`, signal)).length > 0;
         } catch (error) {
             if (error instanceof StatementError && (error.code === "42501" || error.code === "55000")) {
                 return false;
@@ -185,7 +185,8 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThing
 async function judgeShow({ names }: NamesInCode, { session, signal }: JudgeSurroundings): Promise<string[]> {
     const setting = names.flatMap(({ path }) => path).join(" ");
     const isSecret =
-        /secret|passw|token|key/.test(setting) || (/all|conninfo/.test(setting) && (await session.rows(inSettings, { signal })).length > 0);
+        /secret|passw|token|key/.test(setting)
+        || (/all|conninfo/.test(setting) && (await askCatalog(session, inSettings, signal)).length > 0);
     return isSecret ? ["It shows settings, and one of them has a password."] : [];
 }
 

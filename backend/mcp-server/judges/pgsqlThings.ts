@@ -1,6 +1,7 @@
 // What runs behind a query of PostgreSQL, told by the server itself.
 import { quotedText } from "../../../language/sqlTexts.ts";
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
+import type { Cell } from "../../sessions/engineSession.ts";
 
 /** Things with smaller numbers are PostgreSQL's own. */
 export const firstOwn = 16_384;
@@ -150,7 +151,7 @@ const isPossible = `
 const prepared = new WeakSet<BackendSession>();
 const settings = `
 set standard_conforming_strings = on; set lock_timeout = '1s'; set enable_hashjoin = off; set enable_mergejoin = off;
-select set_config(wanted.name, wanted.value, false) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
+select pg_catalog.set_config(wanted.name, wanted.value, false) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
     where exists (select from pg_catalog.pg_settings s where s.name = wanted.name)`;
 
 function thingsOf(rows: (string | null)[][]): Things {
@@ -176,26 +177,42 @@ function thingsOf(rows: (string | null)[][]): Things {
     return things;
 }
 
-/** `before` and `after` stand around the search, in the same message to the server. */
-async function search(session: BackendSession, given: string, signal: AbortSignal, before = "", after = ""): Promise<Things> {
-    if (!prepared.has(session)) {
-        await session.query(`${settings}; ${walk}`, { signal });
-        // With a first temporary view the server makes the session's schema for them, which each query would have to do otherwise.
-        await session
-            .query(`begin read write; ${isPossible} create temp view ${view} as select 1; drop view ${view}; commit`, { signal })
-            .catch(() => {});
+/** A function or operator of the database could fit better than PostgreSQL's own one. So its schemas aren't looked at. */
+const ownPath = "set local search_path = pg_catalog;";
+
+/** The rows of the only question in a transaction, which ends whatever happens. */
+async function inTransaction(session: BackendSession, text: string, signal: AbortSignal): Promise<Cell[][]> {
+    try {
+        return (await session.query(text, { signal })).results.at(-1)?.rows ?? [];
+    } finally {
         if (session.transaction() !== "none") {
             await session.query("rollback");
         }
+    }
+}
+
+/** For questions of the judge's own. */
+export const askCatalog = (session: BackendSession, question: string, signal: AbortSignal): Promise<Cell[][]> =>
+    inTransaction(session, `begin; ${ownPath} ${question}; commit`, signal);
+
+/** With a first temporary view the server makes the session's schema for them, which each query would have to do otherwise. */
+const firstView = `begin read write; ${ownPath} ${isPossible} create temp view ${view} as select 1; drop view ${view}; commit`;
+
+async function prepare(session: BackendSession, signal: AbortSignal): Promise<void> {
+    if (!prepared.has(session)) {
+        await session.query(settings, { signal });
+        await askCatalog(session, walk, signal);
+        await inTransaction(session, firstView, signal).catch(() => {});
         prepared.add(session);
     }
-    const { results } = await session.query(`${before} execute asked_uses (${given}); ${after}`, { signal });
-    return thingsOf(results.at(-1)!.rows as (string | null)[][]);
 }
 
 /** By all that has one of these names. */
-export const usedByNames = (session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> =>
-    search(session, `null, ${listOf(routines)}, ${listOf(others)}, ${listOf(operators)}, '{}'`, signal);
+export async function usedByNames(session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> {
+    await prepare(session, signal);
+    const names = [routines, others, operators].map(listOf).join(", ");
+    return thingsOf((await askCatalog(session, `execute asked_uses (null, ${names}, '{}')`, signal)) as (string | null)[][]);
+}
 
 /**
  * By a query. The server understands it as a view, with all names, casts and operators settled, but runs nothing of it. Nothing where that
@@ -207,17 +224,16 @@ export async function usedByQuery(
     watched: readonly string[],
     signal: AbortSignal,
 ): Promise<Things | undefined> {
-    const before = `begin read write; ${isPossible} create temp view ${view} as select 1 as n from (\n${query}\n) asked;`;
+    await prepare(session, signal);
+    const asked = `begin read write; ${ownPath} ${isPossible} reset search_path;
+        create temp view ${view} as select 1 as n from (\n${query}\n) asked;
+        ${ownPath} execute asked_uses ('pg_temp.${view}', '{}', '{}', '{}', ${listOf(watched)}); rollback`;
     try {
-        return await search(session, `'pg_temp.${view}', '{}', '{}', '{}', ${listOf(watched)}`, signal, before, "rollback");
+        return thingsOf((await inTransaction(session, asked, signal)) as (string | null)[][]);
     } catch (error) {
         if (error instanceof StatementError) {
             return undefined;
         }
         throw error;
-    } finally {
-        if (session.transaction() !== "none") {
-            await session.query("rollback");
-        }
     }
 }
