@@ -118,17 +118,16 @@ test("what can't be sent of a folder is told, and the rest goes up", async () =>
 
 test("a file that changes on the server while it is read is never mixed with the new one", async () => {
     const blob = container.getBlockBlobClient("changing");
-    await blob.uploadData(randomBytes(40 * 1024 * 1024));
+    const old = randomBytes(40 * 1024 * 1024);
+    await blob.uploadData(old);
     const manager = await open();
     const to = join(own, "down");
     const id = manager.start({ kind: "download", from: holder, items: [{ kind: "file", path: "changing" }], to, ifThere: "ask" }, "x", to);
     await expect.poll(() => manager.list()[0]!.bytes.done, { interval: 5 }).toBeGreaterThan(0);
     await blob.uploadData(Buffer.from("another"));
-    const { state } = await until(manager, id, "failed", "done");
-    if (state === "failed") {
-        expect(manager.failures(id)).toMatchObject([{ path: "changing", why: expect.stringContaining("changed on the server") }]);
-        expect(readdirSync(to)).toEqual([]);
-    }
+    expect(await until(manager, id, "failed", "done")).toMatchObject({ state: "done" });
+    expect([old, Buffer.from("another")].map(sumOf)).toContain(sumOf(readFileSync(join(to, "changing"))));
+    expect(readdirSync(to)).toEqual(["changing"]);
     await manager.end();
 }, 60_000);
 
@@ -186,8 +185,9 @@ test.each(["upload", "download"] as const)(
         const isDone = (): boolean => seen[0]?.state === "done";
         follow();
         // Before it has gone on, while it does, or when it is just done.
-        for (let kills = 0; kills < 5 && !isDone(); kills++) {
-            await wait(Math.random() * 500);
+        const pauses = Array.from({ length: 5 }, () => Math.round(Math.random() * 500));
+        for (let kills = 0; kills < pauses.length && !isDone(); kills++) {
+            await wait(pauses[kills]);
             await process.kill();
             process = await openProcess();
             follow();
@@ -197,7 +197,7 @@ test.each(["upload", "download"] as const)(
             kind === "upload"
                 ? await container.getBlobClient(`${path}/large.bin`).downloadToBuffer()
                 : readFileSync(join(own, "down", path));
-        expect(sumOf(arrived)).toBe(sumOf(large));
+        expect(sumOf(arrived), `killed after ${pauses.join(", ")} ms`).toBe(sumOf(large));
         expect(kind === "download" ? readdirSync(join(own, "down")) : [path]).toEqual([path]);
         await process.kill();
     },

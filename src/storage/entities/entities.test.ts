@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
@@ -69,7 +69,10 @@ test("entities keep their types when they are changed, and others' changes are n
     await cell(5, 0).click();
     await press("Control+Delete");
     await page.locator(".statements").getByText("DE-24103 / 000383: weight 7 (Int32)").waitFor();
-    await page.waitForTimeout(300);
+    // The last change is among those that are kept.
+    const texts = join(window.userData, "workspace/texts");
+    const kept = (): boolean => readdirSync(texts).some((name) => readFileSync(join(texts, name), "utf8").includes('"isDeleted":true'));
+    await expect.poll(kept).toBe(true);
     await page.reload();
     await page.locator(".statements").getByText("DE-24103 / 000382: weight 5.0 (Double)").waitFor();
     await cell(0, 0).waitFor();
