@@ -62,15 +62,15 @@ export const binaryParts: Record<EngineId, BinaryParts> = {
 /** Whether a column's values may be as long as files are. */
 export const mayBeLong = (type: string): boolean => /^(?:bytea|\w*blob|image|varbinary\(max\))$/i.test(type);
 
-/** All parts of one value in their order, in one statement, so that nobody changes it in between. `where` names its row. */
-export function valueInParts(engine: EngineId, table: string, name: string, where: string): string {
+/** All parts of one value in their order, in one statement, so that nobody changes it in between. `where` writes what names its row, with parameters of its own each time. */
+export function valueInParts(engine: EngineId, table: string, name: string, where: () => string): string {
     const { length, part, size } = binaryParts[engine];
     const isRecursive = engine !== "mssql" && engine !== "oracle";
     return [
         `WITH ${isRecursive ? "RECURSIVE " : ""}places (begins, size) AS (`,
-        `SELECT ${engine === "mssql" ? "CAST(1 AS bigint), CAST(" : "1, "}${length(name)}${engine === "mssql" ? " AS bigint)" : ""} FROM ${table} WHERE ${where}`,
+        `SELECT ${engine === "mssql" ? "CAST(1 AS bigint), CAST(" : "1, "}${length(name)}${engine === "mssql" ? " AS bigint)" : ""} FROM ${table} WHERE ${where()}`,
         `UNION ALL SELECT begins + ${size}, size FROM places WHERE begins + ${size} <= size)`,
-        `SELECT (SELECT ${part(name, "places.begins", size)} FROM ${table} WHERE ${where}) FROM places ORDER BY begins`,
+        `SELECT (SELECT ${part(name, "places.begins", size)} FROM ${table} WHERE ${where()}) FROM places ORDER BY begins`,
         ...(engine === "mssql" ? ["OPTION (MAXRECURSION 0)"] : []),
     ].join("\n");
 }

@@ -3,7 +3,7 @@ import { textInSql } from "../../language/sqlTexts.ts";
 import { binaryValueSql } from "../binary-value/binaryValueSql.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import { booleanSql, isSqliteNumber, valueSql } from "../sqlValues.ts";
-import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
+import type { Placing, QueryParts, StandIn, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 const clauses = ({ select, from, where, order }: QueryParts): string =>
     `SELECT ${select} FROM ${from}${where ? ` WHERE ${where}` : ""}${order ? ` ORDER BY ${order}` : ""}`;
@@ -26,10 +26,42 @@ function mssqlType(type: string): string {
 /** Of these the server makes what the column needs. */
 const unconverted = /^(?:n?text|xml|sql_variant|udt|geometry|geography|hierarchyid)\b/i;
 
+/** PostgreSQL neither compares nor orders these. */
+const incomparable = /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|circle|aclitem|refcursor|txid_snapshot|pg_snapshot)$/;
+
+const asPgsqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
+    incomparable.test(type) ? { name: `${name}::text`, column: { type: "text", kind: "text" } } : undefined;
+
+const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
+/** MySQL orders texts and bytes by their first 1024 bytes only, and two to four of these stand for a letter. */
+const orderedLetters = 250;
+const mostOrderedLetters = 512;
+
+function mysqlPlacing(name: string, { type, kind }: ValueColumn): Placing | undefined {
+    // Their order is that of their numbers, but a text is compared with their letters; and a float is written with six digits.
+    if (/^(?:enum|set|bit|float)\b/.test(type)) {
+        return { name, column: mysqlNumber, value: `${name} + 0` };
+    }
+    const [, length] = /^var(?:char|binary)\((\d+)\)/.exec(type) ?? [];
+    if (Number(length) > mostOrderedLetters || /^(?:medium|long)?(?:text|blob)$|^json$/.test(type)) {
+        const beginning = `LEFT(${name}, ${orderedLetters})`;
+        return { name: beginning, column: { type: "text", kind: kind === "binary" ? kind : "text" }, value: beginning };
+    }
+    return undefined;
+}
+
+function mysqlAsShown(name: string, { type }: ValueColumn): StandIn | undefined {
+    if (type.startsWith("float")) {
+        return { name: `(CONCAT(${name}) + 0)`, column: mysqlNumber };
+    }
+    return type === "json" ? { name: `CONCAT(${name})`, column: { type: "text", kind: "text" } } : undefined;
+}
+
 /** The driver would write texts into the statement by rules that the server needn't share, and take every `?` of the user's own SQL for a parameter. */
 function mysqlValue({ type, kind }: ValueColumn, value: NonNullable<Cell>): string {
     if (typeof value !== "string") {
-        return binaryValueSql("mysql", value);
+        // Bits equal a number, and no text of bytes.
+        return type.startsWith("bit") ? String(BigInt(`0x0${Buffer.from(value).toString("hex")}`)) : binaryValueSql("mysql", value);
     }
     if ((kind === "integer" || kind === "number" || kind === "boolean") && isPlainNumber(value)) {
         // The nearest number with more digits is another one.
@@ -50,6 +82,9 @@ function sqliteValue({ type, kind, storage }: ValueColumn, value: NonNullable<Ce
     if (value.includes("\0")) {
         return textInSql("sqlite", value);
     }
+    if (/^-?Infinity$/.test(value) && (storage === "real" || (storage === undefined && kind === "number"))) {
+        return value.replace("Infinity", "9e999");
+    }
     const parameter = `?${numberOf(values, value)}`;
     const isNumber = storage === undefined ? type === "" && kind === "number" : storage === "integer" || storage === "real";
     // With more digits than a number keeps it stays a text.
@@ -67,6 +102,12 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: ({ kind }, value, values) =>
             `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
         first: limited,
+        placing(name, column) {
+            const text = asPgsqlText(name, column);
+            return text && { ...text, value: text.name };
+        },
+        asShown: asPgsqlText,
+        hasLaterYears: true,
         textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
         like: (text, pattern) => `${text} ILIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN",
@@ -79,6 +120,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         dropsNullOrder: true,
         value: mysqlValue,
         first: limited,
+        placing: mysqlPlacing,
+        asShown: mysqlAsShown,
         textOf: (name, { kind }) => (kind === "text" ? name : `CAST(${name} AS CHAR)`),
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         // A 0 that somebody gives stays one, too.
@@ -94,8 +137,10 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: sqliteValue,
         first: limited,
         textOf: (name) => name,
+        hasTimesAsTexts: true,
         foldsOnlyAscii: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
+        withForeignKeys: "PRAGMA foreign_keys = ON",
         // Nobody else can write from here on.
         begin: "BEGIN IMMEDIATE",
         commit: "COMMIT",
@@ -115,6 +160,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
         textOf: (name, { kind }) => (kind === "text" ? name : `CONVERT(nvarchar(max), ${name}, 121)`),
+        hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
         begin: "BEGIN TRANSACTION",
         commit: "COMMIT TRANSACTION",

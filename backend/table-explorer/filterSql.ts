@@ -3,35 +3,43 @@ import type { ColumnFilter } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn } from "./requests.ts";
 import type { StatementValues, TableExplorerProvider } from "./tableExplorerProvider.ts";
 
-/** A year, a month, a day, a minute or a second. */
-const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:[ T](\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
+/** A year, a month, a day, a minute or a second. Only whole minutes are written, never whole hours. */
+const stretch = /^(\d{4})(?:-(\d\d)(?:-(\d\d)(?:([ T])(\d\d):(\d\d)(?::(\d\d))?)?)?)?$/;
 
-/** The first moment of what was written, and the first one behind it; nothing for a moment with parts of a second or a zone. */
-function momentsOf(text: string, isDate: boolean): [from: string, to: string] | undefined {
-    const [found, year, month, day, hour, minute, second] = stretch.exec(text.trim()) ?? [];
-    if (found === undefined) {
+interface Moments {
+    from: string;
+    /** The first one behind; nothing where all that is known of time ends. */
+    to: string | undefined;
+}
+
+/** What a written time means: all that begins like it. Nothing for a single moment, and for dates that no calendar has. */
+function momentsOf(provider: TableExplorerProvider, text: string, isDate: boolean): Moments | undefined {
+    const [found, year, month, day, sign = " ", ...clock] = stretch.exec(text.trim()) ?? [];
+    if (found === undefined || (isDate && day !== undefined)) {
         return undefined;
     }
-    const given = [year, month, day, hour, minute, second].map((part) => (part === undefined ? undefined : Number(part)));
-    const finest = given.findLastIndex((part) => part !== undefined && !Number.isNaN(part));
-    // Only whole minutes are written, never whole hours.
-    const written = (more: 0 | 1): string => {
-        const [y = 0, mo = 1, d = 1, h = 0, mi = 0, s = 0] = given.map((part, at) =>
-            part === undefined ? undefined : part + (at === finest ? more : 0),
-        );
+    const given = [year, month, day, ...clock].flatMap((part) => (part === undefined ? [] : Number(part)));
+    const written = (more: 0 | 1): string | undefined => {
+        const [y = 0, mo = 1, d = 1, h = 0, mi = 0, s = 0] = given.map((part, at) => part + (at === given.length - 1 ? more : 0));
         const time = new Date(0);
         time.setUTCFullYear(y, mo - 1, d);
         time.setUTCHours(h, mi, s);
-        return time
-            .toISOString()
-            .slice(0, isDate ? 10 : 19)
-            .replace("T", " ");
+        const whole = time.toISOString();
+        if (whole.startsWith("+")) {
+            return provider.hasLaterYears ? `${whole.slice(2, isDate ? 12 : 21).replace("T", " ")}` : undefined;
+        }
+        // Where times are texts, one without seconds stands in front of the same one with them. A year alone would be a number.
+        const length = provider.hasTimesAsTexts ? Math.max(5, found.length) : isDate ? 10 : 19;
+        return whole.slice(0, length).replace("T", sign);
     };
-    return [written(0), written(1)];
+    const from = written(0);
+    const isReal = from?.startsWith(found) === true && given[0] !== 0;
+    return isReal ? { from, to: written(1) } : undefined;
 }
 
-/** What LIKE takes for a sign of its own. */
-const escaped = (text: string): string => text.replaceAll(/[!%_[]/g, "!$&");
+/** LIKE takes these for signs of its own. */
+const escaped = ({ hasLetterChoices }: TableExplorerProvider, text: string): string =>
+    text.replaceAll(hasLetterChoices ? /[!%_[]/g : /[!%_]/g, "!$&");
 
 /** A word in small letters, in capitals, and with a capital in front. */
 function spellingsOf(text: string): string[] {
@@ -57,7 +65,7 @@ export function filterSql(
             const spellings = provider.foldsOnlyAscii ? spellingsOf(value) : [value];
             const like = spellings
                 .map((text) => {
-                    const pattern = provider.value({ type: "text", kind: "text" }, `%${escaped(text)}%`, values);
+                    const pattern = provider.value({ type: "text", kind: "text" }, `%${escaped(provider, text)}%`, values);
                     return provider.like(provider.textOf(name, column), pattern);
                 })
                 .join(" OR ");
@@ -67,17 +75,25 @@ export function filterSql(
         case "less":
         case "more": {
             const isTime = column.kind === "timestamp" || column.kind === "instant" || column.kind === "date";
-            const [from, to] = (isTime && momentsOf(value, column.kind === "date")) || [undefined, undefined];
-            if (from !== undefined) {
-                if (is === "equal") {
-                    return not
-                        ? `(${name} < ${write(from)} OR ${name} >= ${write(to!)}${orNull})`
-                        : `(${name} >= ${write(from)} AND ${name} < ${write(to!)})`;
+            const moments = isTime ? momentsOf(provider, value, column.kind === "date") : undefined;
+            if (moments) {
+                const { from, to } = moments;
+                const inside = (): string => `${name} >= ${write(from)}`;
+                const before = (): string => `${name} < ${write(from)}`;
+                const behind = (): string => (to === undefined ? "1 = 0" : `${name} >= ${write(to)}`);
+                const notBehind = (): string => (to === undefined ? `${name} IS NOT NULL` : `${name} < ${write(to)}`);
+                switch (is) {
+                    case "equal":
+                        return not ? `(${before()} OR ${behind()}${orNull})` : `(${inside()} AND ${notBehind()})`;
+                    case "less":
+                        return not ? inside() : before();
+                    case "more":
+                        return not ? notBehind() : behind();
                 }
-                return is === "less" ? `${name} ${not ? ">=" : "<"} ${write(from)}` : `${name} ${not ? "<" : ">="} ${write(to!)}`;
             }
+            const shown = provider.asShown?.(name, column) ?? { name, column };
             const sign = { equal: not ? "<>" : "=", less: not ? ">=" : "<", more: not ? "<=" : ">" }[is];
-            const compared = `${name} ${sign} ${write(value)}`;
+            const compared = `${shown.name} ${sign} ${provider.value(shown.column, columnValue(shown.column, value), values)}`;
             return orNull ? `(${compared}${orNull})` : compared;
         }
     }

@@ -9,20 +9,21 @@ import { filterSql } from "./filterSql.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
 import type { ExplorerColumn, PageEnd, TablePlace, TableShape } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
-import type { QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
+import type { Placing, QueryParts, StatementValues, TableExplorerProvider, ValueColumn } from "./tableExplorerProvider.ts";
 
 /** What the rows are ordered by. */
 interface Term {
     column: ExplorerColumn;
     name: string;
+    placing: Placing;
     descending: boolean;
 }
 
 export interface PageQueries {
-    /** Numbers of the columns whose values tell where a page ends. */
-    terms: number[];
-    /** How the first values of each row are read. Behind them SQLite tells how the terms' values are stored. */
+    /** How the first values of each row are read. Behind them stand those that tell where a page ends. */
     columns: ShownColumns;
+    /** How many of these there are; in SQLite as many follow which say how each is stored. Without a key there are none. */
+    places: number;
     /** Asked one after the other until the page is full. */
     statements: ((rows: number) => Statement)[];
 }
@@ -42,20 +43,22 @@ export class TableQueries {
 
     public page(query: TableQuery, after: PageEnd | undefined): PageQueries {
         const terms = this.termsOf(query);
-        const columns = new ShownColumns(
-            this.engine,
-            this.shape.columns,
-            (column) => this.shape.key.length === 0 || terms.some((term) => term.column === column),
-        );
+        const key = this.shape.key.map((column) => this.shape.columns[column]!);
+        const columns = new ShownColumns(this.engine, this.shape.columns, key.length > 0 ? key : undefined);
+        const places = key.length > 0 ? terms : [];
+        const select = [
+            ...columns.select,
+            ...places.map(({ placing }) => placing.value),
+            ...(this.engine === "sqlite" ? places.map(({ name }) => `typeof(${name})`) : []),
+        ].join(", ");
         const stretches = after ? this.stretchesBehind(terms, after) : [{ order: terms, where: undefined }];
         return {
-            terms: terms.map(({ column }) => this.shape.columns.indexOf(column)),
             columns,
+            places: places.length,
             statements: stretches.map(({ order, where }) => (rows) => {
                 const values: StatementValues = { parameters: [] };
                 const parts = this.partsOf(query, values, order, where?.(values));
-                const storage = this.engine === "sqlite" ? terms.map(({ name }) => `, typeof(${name})`).join("") : "";
-                return { text: this.provider.first({ ...parts, select: columns.select.join(", ") + storage }, rows), ...values };
+                return { text: this.provider.first({ ...parts, select }, rows), ...values };
             }),
         };
     }
@@ -88,7 +91,7 @@ export class TableQueries {
             select: shape.columns.map(({ name }) => nameInSql(engine, name)).join(", "),
             from: this.path,
             where: [...filters, ...own, ...(behind === undefined ? [] : [behind])].join(" AND "),
-            order: order.map(({ name, descending }) => `${name}${descending ? " DESC" : ""}`).join(", "),
+            order: order.map(({ placing, descending }) => `${placing.name}${descending ? " DESC" : ""}`).join(", "),
         };
     }
 
@@ -101,10 +104,11 @@ export class TableQueries {
         });
         const descending = wanted.at(-1)?.descending ?? false;
         const rest = key.map((number) => columns[number]!).filter((column) => !wanted.some((term) => term.column === column));
-        return [...wanted, ...rest.map((column) => ({ column, descending }))].map((term) => ({
-            ...term,
-            name: nameInSql(this.engine, term.column.name),
-        }));
+        return [...wanted, ...rest.map((column) => ({ column, descending }))].map((term) => {
+            const { column } = term;
+            const name = nameInSql(this.engine, column.name);
+            return { ...term, name, placing: this.provider.placing?.(name, column) ?? { name, column, value: name } };
+        });
     }
 
     /** NULLs are a stretch of their own: in one condition with the rest they would cost the index. */
@@ -134,22 +138,22 @@ export class TableQueries {
         if (!term) {
             return "1 = 0";
         }
-        const { column, name, descending } = term;
+        const { column, name, placing, descending } = term;
         const value = after.values[at] ?? null;
         const nullsFirst = this.provider.nullsFirst !== descending;
         const isLast = at === terms.length - 1;
         const sign = descending ? "<" : ">";
-        const typed: ValueColumn = { ...column, ...(after.storage && { storage: after.storage[at] }) };
+        const typed: ValueColumn = { ...placing.column, ...(after.storage && { storage: after.storage[at] }) };
         const write = (): string => this.provider.value(typed, columnValue(typed, value!), values);
         if (value === null) {
             const same = `(${name} IS NULL AND ${this.behind(terms, after, at + 1, values)})`;
             return nullsFirst ? `(${name} IS NOT NULL OR ${same})` : same;
         }
         if (isLast) {
-            const later = `${name} ${sign} ${write()}`;
+            const later = `${placing.name} ${sign} ${write()}`;
             return column.nullable && !nullsFirst ? `(${later} OR ${name} IS NULL)` : later;
         }
-        const inOrder = `${name} ${sign}= ${write()} AND (${name} ${sign} ${write()} OR ${this.behind(terms, after, at + 1, values)})`;
+        const inOrder = `${placing.name} ${sign}= ${write()} AND (${placing.name} ${sign} ${write()} OR ${this.behind(terms, after, at + 1, values)})`;
         return column.nullable && !nullsFirst ? `(${inOrder} OR ${name} IS NULL)` : `(${inOrder})`;
     }
 }

@@ -3,18 +3,17 @@ import type { BackendSession } from "../sessions/backendSession.ts";
 import type { Cell } from "../sessions/engineSession.ts";
 import type { TableQueries } from "./pageQuery.ts";
 import type { TableQuery } from "./queryBuilder/tableQuery.ts";
-import type { PageEnd, TablePage, TableShape } from "./requests.ts";
+import type { PageEnd, TablePage } from "./requests.ts";
 
 export async function readPage(
     session: BackendSession,
     queries: TableQueries,
-    { key }: TableShape,
     query: TableQuery,
     after: PageEnd | undefined,
     count: number,
     signal: AbortSignal,
 ): Promise<TablePage> {
-    const { terms, columns, statements } = queries.page(query, after);
+    const { columns, places, statements } = queries.page(query, after);
     const page: TablePage = { rows: [], cut: [] };
     let last: Cell[] | undefined;
     for (const statementFor of statements) {
@@ -24,8 +23,7 @@ export async function readPage(
                 statementFor(missing),
                 (rows) => {
                     for (const row of rows) {
-                        // Without a key a value can't be asked for again, so all of them come whole.
-                        const { values, cut } = key.length > 0 ? columns.read(row) : { values: row.map(shownText), cut: [] };
+                        const { values, cut } = columns.read(row);
                         cut.forEach(([column, length]) => page.cut.push([page.rows.length, column, length]));
                         page.rows.push(values);
                         last = row;
@@ -35,9 +33,10 @@ export async function readPage(
             );
         }
     }
-    if (last && page.rows.length === count) {
-        const storage = last.slice(columns.select.length).map(String);
-        page.end = { values: terms.map((column) => shownText(last![column]!)), ...(storage.length > 0 && { storage }) };
+    if (last && places > 0 && page.rows.length === count) {
+        const from = columns.select.length;
+        const storage = last.slice(from + places).map(String);
+        page.end = { values: last.slice(from, from + places).map(shownText), ...(storage.length > 0 && { storage }) };
     }
     return page;
 }

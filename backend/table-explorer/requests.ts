@@ -63,6 +63,9 @@ export interface TablePage extends RowWindow {
 /** In front of a path this is a binary column's value: all bytes of that file. Digits never begin so. */
 export const FILE_VALUE = "file:";
 
+/** A long binary value as it is compared later: its first bytes and its length. The others needn't pass the window for that. */
+export const begunValue = (digits: string, length: number): string => `${digits}…${length}`;
+
 /** What becomes of one row. Columns go by their names. */
 export interface RowEdit {
     /** The window's name for the row. */
@@ -72,7 +75,7 @@ export interface RowEdit {
     key: (string | null)[];
     /** A new row lacks those that are left to the database. */
     values: Record<string, string | null>;
-    /** What stood there, by the same columns. */
+    /** What stood there, by the same columns; `begunValue` of long binary values. */
     before: Record<string, string | null>;
     /** A row to be deleted as it was shown, where that is still known. */
     seen?: (string | null)[];

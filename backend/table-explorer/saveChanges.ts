@@ -10,7 +10,7 @@ import type { FileProcess } from "../files/fileProcess.ts";
 import { ownCounts } from "./ownCounts.ts";
 import { hasTransactions } from "../mysqlTransactions.ts";
 import { explorerProviders } from "./explorerProviders.ts";
-import type { Conflict, RowEdit, Saved } from "./requests.ts";
+import { begunValue, type Conflict, type RowEdit, type Saved } from "./requests.ts";
 import { ShownColumns } from "./shownColumns.ts";
 
 /** Nobody reads how far it is more often (ms). */
@@ -50,8 +50,8 @@ export class ChangeRun {
     }
 
     public async save(edits: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
-        const { strictly, begin, commit, rollback } = explorerProviders[this.table.engine];
-        for (const statement of [strictly, begin]) {
+        const { strictly, withForeignKeys, begin, commit, rollback } = explorerProviders[this.table.engine];
+        for (const statement of [strictly, withForeignKeys, begin]) {
             if (statement) {
                 await this.session.query(statement);
             }
@@ -145,13 +145,13 @@ export class ChangeRun {
 
     /** Compares what is there with what the user saw, and keeps others from changing it until the end. */
     private async look(edits: readonly RowEdit[]): Promise<{ conflicts: Conflict[]; storage: Map<string, Map<string, string>> }> {
-        const { engine, columns } = this.table;
+        const { engine, columns, key: keyColumns } = this.table;
         const conflicts: Conflict[] = [];
         const storage = new Map<string, Map<string, string>>();
         for (const does of ["update", "delete"] as const) {
             for (const lot of lots(edits.filter((edit) => edit.does === does))) {
                 const wanted = does === "delete" ? columns : columns.filter(({ name }) => lot.some(({ before }) => name in before));
-                const shownColumns = new ShownColumns(engine, wanted, () => does === "update");
+                const shownColumns = new ShownColumns(engine, wanted, keyColumns);
                 const storages = engine === "sqlite" ? wanted.map(({ name }) => `typeof(${nameInSql(engine, name)})`) : [];
                 const now = await this.read(
                     lot.map(({ key }) => key),
@@ -165,18 +165,25 @@ export class ChangeRun {
                         continue;
                     }
                     const { values: shown, cut } = shownColumns.read(row);
+                    const lengths = new Map(cut);
+                    const compared = (at: number): string | null => {
+                        const length = row[at] instanceof Uint8Array ? lengths.get(at) : undefined;
+                        return length === undefined ? shownText(row[at]!) : begunValue(shown[at]!, length);
+                    };
+                    const isSame = (at: number, was: string | null): boolean =>
+                        was === compared(at) || (row[at]?.length === lengths.get(at) && was === shownText(row[at]!));
                     const others = wanted.flatMap((column, at) => {
                         const isOther =
                             does === "delete"
                                 ? seen !== undefined && seen[columns.indexOf(column)] !== shown[at]
-                                : column.name in before && before[column.name] !== shownText(row[at]!);
+                                : column.name in before && !isSame(at, before[column.name]!);
                         return isOther ? [[column.name, shown[at]!] as const] : [];
                     });
                     if (others.length > 0) {
                         const now = Object.fromEntries(others);
                         const begun = cut.flatMap(([at, length]) => {
                             const column = wanted[at]!.name;
-                            return column in now ? [[column, { length, whole: shownText(row[at]!)! }] as const] : [];
+                            return column in now ? [[column, { length, whole: compared(at)! }] as const] : [];
                         });
                         conflicts.push({ name, now, ...(begun.length > 0 && { cut: Object.fromEntries(begun) }) });
                     }
@@ -273,7 +280,7 @@ export class ChangeRun {
 
     private async readBack(keys: ReadonlyMap<string, Key>): Promise<Saved["rows"]> {
         const saved: Saved["rows"] = [];
-        const shownColumns = new ShownColumns(this.table.engine, this.table.columns, () => false);
+        const shownColumns = new ShownColumns(this.table.engine, this.table.columns, this.table.key);
         for (const lot of lots([...keys])) {
             const rows = await this.read(
                 lot.map(([, key]) => key),

@@ -13,23 +13,28 @@ export interface ShownRow {
     cut: [column: number, length: number][];
 }
 
-/** Selects rows as the window shows them: of files that lie in a table only the first bytes leave the server. */
+/**
+ * Selects rows as the window shows them: of files that lie in a table only the first bytes leave the server. What tells a row
+ * from others comes whole, and so does everything where no key could ask for the rest.
+ */
 export class ShownColumns {
     /** Columns and lengths, in the order in which `read` expects them. */
     public readonly select: readonly string[];
     private readonly count: number;
     private readonly long: readonly number[];
+    private readonly whole: ReadonlySet<number>;
 
-    /** All of what `isWhole` names comes whole. */
-    public constructor(engine: EngineId, columns: readonly ResultColumn[], isWhole: (column: ResultColumn) => boolean) {
+    /** `key` has those of the columns that tell a row from others, in any order; nothing where none do. */
+    public constructor(engine: EngineId, columns: readonly ResultColumn[], key: readonly ResultColumn[] | undefined) {
         const { part, length } = binaryParts[engine];
         const names = columns.map(({ name }) => nameInSql(engine, name));
         this.count = columns.length;
-        this.long = columns.flatMap((column, at) => (mayBeLong(column.type) && !isWhole(column) ? [at] : []));
+        this.whole = new Set(columns.flatMap((column, at) => (!key || key.includes(column) ? [at] : [])));
+        this.long = columns.flatMap(({ type }, at) => (mayBeLong(type) && !this.whole.has(at) ? [at] : []));
         const beginning = (name: string): string => {
             const bytes = part(name, 1, shownBytes);
-            // There a column may hold anything, and a number isn't cut.
-            return engine === "sqlite" ? `CASE typeof(${name}) WHEN 'blob' THEN ${bytes} ELSE ${name} END` : bytes;
+            // There a column may hold anything, a number isn't cut, and the beginning of no bytes is NULL.
+            return engine === "sqlite" ? `CASE WHEN typeof(${name}) = 'blob' AND ${name} <> x'' THEN ${bytes} ELSE ${name} END` : bytes;
         };
         this.select = [
             ...names.map((name, at) => (this.long.includes(at) ? beginning(name) : name)),
@@ -46,7 +51,7 @@ export class ShownColumns {
                 cut.push([column, length]);
                 return shownText(value);
             }
-            if (value === null || !liesApart(value)) {
+            if (value === null || this.whole.has(column) || !liesApart(value)) {
                 return shownText(value);
             }
             const { shown, whole } = encodeApart(value);

@@ -301,6 +301,32 @@ test.each(engines)(
     },
 );
 
+test.each(engines)("%s: rows whose long keys begin alike are told apart, and foreign keys hold", async (engine) => {
+    const schema = engine === "pgsql" ? "explorer." : "";
+    const key = "u".repeat(550);
+    await run(
+        engine,
+        `create table ${schema}links (url varchar(600) primary key, note text)`,
+        `create table ${schema}visits (id int primary key, link varchar(600) references ${schema}links (url))`,
+        `insert into ${schema}links values ('${key}', 'same'), ('${key}2', 'same'), ('${key}3', 'same')`,
+        `insert into ${schema}visits values (1, '${key}')`,
+    );
+    const links = place(engine, "links");
+    const save = async (edit: Partial<RowEdit>, of = links) =>
+        explorer.save.lasting(call, "tab", of, [{ name: "a", does: "update", key: [], values: {}, before: {}, ...edit }]);
+    const { rows, cut } = await explorer.page.lasting(call, "tab", links, everything, undefined, 10);
+    expect([rows.map(([url]) => url), cut]).toEqual([[key, `${key}2`, `${key}3`], []]);
+    expect(await save({ key: [rows[1]![0]!], values: { note: "second" }, before: { note: "same" } })).toMatchObject({ conflicts: [] });
+    expect(await save({ does: "delete", key: [rows[2]![0]!], seen: rows[2]! })).toMatchObject({ conflicts: [] });
+    expect(await run(engine, `select length(url), note from ${schema}links order by url`)).toEqual([
+        ["550", "same"],
+        ["551", "second"],
+    ]);
+    expect(await save({ does: "delete", key: [key] })).toMatchObject({ refused: { why: expect.stringMatching(/foreign key/i) } });
+    const away = { key: ["1"], values: { link: "nowhere" }, before: { link: key } };
+    expect(await save(away, place(engine, "visits"))).toMatchObject({ refused: { why: expect.stringMatching(/foreign key/i) } });
+});
+
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
     await run(
         "sqlite",

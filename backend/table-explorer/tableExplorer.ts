@@ -170,7 +170,7 @@ export function createTableExplorer({
             async lasting({ signal }, tab, place, query, after, count) {
                 const { engine, shape } = await tableOf(tab, place, signal);
                 const queries = new TableQueries(engine, place, shape);
-                return within(tab, place, "rows", (session) => readPage(session, queries, shape, query, after, count, signal));
+                return within(tab, place, "rows", (session) => readPage(session, queries, query, after, count, signal));
             },
         },
         count: {
@@ -215,7 +215,7 @@ export function createTableExplorer({
                 const { engine, shape } = await tableOf(tab, place, signal);
                 const table = changedTable(engine, place, shape);
                 const values = { parameters: [] };
-                const where = keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values));
+                const where = (): string => keyCondition(table, key, (of, value) => explorerProviders[engine].value(of, value, values));
                 const text = valueInParts(engine, table.path, nameInSql(engine, shape.columns[column]!.name), where);
                 const file = wholePath(typed);
                 if (await files.ask("look", file)) {

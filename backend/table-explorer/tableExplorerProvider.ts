@@ -16,6 +16,18 @@ export interface QueryParts {
     order?: string;
 }
 
+/** An expression in a column's place, and the kind of its values. */
+export interface StandIn {
+    name: string;
+    column: ValueColumn;
+}
+
+/** How rows are put in the order of a column, and found behind a value. */
+export interface Placing extends StandIn {
+    /** Gives the value that `name` is compared with. */
+    value: string;
+}
+
 /** What the table explorer must know of an engine's SQL. */
 export interface TableExplorerProvider {
     /** Where NULLs stand in an ascending order; in a descending one they stand at the other end. */
@@ -26,14 +38,26 @@ export interface TableExplorerProvider {
     value(column: ValueColumn, value: NonNullable<Cell>, values: StatementValues): string;
     /** Ends behind so many rows. */
     first(query: QueryParts, rows: number): string;
+    /** For columns whose order, or a comparison with the value that they show, is another one than that of their rows. */
+    placing?(name: string, column: ResultColumn): Placing | undefined;
+    /** For columns that don't equal the very value that they show. */
+    asShown?(name: string, column: ResultColumn): StandIn | undefined;
     /** The column's values as texts, so that a part can be sought. */
     textOf(name: string, column: ResultColumn): string;
     /** Whether LIKE knows the capitals of English letters only. */
     foldsOnlyAscii?: boolean;
+    /** Whether times are kept as texts. */
+    hasTimesAsTexts?: boolean;
+    /** Whether there are years behind 9999. */
+    hasLaterYears?: boolean;
+    /** Whether a bracket in a pattern of LIKE begins a choice of letters. */
+    hasLetterChoices?: boolean;
     /** Looks for a pattern of LIKE, whose own signs have a `!` in front, without regard to case. */
     like(text: string, pattern: string): string;
     /** Run before anything is changed, where the server would else cut values that don't fit, or make others of them. */
     strictly?: string;
+    /** Run before rows are changed, where the server would else let them name rows that aren't there. */
+    withForeignKeys?: string;
     begin?: string;
     commit: string;
     rollback: string;

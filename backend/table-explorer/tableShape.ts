@@ -66,27 +66,37 @@ function tellingColumn(table: Table): string | undefined {
     return tellingName(texts) ?? own?.parts[0]!.column;
 }
 
-/** All relations between the tables of a database, those that it declares first. */
-function relationsOf(engine: EngineId, tables: readonly Table[], loose: readonly Relation[]): ExplorerRelation[] {
+/** The relations that a table has, from its side or the other one; those that the database declares first. */
+function relationsOf(
+    { schema, name }: Named,
+    isNamed: (one: string, other: string) => boolean,
+    tables: readonly Table[],
+    loose: readonly Relation[],
+): ExplorerRelation[] {
     const tableOf = (schema: string, name: string): Table | undefined =>
-        tables.find((table) => table.schema === schema && isSame(engine, table.name, name));
+        tables.find((table) => table.schema === schema && isNamed(table.name, name));
+    const concerns = (relation: Pick<Relation, "schema" | "table" | "targetSchema" | "targetTable">): boolean =>
+        (relation.schema === schema && isNamed(relation.table, name))
+        || (relation.targetSchema === schema && isNamed(relation.targetTable, name));
     const declared = tables.flatMap((table) =>
-        table.foreignKeys.map(({ columns, targetSchema, targetTable, targetColumns }): ExplorerRelation => {
-            const target = tableOf(targetSchema, targetTable);
-            const primary = target?.indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
-            return {
-                schema: table.schema,
-                table: table.name,
-                columns,
-                targetSchema,
-                targetTable: target?.name ?? targetTable,
-                // SQLite lets them out where they are the primary key.
-                targetColumns: targetColumns.some((name) => name !== "") ? targetColumns : primary,
-                isLoose: false,
-            };
-        }),
+        table.foreignKeys
+            .filter((key) => concerns({ ...key, schema: table.schema, table: table.name }))
+            .map(({ columns, targetSchema, targetTable, targetColumns }): ExplorerRelation => {
+                const target = tableOf(targetSchema, targetTable);
+                const primary = target?.indexes.find(({ role }) => role === "primary key")?.parts.map(({ column }) => column) ?? [];
+                return {
+                    schema: table.schema,
+                    table: table.name,
+                    columns,
+                    targetSchema,
+                    targetTable: target?.name ?? targetTable,
+                    // SQLite lets them out where they are the primary key.
+                    targetColumns: targetColumns.some((name) => name !== "") ? targetColumns : primary,
+                    isLoose: false,
+                };
+            }),
     );
-    return [...declared, ...loose.map((relation) => ({ ...relation, isLoose: true }))].map((relation) => {
+    return [...declared, ...loose.filter(concerns).map((relation) => ({ ...relation, isLoose: true }))].map((relation) => {
         const target = tableOf(relation.targetSchema, relation.targetTable);
         return target ? { ...relation, telling: tellingColumn(target) } : relation;
     });
@@ -104,8 +114,10 @@ export function tableShape(
     const known = new Map(object?.columns.map((column) => [column.name, column]));
     const indexed = new Set(object?.indexes.map(({ parts }) => parts[0]?.column));
     const { key, whyNoKey } = keyOf(object);
+    const isNamed = (one: string, other: string): boolean => isSame(engine, one, other);
     const relations = relationsOf(
-        engine,
+        { schema, name },
+        isNamed,
         objects.filter((other) => other.kind === "table"),
         loose,
     );
@@ -125,7 +137,7 @@ export function tableShape(
         }),
         key: isWhole ? numbers : [],
         ...(whyNoKey !== undefined || isWhole ? { whyNoKey } : { whyNoKey: "The table has changed. Read it anew." }),
-        references: relations.filter((relation) => relation.schema === schema && isSame(engine, relation.table, name)),
-        referencedBy: relations.filter((relation) => relation.targetSchema === schema && isSame(engine, relation.targetTable, name)),
+        references: relations.filter((relation) => relation.schema === schema && isNamed(relation.table, name)),
+        referencedBy: relations.filter((relation) => relation.targetSchema === schema && isNamed(relation.targetTable, name)),
     };
 }

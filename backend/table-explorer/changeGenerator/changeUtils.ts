@@ -1,6 +1,7 @@
 import type { EngineId } from "../../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../../language/sqlNames.ts";
 import { columnValue } from "../columnValue.ts";
+import { explorerProviders } from "../explorerProviders.ts";
 import { FILE_VALUE, fixedColumns, type ExplorerColumn, type RowEdit, type TablePlace, type TableShape } from "../requests.ts";
 import type { ValueColumn } from "../tableExplorerProvider.ts";
 
@@ -90,9 +91,11 @@ export function keyCondition({ engine, key }: ChangedTable, values: readonly (st
             }
             const name = nameInSql(engine, column.name);
             // Without a type SQLite keeps numbers and texts as they come, and a text equals no number.
-            return engine === "sqlite" && column.type === ""
-                ? `CAST(${name} AS TEXT) = ${write({ type: "TEXT", kind: "text" }, value)}`
-                : `${name} = ${write(column, columnValue(column, value))}`;
+            if (engine === "sqlite" && column.type === "") {
+                return `CAST(${name} AS TEXT) = ${write({ type: "TEXT", kind: "text" }, value)}`;
+            }
+            const shown = explorerProviders[engine].asShown?.(name, column) ?? { name, column };
+            return `${shown.name} = ${write(shown.column, columnValue(shown.column, value))}`;
         })
         .join(" AND ");
 }
