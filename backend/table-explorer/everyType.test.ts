@@ -112,6 +112,8 @@ const types: Partial<Record<EngineId, Record<string, string[]>>> = {
 };
 const rowCount = 60;
 
+const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]) => id!);
+
 const engines = [...(postgresql ? ["pgsql"] : []), ...(mariadb ? ["mysql"] : []), "sqlite"] as const;
 test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
     const engine = name as EngineId;
@@ -151,7 +153,7 @@ test.each(engines)("%s", { timeout: 300_000 }, async (name) => {
         } while (after && found.length <= rowCount);
         return found;
     };
-    const idsOf = (found: (string | null)[][]): (string | null)[] => found.map(([id]) => id!);
+
     const failures: string[] = [];
     const check = (what: string, found: unknown, expected: unknown): void => {
         if (JSON.stringify(found) !== JSON.stringify(expected)) {

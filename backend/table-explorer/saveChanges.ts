@@ -166,24 +166,26 @@ export class ChangeRun {
                     }
                     const { values: shown, cut } = shownColumns.read(row);
                     const lengths = new Map(cut);
-                    const compared = (at: number): string | null => {
-                        const length = row[at] instanceof Uint8Array ? lengths.get(at) : undefined;
-                        return length === undefined ? shownText(row[at]!) : begunValue(shown[at]!, length);
+                    /** What the row holds now, in the forms in which it may have been read: whole, and begun where it is long. */
+                    const formsOf = (at: number): (string | null)[] => {
+                        const value = row[at]!;
+                        const length = lengths.get(at);
+                        const whole = length === undefined || value!.length === length ? [shownText(value)] : [];
+                        const begun = length === undefined ? [] : [begunValue(shown[at]!, length)];
+                        return value instanceof Uint8Array ? [...begun, ...whole] : [...whole, ...begun];
                     };
-                    const isSame = (at: number, was: string | null): boolean =>
-                        was === compared(at) || (row[at]?.length === lengths.get(at) && was === shownText(row[at]!));
                     const others = wanted.flatMap((column, at) => {
                         const isOther =
                             does === "delete"
                                 ? seen !== undefined && seen[columns.indexOf(column)] !== shown[at]
-                                : column.name in before && !isSame(at, before[column.name]!);
+                                : column.name in before && !formsOf(at).includes(before[column.name]!);
                         return isOther ? [[column.name, shown[at]!] as const] : [];
                     });
                     if (others.length > 0) {
                         const now = Object.fromEntries(others);
                         const begun = cut.flatMap(([at, length]) => {
                             const column = wanted[at]!.name;
-                            return column in now ? [[column, { length, whole: compared(at)! }] as const] : [];
+                            return column in now ? [[column, { length, whole: formsOf(at)[0]! }] as const] : [];
                         });
                         conflicts.push({ name, now, ...(begun.length > 0 && { cut: Object.fromEntries(begun) }) });
                     }

@@ -90,8 +90,10 @@ function relationsOf(
                     columns,
                     targetSchema,
                     targetTable: target?.name ?? targetTable,
-                    // SQLite lets them out where they are the primary key.
-                    targetColumns: targetColumns.some((name) => name !== "") ? targetColumns : primary,
+                    // SQLite lets them out where they are the primary key, and writes them as the foreign key does.
+                    targetColumns: targetColumns.some((name) => name !== "")
+                        ? targetColumns.map((name) => target?.columns.find((column) => isNamed(column.name, name))?.name ?? name)
+                        : primary,
                     isLoose: false,
                 };
             }),

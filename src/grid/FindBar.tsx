@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type ReactNode } from "react";
 import { IconButton } from "../pieces/buttons.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import { findNext } from "./finding.ts";
 import type { GridModel } from "./gridModel.ts";
 
@@ -36,7 +37,7 @@ export function FindBar({ model, close }: { model: GridModel; close: () => void 
                     }
                 }}
             />
-            <span role="status">{isMissing && "Nowhere"}</span>
+            <span role="status">{isMissing && (model.isComplete ? "Nowhere" : `Not in the first ${counted(model.savedRowCount)}`)}</span>
             <IconButton icon="back" label="Previous (Shift+Enter)" onClick={() => void go(true)} />
             <IconButton icon="forward" label="Next (Enter)" onClick={() => void go(false)} />
             <IconButton icon="close" label="Close (Escape)" onClick={close} />

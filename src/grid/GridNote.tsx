@@ -26,7 +26,8 @@ export function EmptyGrid({ model }: { model: GridModel }): ReactNode {
 
 /** What the grid is doing, what went wrong, and what its order leaves out. */
 export function GridNote({ model }: { model: GridModel }): ReactNode {
-    const { busy, problem } = model;
+    const { problem } = model;
+    const busy = model.busy ?? model.works.latest("grows");
     const [shown, setShown] = useState(busy);
     useEffect(() => {
         const timer = setTimeout(setShown, busy ? patience : 0, busy);

@@ -1,3 +1,4 @@
+import { counted } from "../pieces/shownTimes.ts";
 import type { Place } from "./cellSelection.ts";
 import type { Value } from "./copiedText.ts";
 import { fill } from "./editing.ts";
@@ -127,6 +128,12 @@ export class CellEditor {
             await this.arrival(place, isWanted);
         }
         const cell = isWanted() ? this.changeable(place) : undefined;
+        const { kind } = model.source.columns[model.columns.order[place.column]!]!;
+        if (cell?.isCut && kind === "binary") {
+            this.opening = undefined;
+            this.refuse(model.cutFrom(place.row, cell.column)!);
+            return;
+        }
         // A cut value must be whole before anybody types into it.
         const whole = cell?.isCut
             ? await model.work("Reading the whole value", () => model.wholeValue(place.row, cell.column))
@@ -136,8 +143,7 @@ export class CellEditor {
             this.opening = undefined;
         }
         if (whole instanceof Uint8Array) {
-            model.problem = `This value has ${whole.length.toLocaleString("en")} bytes, too many to be typed. Paste others in its place, or set it to NULL.`;
-            model.changed(0, 0);
+            this.refuse(whole.length);
             return;
         }
         if (cell === undefined || whole === undefined || !isStill) {
@@ -153,6 +159,11 @@ export class CellEditor {
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });
         opening.keys.forEach((early) => this.repeat(early));
+    }
+
+    private refuse(bytes: number): void {
+        this.model.problem = `This value has ${counted(bytes, "byte")}, too many to be typed. Paste others in its place, or set it to NULL.`;
+        this.model.changed(0, 0);
     }
 
     /** Keeps the field over its cell while the rows move. */

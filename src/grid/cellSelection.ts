@@ -49,6 +49,19 @@ function without(range: Range, hole: Range): Range[] {
     ].filter((part) => part.top <= part.bottom && part.left <= part.right && part.top < Infinity && part.left < Infinity);
 }
 
+/** The same rows after those from `from` on have moved down. */
+export const movedRanges = (ranges: readonly Range[], from: number, by: number): Range[] =>
+    ranges.flatMap((range) => {
+        const { top, bottom } = range;
+        if (top < from && bottom >= from && bottom < Infinity) {
+            return [
+                { ...range, bottom: from - 1 },
+                { ...range, top: from + by, bottom: bottom + by },
+            ];
+        }
+        return top >= from ? { ...range, top: top + by, bottom: bottom + by } : range;
+    });
+
 /** What is chosen in a grid, and the one cell that the keys start from. */
 export class CellSelection {
     public active: Place = { row: 0, column: 0 };
@@ -87,6 +100,30 @@ export class CellSelection {
         }
         this.active = place;
         this.anchor = place;
+    }
+
+    /** Follows rows from `from` on that have moved down, since others have come before them. */
+    public moveRows(from: number, by: number): void {
+        const latest = movedRanges(this.latest ? [this.latest] : [], from, by);
+        this.kept = [...movedRanges(this.kept, from, by), ...latest.slice(0, -1)];
+        this.latest = latest.at(-1);
+        const moved = ({ row, column }: Place): Place => ({ row: row >= from ? row + by : row, column });
+        this.active = moved(this.active);
+        this.anchor = moved(this.anchor);
+    }
+
+    /** Rows that are gone aren't chosen any more: others may come to their places. */
+    public keepWithin(rowCount: number): void {
+        const last = Math.max(0, rowCount - 1);
+        const isBeyond = ({ bottom }: Range): boolean => bottom > last && bottom < Infinity;
+        if (this.active.row > last || this.anchor.row > last || this.ranges.some(isBeyond)) {
+            const cut = (range: Range): Range => (isBeyond(range) ? { ...range, bottom: last } : range);
+            this.kept = this.kept.map(cut).filter(({ top, bottom }) => top <= bottom);
+            const latest = this.latest && cut(this.latest);
+            this.latest = latest && latest.top <= latest.bottom ? latest : undefined;
+            this.active = { ...this.active, row: Math.min(last, this.active.row) };
+            this.anchor = { ...this.anchor, row: Math.min(last, this.anchor.row) };
+        }
     }
 
     /** The chosen columns of a row, as pairs of first and last. */

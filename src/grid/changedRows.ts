@@ -2,25 +2,24 @@ import type { GridModel } from "./gridModel.ts";
 import type { GridRows } from "./gridSource.ts";
 import { rowName } from "./rowChanges.ts";
 
-/** The rows with what the user has made of them, new ones behind the others, for whoever reads more than is in sight. */
-export function changedRows(model: GridModel): GridRows {
-    const { changes, savedRowCount, shownRows, source } = model;
+/** The rows with what the user has made of them by now, new ones behind the others, for whoever reads more than is in sight. */
+export function changedRows({ changes: { rows: changes, added: allAdded }, savedRowCount, shownRows, source }: GridModel): GridRows {
     const key = source.key;
-    if (!key || changes.rows.size === 0) {
+    if (!key || changes.size === 0) {
         return shownRows;
     }
     return {
-        value: (row, column) => model.wholeValue(row, column),
+        value: (row, column) => shownRows.value(row, column),
         async rows(first, count, firstColumn, endColumn) {
             const from = Math.min(firstColumn, ...key);
             const end = Math.max(endColumn, ...key.map((column) => column + 1));
             const savedCount = Math.max(0, Math.min(count, savedRowCount - first));
             const read = savedCount > 0 ? await shownRows.rows(first, savedCount, from, end) : { rows: [], cut: [] };
-            const ofRow = read.rows.map((values) => changes.rows.get(rowName(key.map((column) => values[column - from]!))));
-            const added = changes.added.slice(Math.max(0, first - savedRowCount), Math.max(0, first + count - savedRowCount));
+            const ofRow = read.rows.map((values) => changes.get(rowName(key.map((column) => values[column - from]!))));
+            const added = allAdded.slice(Math.max(0, first - savedRowCount), Math.max(0, first + count - savedRowCount));
             const empty = Array.from({ length: end - from }, () => null);
             const all = [...read.rows, ...added.map(() => empty)];
-            const changeOf = [...ofRow, ...added.map((name) => changes.rows.get(name))];
+            const changeOf = [...ofRow, ...added.map((name) => changes.get(name))];
             return {
                 rows: all.map((values, row) =>
                     values.slice(firstColumn - from, endColumn - from).map((value, at) => {

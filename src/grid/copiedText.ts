@@ -12,6 +12,24 @@ function cellText(value: Value): string {
 
 export const lineText = (values: readonly Value[]): string => values.map(cellText).join("\t");
 
+/**
+ * The single cell that was copied here last. Its text stands in the clipboard bare, as other programs want it, and alone doesn't
+ * tell line ends within a value from rows, or nothing from an empty text.
+ */
+let copiedCell: { text: string; value: Value } | undefined;
+
+/** Some systems have line ends of their own in the clipboard. */
+const withoutReturns = (text: string): string => text.replaceAll("\r\n", "\n");
+
+/** Answers the text for the clipboard. */
+export function copyCell(value: Value): string {
+    copiedCell = { text: withoutReturns(value ?? ""), value };
+    return value ?? "";
+}
+
+/** What the clipboard's text stands for: the very cell that was copied here, or what another program has written. */
+export const copiedCells = (text: string): Value[][] => (withoutReturns(text) === copiedCell?.text ? [[copiedCell.value]] : cellsOf(text));
+
 /** The cells of a copied text, from this program or another. */
 export function cellsOf(text: string): Value[][] {
     const rows: Value[][] = [[]];

@@ -1,23 +1,29 @@
 import { decodeShape, shapeWkt } from "../../backend/exportTransforms/index.ts";
 import { tableOf } from "./cellSelection.ts";
 import { changedRows } from "./changedRows.ts";
+import { copyCell } from "./copiedText.ts";
 import type { GridModel } from "./gridModel.ts";
 import { hexadecimal } from "./hexadecimal.ts";
+import { meantRanges } from "./meantRanges.ts";
 import { selectedText } from "./selectedText.ts";
 import { shapeValue } from "./shapeText.ts";
+import { REPLACED } from "./works.ts";
 
 async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal, say: (what: string) => void): Promise<string[]> {
-    const { columns, selection, source, rowCount } = model;
-    const table = tableOf(selection.meant, rowCount, columns.count);
+    const { columns, source } = model;
+    const order = [...columns.order];
+    const ranges = await meantRanges(model, signal);
+    const table = tableOf(ranges, model.rowCount, order.length);
     if (!table) {
         throw new Error("The chosen cells don't form a table. Choose the same columns in every row.");
     }
-    const wanted = { rows: table.rows, columns: table.columns.map((place) => columns.order[place]!) };
+    const wanted = { rows: table.rows, columns: table.columns.map((place) => order[place]!) };
     const count = wanted.rows.reduce((sum, { from, to }) => sum + to - from, 0);
     if (count === 1 && wanted.columns.length === 1 && !withNames) {
         const value = await model.wholeValue(wanted.rows[0]!.from, wanted.columns[0]!);
-        return [value instanceof Uint8Array ? hexadecimal(value) : (value ?? "")];
+        return [copyCell(value instanceof Uint8Array ? hexadecimal(value) : value)];
     }
+    copyCell(null);
     const parts: string[] = [];
     let length = 0;
     const take = (part: string): void => {
@@ -33,16 +39,23 @@ async function partsOf(model: GridModel, withNames: boolean, signal: AbortSignal
 }
 
 async function copy(model: GridModel, parts: (signal: AbortSignal, say: (what: string) => void) => Promise<string[]>): Promise<void> {
-    const copied = model.work("Copying", parts);
+    let given: AbortSignal | undefined;
+    const copied = model.work("Copying", (signal, say) => {
+        given = signal;
+        return parts(signal, say);
+    });
     const text = copied.then((parts) => new Blob(parts, { type: "text/plain" }));
     try {
         // The clipboard must be asked while the user's key or click still counts, and waits for the text.
         const given = copied.then((parts) => (parts ? text : Promise.reject(new Error("There is no text."))));
         await navigator.clipboard.write([new ClipboardItem({ "text/plain": given })]);
     } catch (error) {
-        // Without a text the reason has been told.
-        if (await copied) {
-            model.problem = `The clipboard didn't take the text: ${(error as Error).message}`;
+        // Without a text the reason has been told, or the user has stopped it.
+        const isThere = (await copied) !== undefined;
+        if (isThere || given?.reason === REPLACED) {
+            model.problem = isThere
+                ? `The clipboard didn't take the text: ${(error as Error).message}`
+                : "Nothing was copied: other rows were asked for meanwhile.";
             model.changed(0, 0);
         }
     }

@@ -1,8 +1,11 @@
 // What changes several cells or rows at once, each as one step. Rows that aren't here are read first: a change is kept under
 // its row's key, with what stood there before.
+import { begunValue } from "../../backend/table-explorer/requests.ts";
+import { counted } from "../pieces/shownTimes.ts";
 import { tableOf } from "./cellSelection.ts";
-import { cellsOf, type Value } from "./copiedText.ts";
+import { copiedCells, type Value } from "./copiedText.ts";
 import type { GridModel } from "./gridModel.ts";
+import { meantRanges } from "./meantRanges.ts";
 import { rowName } from "./rowChanges.ts";
 import { pieces, wholeRows } from "./selectedText.ts";
 
@@ -27,8 +30,9 @@ interface ReadRow {
 
 function checkCount(count: number, what: string): void {
     if (count > mostCells) {
-        const numbers = [count, mostCells].map((number) => number.toLocaleString("en"));
-        throw new Error(`${numbers[0]} ${what} are more than the ${numbers[1]} that can wait to be saved. Use a statement of your own.`);
+        throw new Error(
+            `These are more than the ${mostCells.toLocaleString("en")} ${what} that can wait to be saved. Use a statement of your own.`,
+        );
     }
 }
 
@@ -36,14 +40,21 @@ function checkCount(count: number, what: string): void {
  * Changes what is chosen at this moment, though an earlier work may have to end first and leave the rows in another order.
  * `read` finds out which rows those are, and answers what changes them.
  */
-async function changeChosen(model: GridModel, what: string, read: () => Promise<() => unknown>): Promise<void> {
-    const reading = read();
+async function changeChosen(model: GridModel, what: string, read: (signal: AbortSignal) => Promise<() => unknown>): Promise<void> {
+    const stopped = new AbortController();
+    const reading = read(stopped.signal);
     // The work tells it.
     reading.catch(() => {});
-    await model.work(what, async () => {
-        const change = await reading;
-        await change();
-    });
+    await model.work(
+        what,
+        async (signal) => {
+            signal.addEventListener("abort", () => stopped.abort());
+            const change = await reading;
+            signal.throwIfAborted();
+            await change();
+        },
+        "changes",
+    );
 }
 
 /** The rows by their numbers. */
@@ -59,11 +70,17 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
             rows.push({ from: row, to: row + 1 });
         }
     }
-    const { shownRows } = model;
-    for (const { first, count, firstColumn, endColumn } of pieces({ rows, columns: [...model.source.key!, ...columns] })) {
-        const read = await wholeRows(shownRows, first, count, firstColumn, endColumn);
-        read.forEach((values, at) => {
-            const key = model.source.key!.map((column) => values[column - firstColumn]!);
+    const { shownRows, source } = model;
+    const isBinary = (column: number): boolean => ["binary", "spatial"].includes(source.columns[column]!.kind);
+    const read = { rows, columns: [...new Set([...source.key!, ...columns])] };
+    for (const piece of pieces(read)) {
+        const { first, firstColumn } = piece;
+        const values = await wholeRows(shownRows, piece, read.columns, (row, column, shown, length) =>
+            // Its bytes may be those of a large file.
+            isBinary(column) && shown !== null ? begunValue(shown, length) : shownRows.value(row, column),
+        );
+        values.forEach((values, at) => {
+            const key = source.key!.map((column) => values[column - firstColumn]!);
             if (key.some((value) => value === null)) {
                 throw new Error(`Row ${first + at + 1} can't be changed here: its key is NULL, so it can't be told from others.`);
             }
@@ -74,14 +91,18 @@ async function readRows(model: GridModel, numbers: Iterable<number>, columns: nu
     return found;
 }
 
-/** Those rows that hold the cells. */
-async function readCells(model: GridModel, cells: NewValue[]): Promise<Map<number, ReadRow>> {
+function checkFixed(model: GridModel, cells: readonly NewValue[]): void {
     for (const { row, column } of cells) {
         const why = model.source.whyFixed?.(column, row >= model.savedRowCount);
         if (why !== undefined) {
             throw new Error(`${model.source.columns[column]!.name} can't be changed: ${why}.`);
         }
     }
+}
+
+/** Those rows that hold the cells. */
+async function readCells(model: GridModel, cells: NewValue[]): Promise<Map<number, ReadRow>> {
+    checkFixed(model, cells);
     return readRows(
         model,
         cells.map(({ row }) => row),
@@ -100,17 +121,18 @@ const setCells = (model: GridModel, cells: NewValue[], rows: ReadonlyMap<number,
 
 /** Gives one value to all chosen cells. */
 export async function fill(model: GridModel, value: Value): Promise<void> {
-    await changeChosen(model, "Changing the chosen cells", async () => {
-        const tables = model.selection.meant.map((range) => tableOf([range], model.rowCount, model.columns.count)!);
-        const count = tables.reduce(
-            (sum, { rows, columns }) => sum + rows.reduce((all, { from, to }) => all + to - from, 0) * columns.length,
-            0,
+    const order = [...model.columns.order];
+    await changeChosen(model, "Changing the chosen cells", async (signal) => {
+        const ranges = await meantRanges(model, signal, mostCells + 1);
+        const tables = ranges.map((range) => tableOf([range], model.rowCount, order.length)!);
+        checkCount(
+            tables.reduce((sum, { rows, columns }) => sum + rows.reduce((all, { from, to }) => all + to - from, 0) * columns.length, 0),
+            "cells",
         );
-        checkCount(count, "cells");
         const cells = tables.flatMap(({ rows, columns }) =>
             rows.flatMap(({ from, to }) =>
                 Array.from({ length: to - from }, (_, at) =>
-                    columns.map((place) => ({ row: from + at, column: model.columns.order[place]!, value })),
+                    columns.map((place) => ({ row: from + at, column: order[place]!, value })),
                 ).flat(),
             ),
         );
@@ -121,28 +143,37 @@ export async function fill(model: GridModel, value: Value): Promise<void> {
 
 /** Puts copied cells down from the first chosen one on. A single value goes into all chosen cells; rows that are missing are made. */
 export async function paste(model: GridModel, text: string): Promise<void> {
-    const given = cellsOf(text);
+    const given = copiedCells(text);
     if (given.length === 1 && given[0]!.length === 1) {
         await fill(model, given[0]![0]!);
         return;
     }
-    await changeChosen(model, `Pasting ${given.length.toLocaleString("en")} rows`, async () => {
-        const ranges = model.selection.meant;
-        const row = ranges.reduce((top, range) => Math.min(top, range.top), Infinity);
-        const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
+    const order = [...model.columns.order];
+    const ranges = model.selection.meant;
+    const row = ranges.reduce((top, range) => Math.min(top, range.top), model.rowCount);
+    const column = ranges.reduce((left, range) => Math.min(left, range.left), Infinity);
+    await changeChosen(model, `Pasting ${counted(given.length)}`, async (signal) => {
         const width = given.reduce((most, cells) => Math.max(most, cells.length), 0);
         checkCount(given.length * width, "cells");
-        if (column + width > model.columns.count) {
-            throw new Error(`The copied rows have ${width} columns, and from here on there are only ${model.columns.count - column}.`);
+        if (column + width > order.length) {
+            throw new Error(`The copied rows have ${width} columns, and from here on there are only ${order.length - column}.`);
+        }
+        const end = row + given.length;
+        if (row < model.savedRowCount) {
+            await model.reach(end, signal);
         }
         const cells = given.flatMap((values, down) =>
-            values.map((value, right) => ({ row: row + down, column: model.columns.order[column + right]!, value })),
+            values.map((value, right) => ({ row: row + down, column: order[column + right]!, value })),
         );
         const { rowCount } = model;
-        const rows = await readCells(model, cells);
+        const rows = await readCells(
+            model,
+            cells.filter((cell) => cell.row < rowCount),
+        );
+        checkFixed(model, cells);
         return () =>
             model.changes.asOneStep(async () => {
-                const added = model.changes.add(Math.max(0, row + given.length - rowCount));
+                const added = model.changes.add(Math.max(0, end - rowCount));
                 added.forEach((name, at) => rows.set(rowCount + at, { name, key: [], values: new Map() }));
                 setCells(model, cells, rows);
             });
@@ -151,9 +182,13 @@ export async function paste(model: GridModel, text: string): Promise<void> {
 
 /** Marks the chosen rows as deleted, or takes the mark away if all have it. */
 export async function deleteRows(model: GridModel): Promise<void> {
-    await changeChosen(model, "Marking the chosen rows", async () => {
-        const wholeRows = model.selection.meant.map((range) => ({ ...range, left: 0, right: 0 }));
-        const { rows } = tableOf(wholeRows, model.rowCount, 1)!;
+    await changeChosen(model, "Marking the chosen rows", async (signal) => {
+        const ranges = await meantRanges(model, signal, mostCells + 1);
+        const { rows } = tableOf(
+            ranges.map((range) => ({ ...range, left: 0, right: 0 })),
+            model.rowCount,
+            1,
+        )!;
         checkCount(
             rows.reduce((sum, { from, to }) => sum + to - from, 0),
             "rows",

@@ -8,7 +8,7 @@ const cellsAtOnce = 50_000;
 
 /** Looks through rows that no back end can search as they are shown. */
 async function readUntilFound(
-    { rows, value }: GridRows,
+    rows: GridRows,
     { rowCount, columnCount }: { rowCount: number; columnCount: number },
     ...[text, from, backwards, signal]: Parameters<NonNullable<GridRows["find"]>>
 ): Promise<FoundRow | null> {
@@ -19,12 +19,12 @@ async function readUntilFound(
     for (let done = 0; done < total; done += atOnce) {
         const count = Math.min(atOnce, total - done);
         const first = backwards ? from + 1 - done - count : from + done;
-        const { rows: read, cut } = await rows(first, count, 0, columnCount);
+        const { rows: read, cut } = await rows.rows(first, count, 0, columnCount);
         signal.throwIfAborted();
         for (const at of backwards ? [...read.keys()].toReversed() : read.keys()) {
             const columns = read[at]!.flatMap((cell, column) => (holds(cell) ? [column] : []));
             for (const [row, column] of cut) {
-                if (row === at && !columns.includes(column) && holds(await value(first + at, column))) {
+                if (row === at && !columns.includes(column) && holds(await rows.value(first + at, column))) {
                     columns.push(column);
                 }
             }
@@ -36,37 +36,62 @@ async function readUntilFound(
     return null;
 }
 
-/** Goes to the next cell that holds the text looked for, in any column and in all rows; answers whether there is one. */
+/** Ends the search that is under way in a grid. */
+const searches = new WeakMap<GridModel, AbortController>();
+
+/** Goes to the next cell that holds the text looked for, in any shown column and in all rows that are here. Answers false where there is none. */
 export async function findNext(model: GridModel, backwards: boolean): Promise<boolean> {
-    const { search, columns, selection, rowCount } = model;
+    const { search, columns, selection, source, rowCount } = model;
     const { active } = selection;
     if (search === "" || rowCount === 0) {
         return false;
     }
+    searches.get(model)?.abort();
+    const searching = new AbortController();
+    searches.set(model, searching);
     const rows = changedRows(model);
-    const size = { rowCount, columnCount: columns.count };
-    const found = await model.work(`Searching ${rowCount.toLocaleString("en")} rows`, async (signal): Promise<Place | undefined> => {
-        const findFrom = (row: number): Promise<FoundRow | null> =>
-            rows.find ? rows.find(search, row, backwards, signal) : readUntilFound(rows, size, search, row, backwards, signal);
-        const placesOf = (row: FoundRow): number[] =>
-            row.columns.map((column) => columns.order.indexOf(column)).toSorted((one, other) => (backwards ? other - one : one - other));
-        const isBeyond = (place: number): boolean => (backwards ? place < active.column : place > active.column);
+    const size = { rowCount, columnCount: source.columns.length };
+    const step = backwards ? -1 : 1;
 
-        let row = await findFrom(active.row);
-        if (row?.row === active.row) {
-            const column = placesOf(row).find(isBeyond);
+    /** The nearest row with the text in a shown column, with the places of these columns. */
+    async function findFrom(from: number, signal: AbortSignal): Promise<{ row: number; places: number[] } | undefined> {
+        for (let row = from; row >= 0 && row < rowCount; row += step) {
+            const found = await (rows.find
+                ? rows.find(search, row, backwards, signal)
+                : readUntilFound(rows, size, search, row, backwards, signal));
+            if (!found) {
+                break;
+            }
+            const places = found.columns.map((column) => columns.order.indexOf(column)).filter((place) => place >= 0);
+            if (places.length > 0) {
+                return { row: found.row, places: places.toSorted((one, other) => (one - other) * step) };
+            }
+            ({ row } = found);
+        }
+        return undefined;
+    }
+
+    async function find(signal: AbortSignal): Promise<Place | undefined> {
+        let found = await findFrom(active.row, signal);
+        if (found?.row === active.row) {
+            const column = found.places.find((place) => (place - active.column) * step > 0);
             if (column !== undefined) {
                 return { row: active.row, column };
             }
-            const next = active.row + (backwards ? -1 : 1);
-            row = next >= 0 && next < rowCount ? await findFrom(next) : null;
+            found = await findFrom(active.row + step, signal);
         }
         // From the other end round to where it began.
-        row ??= await findFrom(backwards ? rowCount - 1 : 0);
-        return row ? { row: row.row, column: placesOf(row)[0]! } : undefined;
+        found ??= await findFrom(backwards ? rowCount - 1 : 0, signal);
+        return found && { row: found.row, column: found.places[0]! };
+    }
+
+    const found = await model.work(`Searching ${rowCount.toLocaleString("en")} rows`, async (signal) => {
+        signal.addEventListener("abort", () => searching.abort());
+        // Whoever looks for something else meanwhile has ended this one.
+        return find(searching.signal).catch((error: unknown) => (searching.signal.aborted ? undefined : Promise.reject(error as Error)));
     });
-    if (found) {
+    if (found && !searching.signal.aborted) {
         model.choose(found, "cell", "new");
     }
-    return found !== undefined;
+    return found !== undefined || searching.signal.aborted;
 }

@@ -5,16 +5,11 @@ import { ColumnLayout } from "./columnLayout.ts";
 import type { Value } from "./copiedText.ts";
 import { filtersOf } from "./filterText.ts";
 import type { GridRows, GridSource } from "./gridSource.ts";
-import { RowBlocks } from "./rowBlocks.ts";
+import { heldRows, RowBlocks, type ShownCells } from "./rowBlocks.ts";
 import { RowChanges, rowName, type RowChange } from "./rowChanges.ts";
+import { Works, type Busy, type Does } from "./works.ts";
 
 const widthUnmeasured = 120;
-
-/** Work that lasts; whoever waits sees what it is and can end it. */
-export interface Busy {
-    what: string;
-    stop: () => void;
-}
 
 /** Which rows are wanted, and in which order. Filters stand as they are typed above the columns, by the source's numbers. */
 export interface Arrangement {
@@ -47,7 +42,7 @@ export class GridModel {
     /** Where the view was left, in pixels. */
     public top = 0;
     public left = 0;
-    public busy: Busy | undefined;
+    public readonly works = new Works();
     /** Whether all rows have arrived. */
     public isComplete = false;
     /** What went wrong last, for the user. */
@@ -70,12 +65,11 @@ export class GridModel {
 
     /** What was asked for last, until its rows have come or it's clear that they won't. */
     protected coming: Arrangement | undefined;
-    private blocks: RowBlocks;
+    private cells: ShownCells;
     private rows: GridRows;
     /** All rows that have arrived, whatever the filters leave of them. */
     private arrivedRows = 0;
     private readonly listeners = new Set<Listener>();
-    private arranging: Promise<unknown> | undefined;
     /** The numbers of the latest arrangement asked for and of the one in force. */
     private asked = 0;
     private taken = 0;
@@ -84,7 +78,7 @@ export class GridModel {
         this.source = source;
         this.rows = source;
         this.columns = new ColumnLayout(source.columns.map(() => widthUnmeasured));
-        this.blocks = this.blocksOf(source, 0);
+        this.cells = this.cellsOf(source, 0);
     }
 
     public subscribe = (listener: Listener): (() => void) => {
@@ -93,18 +87,24 @@ export class GridModel {
     };
 
     public changed(from = 0, to = Infinity): void {
+        this.selection.keepWithin(this.rowCount);
         this.version += 1;
         this.listeners.forEach((listener) => listener(from, to, false));
     }
 
-    /** With those that the user has added. */
-    public get rowCount(): number {
-        return this.blocks.rowCount + this.changes.added.length;
+    /** What the user waits for. */
+    public get busy(): Busy | undefined {
+        return this.works.latest("looks", "changes", "arranges");
     }
 
-    /** Without those that the user has added. */
+    /** The lines that are shown: the rows that are here, and behind them those that the user has added. */
+    public get rowCount(): number {
+        return this.cells.rowCount + this.changes.added.length;
+    }
+
+    /** The rows of the source that are here. There may be more of them as long as `isComplete` says so. */
     public get savedRowCount(): number {
-        return this.blocks.rowCount;
+        return this.cells.rowCount;
     }
 
     /** The rows in the order in which they are shown. */
@@ -127,7 +127,12 @@ export class GridModel {
         this.arrivedRows = count;
         this.isComplete = isComplete;
         if (!this.isArranged) {
-            this.blocks.rowCount = count;
+            // Rows that were added stay behind the others, and what is chosen of them stays chosen.
+            const here = this.cells.rowCount;
+            if (this.changes.added.length > 0 && here > 0 && count > here) {
+                this.selection.moveRows(here, count - here);
+            }
+            this.cells.rowCount = count;
         } else if (hasEnded) {
             void this.arrangeAgain();
         }
@@ -151,7 +156,7 @@ export class GridModel {
         if (this.isArranged) {
             void this.arrangeAgain();
         } else {
-            this.blocks = this.blocksOf(this.source, rowCount);
+            this.cells = this.cellsOf(this.source, rowCount);
             this.changed();
         }
     }
@@ -159,12 +164,12 @@ export class GridModel {
     /** Undefined until it has arrived, or where the database gives the value of a new row. */
     public value(row: number, column: number): Value | undefined {
         const change = this.changeOf(row);
-        return change?.values.has(column) ? change.values.get(column) : this.blocks.cell(row, column);
+        return change?.values.has(column) ? change.values.get(column) : this.cells.cell(row, column);
     }
 
     /** The value as the database has it. */
     public savedValue(row: number, column: number): Value | undefined {
-        return this.blocks.cell(row, column);
+        return this.cells.cell(row, column);
     }
 
     /** Whether `savedValue` has only the beginning. */
@@ -174,7 +179,7 @@ export class GridModel {
 
     /** The length of the whole value where `savedValue` has only the beginning. */
     public cutFrom(row: number, column: number): number | undefined {
-        return this.blocks.cutFrom(row, column);
+        return this.cells.cutFrom(row, column);
     }
 
     /** The whole of a value, with what the user has made of it. */
@@ -189,19 +194,19 @@ export class GridModel {
     /** Null if the row can't be told from all others; undefined until its key has arrived. */
     public keyOf(row: number): Value[] | null | undefined {
         const columns = this.source.key ?? [];
-        const key = columns.map((column) => this.blocks.cell(row, column));
+        const key = columns.map((column) => this.cells.cell(row, column));
         if (key.includes(undefined)) {
             return undefined;
         }
-        return key.length === 0 || key.includes(null) || columns.some((column) => this.blocks.cutFrom(row, column))
+        return key.length === 0 || key.includes(null) || columns.some((column) => this.cells.cutFrom(row, column))
             ? null
             : (key as Value[]);
     }
 
     /** The name under which the row's changes are kept. */
     public nameOf(row: number): string | undefined {
-        if (row >= this.blocks.rowCount) {
-            return this.changes.added[row - this.blocks.rowCount];
+        if (row >= this.cells.rowCount) {
+            return this.changes.added[row - this.cells.rowCount];
         }
         const key = this.keyOf(row);
         return key ? rowName(key) : undefined;
@@ -218,7 +223,7 @@ export class GridModel {
 
     /** Fetches what is lacking of a part; whoever listens is told when it has arrived. */
     public show(firstRow: number, endRow: number, columns: number[]): void {
-        this.blocks.show(firstRow, Math.min(endRow, this.blocks.rowCount), [...columns, ...(this.source.key ?? [])]);
+        this.cells.show(firstRow, Math.min(endRow, this.cells.rowCount), [...columns, ...(this.source.key ?? [])]);
     }
 
     /** Each wish builds upon the latest, though its rows may not be here yet. */
@@ -257,33 +262,29 @@ export class GridModel {
         await this.arrange(this.wanted.order, new Map());
     }
 
-    /** Does something that may last, in place of what was under way but for a new order, which it waits for. Answers undefined when it was stopped or failed. */
-    public async work<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
-        await this.arranging;
-        return this.run(what, task);
-    }
-
-    private async run<Result>(what: string, task: Lasting<Result>): Promise<Result | undefined> {
-        this.busy?.stop();
-        const controller = new AbortController();
-        const busy: Busy = { what, stop: () => controller.abort() };
-        this.busy = busy;
-        this.problem = undefined;
-        this.changed(0, 0);
+    /** Does something that may last, in its turn. Answers undefined when it was stopped or failed; the user is told why. */
+    public async work<Result>(what: string, task: Lasting<Result>, does: Does = "looks"): Promise<Result | undefined> {
+        let given: AbortSignal | undefined;
+        if (does !== "grows") {
+            this.problem = undefined;
+        }
+        const tell = (): void => this.changed(0, 0);
         try {
-            return await task(controller.signal, (now) => {
-                busy.what = now;
-                this.changed(0, 0);
-            });
+            return await this.works.run(
+                does,
+                what,
+                (signal, say) => {
+                    given = signal;
+                    return task(signal, say);
+                },
+                tell,
+            );
         } catch (error) {
-            if (!controller.signal.aborted) {
+            if (!given?.aborted) {
                 this.problem = (error as Error).message;
             }
             return undefined;
         } finally {
-            if (this.busy === busy) {
-                this.busy = undefined;
-            }
             this.changed();
         }
     }
@@ -308,14 +309,15 @@ export class GridModel {
         const wanted: Filter[] = [...filters].flatMap(([column, typed]) => filtersOf(column, typed));
         const what = wanted.length > 0 ? "Filtering" : "Sorting";
         const number = (this.asked += 1);
-        const arranging = this.run(`${what} ${this.arrivedRows.toLocaleString("en")} rows`, async (signal) =>
-            order.length === 0 && wanted.length === 0
-                ? { rowCount: this.arrivedRows, rows: this.source }
-                : this.source.arrange!(order, wanted, signal),
-        );
-        this.arranging = arranging;
         // One that was stopped too late is taken all the same: the rows before it may be gone.
-        const arranged = await arranging;
+        const arranged = await this.work(
+            `${what} ${this.arrivedRows.toLocaleString("en")} rows`,
+            async (signal) =>
+                order.length === 0 && wanted.length === 0
+                    ? { rowCount: this.arrivedRows, rows: this.source }
+                    : this.source.arrange!(order, wanted, signal),
+            "arranges",
+        );
         if (this.coming === coming) {
             this.coming = undefined;
         }
@@ -327,22 +329,29 @@ export class GridModel {
         this.hasOtherRows ||= filters !== this.filters;
         this.filters = filters;
         this.rows = arranged.rows;
-        this.blocks = this.blocksOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
+        this.cells = this.cellsOf(arranged.rows, arranged.rows === this.source ? this.arrivedRows : arranged.rowCount);
         this.changed();
         return true;
     }
 
+    /** Has the rows before `end` read, as far as there are any, for whoever means more than those that are here. */
+    public async reach(_end: number, _signal: AbortSignal): Promise<void> {}
+
     /** Answers for rows that are shown no more change nothing: their blocks have been replaced. */
-    private blocksOf(rows: GridRows, rowCount: number): RowBlocks {
+    private cellsOf(rows: GridRows, rowCount: number): ShownCells {
         this.edition += 1;
+        const { held } = rows;
+        if (held) {
+            return heldRows({ held }, rowCount);
+        }
         const blocks: RowBlocks = new RowBlocks(rows, this.source.columns.length, rowCount, {
             arrived: (from, to) => {
-                if (blocks === this.blocks) {
+                if (blocks === this.cells) {
                     this.listeners.forEach((listener) => listener(from, to, true));
                 }
             },
             failed: ({ message }) => {
-                if (blocks === this.blocks && !this.busy) {
+                if (blocks === this.cells && !this.busy) {
                     this.problem = message;
                     this.changed(0, 0);
                 }

@@ -3,8 +3,17 @@ import type { EngineId } from "../../language/engines.ts";
 import type { PackedValues } from "../../backend/sessions/packedValues.ts";
 import type { Filter, FoundRow, Order, RowWindow, Selection } from "../../backend/sessions/requests.ts";
 
+/** Cells that needn't be waited for. */
+export interface HeldCells {
+    cell(row: number, column: number): string | null;
+    /** The length of the whole value if `cell` gives only its beginning. */
+    cutFrom?(row: number, column: number): number | undefined;
+}
+
 /** Rows in one order. They and their columns count from 0. */
 export interface GridRows {
+    /** For rows that lie in the window whole. Without it the grid asks for the blocks that it shows. */
+    held?: HeldCells;
     /** Names them to the back end, which can write them into a file. */
     id?: string;
     /** `endColumn` itself isn't wanted. What was cut is named by its place in the answer. */

@@ -1,4 +1,4 @@
-import type { GridRows } from "./gridSource.ts";
+import type { GridRows, HeldCells } from "./gridSource.ts";
 
 /** A request for 200 by 32 cells takes a millisecond to pack and unpack, one for 200 by 200 takes ten. */
 export const BLOCK_ROWS = 200;
@@ -20,8 +20,31 @@ interface Listener {
     failed: (error: Error) => void;
 }
 
+/** What a grid draws and keys work with. */
+export interface ShownCells {
+    rowCount: number;
+    /** Undefined until it has arrived. */
+    cell(row: number, column: number): string | null | undefined;
+    /** The length of the whole value if the cell holds only its beginning. */
+    cutFrom(row: number, column: number): number | undefined;
+    /** Fetches what is missing of the given part. */
+    show(firstRow: number, endRow: number, columns: Iterable<number>): void;
+}
+
+/** Rows that lie in the window whole, just as they are now. */
+export const heldRows = ({ held }: { held: HeldCells }, rowCount: number): ShownCells => ({
+    rowCount,
+    cell(row, column) {
+        return row < this.rowCount ? held.cell(row, column) : undefined;
+    },
+    cutFrom(row, column) {
+        return row < this.rowCount ? held.cutFrom?.(row, column) : undefined;
+    },
+    show() {},
+});
+
 /** The parts of the rows that are in sight or were lately. */
-export class RowBlocks {
+export class RowBlocks implements ShownCells {
     public rowCount: number;
     private readonly source: GridRows;
     private readonly columnCount: number;
@@ -38,12 +61,10 @@ export class RowBlocks {
         this.listener = listener;
     }
 
-    /** Undefined until it has arrived. */
     public cell(row: number, column: number): string | null | undefined {
         return this.blockOf(row, column)?.rows[row % BLOCK_ROWS]?.[column % BLOCK_COLUMNS];
     }
 
-    /** The length of the whole value if the cell holds only its beginning. */
     public cutFrom(row: number, column: number): number | undefined {
         return this.blockOf(row, column)?.cut.get((row % BLOCK_ROWS) * BLOCK_COLUMNS + (column % BLOCK_COLUMNS));
     }

@@ -22,6 +22,9 @@ export interface CellChange {
 
 type Rows = ReadonlyMap<string, RowChange>;
 
+/** Each step keeps the names of all rows that were changed by then; so many names are kept for undo. */
+const mostKept = 2_000_000;
+
 /** Names a row by its key, since its number changes with the order. */
 export const rowName = (key: readonly Value[]): string => JSON.stringify(key);
 
@@ -31,9 +34,15 @@ export class RowChanges {
     public rows: Rows = new Map();
     private past: Rows[] = [];
     private lastNew = 0;
+    private known: { rows: Rows; added: readonly string[] } | undefined;
 
-    public get added(): string[] {
-        return [...this.rows].flatMap(([name, { isNew }]) => (isNew ? [name] : []));
+    /** Each line that is drawn asks for it. */
+    public get added(): readonly string[] {
+        const { rows } = this;
+        if (this.known?.rows !== rows) {
+            this.known = { rows, added: [...rows].flatMap(([name, { isNew }]) => (isNew ? [name] : [])) };
+        }
+        return this.known.added;
     }
 
     /** A value that is typed back to what it was is no change any more. */
@@ -118,14 +127,13 @@ export class RowChanges {
     public restore(rows: Rows): void {
         this.rows = rows;
         this.past = [];
-        const numbers = this.added.map((name) => Number(name.replace("new ", "")));
-        this.lastNew = Math.max(this.lastNew, ...numbers);
+        this.lastNew = this.added.reduce((last, name) => Math.max(last, Number(name.replace("new ", ""))), this.lastNew);
     }
 
     private step(change: (rows: Map<string, RowChange>) => void): void {
         const rows = new Map(this.rows);
         change(rows);
-        this.past.push(this.rows);
+        this.past = [...this.past, this.rows].slice(-Math.max(1, Math.floor(mostKept / (rows.size + 1))));
         this.rows = rows;
     }
 }

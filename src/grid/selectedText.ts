@@ -8,27 +8,35 @@ const cellsAtOnce = 50_000;
 /** In characters. Browsers have trouble with a longer text in the clipboard. */
 const longest = 200_000_000;
 
-/** Rows with every value whole; each is a list of the columns from `firstColumn` on. */
+/** Rows of which these columns are whole; each is a list of the columns from `firstColumn` on. `wholeOf` gives what the rows have cut. */
 export async function wholeRows(
     source: GridRows,
-    first: number,
-    count: number,
-    firstColumn: number,
-    endColumn: number,
+    { first, count, firstColumn, endColumn }: Piece,
+    columns: readonly number[],
+    wholeOf: (row: number, column: number, shown: Value, length: number) => Value | ReturnType<GridRows["value"]> = (row, column) =>
+        source.value(row, column),
 ): Promise<Value[][]> {
     const { rows, cut } = await source.rows(first, count, firstColumn, endColumn);
     if (rows.length < count) {
         throw new Error(`Row ${(first + rows.length + 1).toLocaleString("en")} could not be read.`);
     }
-    for (const [row, column] of cut) {
-        const value = await source.value(first + row, firstColumn + column);
+    const wanted = new Set(columns);
+    for (const [row, column, length] of cut.filter(([, column]) => wanted.has(firstColumn + column))) {
+        const value = await wholeOf(first + row, firstColumn + column, rows[row]![column]!, length);
         rows[row]![column] = value instanceof Uint8Array ? hexadecimal(value) : value;
     }
     return rows;
 }
 
+interface Piece {
+    first: number;
+    count: number;
+    firstColumn: number;
+    endColumn: number;
+}
+
 /** Calls for pieces of the given columns and rows, small enough to be asked for at once. */
-export function* pieces({ rows, columns }: Selection): Generator<{ first: number; count: number; firstColumn: number; endColumn: number }> {
+export function* pieces({ rows, columns }: Selection): Generator<Piece> {
     const firstColumn = Math.min(...columns);
     const endColumn = Math.max(...columns) + 1;
     const atOnce = Math.max(1, Math.floor(cellsAtOnce / (endColumn - firstColumn)));
@@ -61,9 +69,9 @@ export async function selectedText(
     if (names) {
         send([lineText(selection.columns.map((column) => names[column]!))]);
     }
-    for (const { first, count, firstColumn, endColumn } of pieces(selection)) {
-        const rows = await wholeRows(source, first, count, firstColumn, endColumn);
+    for (const piece of pieces(selection)) {
+        const rows = await wholeRows(source, piece, selection.columns);
         signal.throwIfAborted();
-        send(rows.map((row) => lineText(selection.columns.map((column) => row[column - firstColumn]!))));
+        send(rows.map((row) => lineText(selection.columns.map((column) => row[column - piece.firstColumn]!))));
     }
 }

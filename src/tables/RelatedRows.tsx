@@ -2,9 +2,9 @@ import { useEffect, useState, type ReactNode } from "react";
 import { MOST_COUNTED } from "../../backend/table-explorer/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { useGrid } from "../grid/useGrid.ts";
-import { createDrillDown } from "./drillDown.ts";
+import { buildInboundForeignKeyFilters, createDrillDown, type InboundForeignKey } from "./drillDown.ts";
 import { navigationOf } from "./navigation.ts";
-import { activeRow, rowLabel } from "./references.ts";
+import { activeRow, rowLabel, wholeValues } from "./references.ts";
 import type { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
 
@@ -26,12 +26,13 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
     useGrid(model);
     const [related, setRelated] = useState<Related>();
     const row = activeRow(model);
-    const key = row && JSON.stringify(row);
+    // Read anew, the same row may be named by others.
+    const key = row && JSON.stringify([model.edition, ...row]);
     useEffect(() => {
         if (key === undefined) {
             return undefined;
         }
-        const values = Object.values(JSON.parse(key) as Record<string, string | null>);
+        const [, ...values] = JSON.parse(key) as (string | null)[];
         let stop = (): void => {};
         const timer = setTimeout(() => {
             let counts: Related["counts"] = new Map();
@@ -52,15 +53,22 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
         return <div className="related" />;
     }
     const from = rowLabel(model, row);
-    const { onDrillInboundFk } = createDrillDown({
-        engine,
-        schema: model.place.schema,
-        table: model.place.name,
-        parentRow: row,
-        from,
-        navigation: navigationOf(tab),
-        forgetRelated: () => setRelated(undefined),
-    });
+    const valuesNow = Object.fromEntries(columns.map(({ name }, column) => [name, row[column]!]));
+    const drill = async (foreignKey: InboundForeignKey): Promise<void> => {
+        // What is shown of a long value would find nothing.
+        const parentRow = await wholeValues(model, [...foreignKey.referencedColumns, ...foreignKey.referencingColumns]);
+        if (parentRow) {
+            createDrillDown({
+                engine,
+                schema: model.place.schema,
+                table: model.place.name,
+                parentRow,
+                from,
+                navigation: navigationOf(tab),
+                forgetRelated: () => setRelated(undefined),
+            }).onDrillInboundFk(foreignKey, foreignKey.isLoose);
+        }
+    };
     const counts = related?.of === key ? related?.counts : undefined;
     const isAmbiguous = (table: string): boolean => referencedBy.filter((other) => other.table === table).length > 1;
     return (
@@ -69,30 +77,22 @@ export function RelatedRows({ tab, engine, model }: { tab: string; engine: Engin
                 Rows that name {model.place.name} {columns.length > 0 && from}:
             </span>
             {referencedBy.map((relation, at) => {
-                const rows = counts?.get(at);
+                const foreignKey: InboundForeignKey = {
+                    referencingSchema: relation.schema,
+                    referencingTable: relation.table,
+                    referencingColumns: relation.columns,
+                    referencedColumns: relation.targetColumns,
+                    isLoose: relation.isLoose,
+                };
+                // Nothing names a row by a NULL.
+                const rows = buildInboundForeignKeyFilters(foreignKey, valuesNow, relation.isLoose) ? counts?.get(at) : 0;
                 const name = isAmbiguous(relation.table) ? `${relation.table}.${relation.columns.join(", ")}` : relation.table;
                 return rows === 0 ? (
                     <span key={at} className="muted">
                         {name} 0
                     </span>
                 ) : (
-                    <button
-                        key={at}
-                        type="button"
-                        className="link"
-                        onClick={() =>
-                            onDrillInboundFk(
-                                {
-                                    referencingSchema: relation.schema,
-                                    referencingTable: relation.table,
-                                    referencingColumns: relation.columns,
-                                    referencedColumns: relation.targetColumns,
-                                    isLoose: relation.isLoose,
-                                },
-                                relation.isLoose,
-                            )
-                        }
-                    >
+                    <button key={at} type="button" className="link" onClick={() => void drill(foreignKey)}>
                         {name} {rows !== undefined && shownCount(rows)}
                     </button>
                 );

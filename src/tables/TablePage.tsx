@@ -47,7 +47,7 @@ function Rows({ tab, model }: { tab: string; model: TableModel }): ReactNode {
                     // A click on the name itself chooses the cell, as anywhere in it.
                     if (name && event.button === 0 && event.clientX > name.getBoundingClientRect().right - arrowWidth) {
                         // First the grid makes the cell the active one.
-                        setTimeout(() => followReference(tab, model));
+                        setTimeout(() => void followReference(tab, model));
                     }
                 }}
             >

@@ -45,7 +45,15 @@ test("a row leads to those that name it, step by step, and each step is noted on
     drill(lines, { id: "7" });
     expect(state.tree).toEqual([
         { schema: "dbo", name: "orders", filters: { id: "> 5" } },
-        { schema: "dbo", name: "lines", filters: { order_id: "= 7" }, from: "7", reverseFkColumn: "order_id", parent: 0 },
+        {
+            schema: "dbo",
+            name: "lines",
+            filters: { order_id: "= 7" },
+            ledBy: { order_id: "= 7" },
+            from: "7",
+            reverseFkColumn: "order_id",
+            parent: 0,
+        },
     ]);
     drill({ ...lines, referencingTable: "returns", referencingColumns: [], isLoose: true }, { id: "7" });
     expect(stepOf(state)).toEqual({ schema: "dbo", name: "returns", filters: {}, from: "7", parent: 1 });

@@ -1,11 +1,15 @@
 // Changes that wait to be saved lie in the tab's text, so that neither a restart nor a crash of the window loses them.
 import type { RowChange } from "../grid/rowChanges.ts";
+import { counted } from "../pieces/shownTimes.ts";
+import { tell } from "../pieces/toasts.tsx";
 import { readTabText, writeTabText } from "../stores/workspaceStore.ts";
 import type { TableModel } from "./tableModel.ts";
 
 /** Columns go by their names, since the table may change meanwhile. */
 interface KeptRow {
     name: string;
+    /** The columns that its key's values are those of. */
+    keyColumns?: string[];
     key: (string | null)[];
     does: "insert" | "update" | "delete";
     values: Record<string, string | null>;
@@ -26,11 +30,14 @@ export const editOf = (model: TableModel, name: string, { key, isNew, isDeleted,
     before: isDeleted ? {} : namedValues(model, before),
 });
 
+const keyColumnsOf = ({ shape }: TableModel): string[] => shape.key.map((column) => shape.columns[column]!.name);
+
 /** Of each tab; steps that haven't been opened since the start are among them. */
 const keptByTab = new Map<string, Kept>();
 
 export function keepChanges(tab: string, at: number, model: TableModel): void {
-    const rows = [...model.changes.rows].map(([name, change]) => editOf(model, name, change));
+    const keyColumns = keyColumnsOf(model);
+    const rows = [...model.changes.rows].map(([name, change]) => ({ keyColumns, ...editOf(model, name, change) }));
     const { [at]: _, ...others } = keptByTab.get(tab) ?? {};
     const kept = rows.length > 0 ? { ...others, [at]: rows } : others;
     keptByTab.set(tab, kept);
@@ -43,7 +50,15 @@ export async function keptChanges(tab: string, at: number, model: TableModel): P
         const text = await readTabText(tab);
         keptByTab.set(tab, text === "" ? {} : (JSON.parse(text) as Kept));
     }
-    const rows = keptByTab.get(tab)![at] ?? [];
+    const kept = keptByTab.get(tab)![at] ?? [];
+    const now = String(keyColumnsOf(model));
+    const rows = kept.filter(({ does, keyColumns }) => does === "insert" || !keyColumns || String(keyColumns) === now);
+    if (rows.length < kept.length) {
+        tell(
+            `${model.place.name} has another key now, which may lead to other rows. So ${counted(kept.length - rows.length, "change")} of ${counted(kept.length)} ${kept.length === 1 ? "is" : "are"} given up.`,
+            { failed: true },
+        );
+    }
     const numbered = (values: Record<string, string | null>): Map<number, string | null> =>
         new Map(
             Object.entries(values).flatMap(([name, value]) => {

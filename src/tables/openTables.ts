@@ -42,8 +42,7 @@ export const stateOf = (tab: string): TableState | undefined => {
 function keepStep(tab: string, at: number, wanted: Pick<TableStep, "filters" | "where" | "order">): void {
     const state = stateOf(tab);
     if (state) {
-        const { schema, name, parent, from, reverseFkColumn } = stepOf({ ...state, at });
-        const step: TableStep = { schema, name, parent, from, reverseFkColumn, ...wanted };
+        const step: TableStep = { ...stepOf({ ...state, at }), where: undefined, order: undefined, ...wanted };
         const isPlain = state.tree.length === 0 && Object.keys(wanted.filters).length === 0 && !wanted.where && !wanted.order;
         const tree = isPlain ? state.tree : state.tree.length > 0 ? state.tree.with(at, step) : [step];
         setTabState(tab, { ...state, waits: false, tree });
@@ -117,7 +116,7 @@ export async function openTable(tab: string, state: TableState, isNew = false): 
 /** Reads the rows anew; when the table itself has changed, it is opened anew with what waits to be saved. */
 export async function refreshTable(tab: string, state: TableState): Promise<void> {
     const model = modelInFront(tab, state)!;
-    await model.saving;
+    await model.works.ended("changes");
     const shape = await tableRequests.shape(tab, model.place, true).catch(() => model.shape);
     if (JSON.stringify(shape) === JSON.stringify(model.shape)) {
         await model.refresh();

@@ -28,58 +28,71 @@ export const editsOf = (model: TableModel, most = Infinity): RowEdit[] =>
         return { ...editOf(model, name, change), ...(seen && { seen }) };
     });
 
-function takeSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
+/** Puts the rows as the database has them now in their places. Answers whether all of them are known. */
+function putSaved(model: TableModel, edits: readonly RowEdit[], { rows }: Saved): boolean {
     const saved = new Map(rows.map((row) => [row.name, row]));
     model.tableRows.remove(new Set(edits.filter(({ does }) => does === "delete").map(({ name }) => name)));
-    for (const { name, values, cut } of saved.values()) {
-        model.tableRows.put(name, values, cut);
+    for (const { name, does } of edits) {
+        const row = saved.get(name);
+        // One that was changed where no filter shows it stays out of sight.
+        if (row && (does === "insert" || model.tableRows.rowNamed(name))) {
+            model.tableRows.put(name, row.values, row.cut);
+        }
     }
     return edits.every(({ name, does }) => does === "delete" || saved.has(name));
 }
 
-async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
-    const edits = editsOf(model);
-    const changes = model.changes.rows;
-    let saved: Saved | undefined;
-    model.tableRows.isSaving = true;
-    // Stopped too late it is saved all the same, and must be taken for that.
-    const work = model.work(`Saving ${counted(edits.length)}`, async (signal, say) => {
-        saved = await until(
-            signal,
-            tableRequests
-                .save(tab, model.place, edits)
-                .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${counted(edits.length)}`)),
-        );
-    });
-    model.saving = work;
-    await work;
-    model.saving = undefined;
-    model.tableRows.isSaving = false;
-    if (!saved) {
-        return false;
-    }
-    conflictsOf.set(model, new Map(saved.conflicts.map((conflict) => [conflict.name, conflict])));
-    refusals.delete(model);
-    if (saved.refused) {
-        refusals.set(model, { ...saved.refused, change: changes.get(saved.refused.name) });
-    }
+interface Outcome {
+    /** Whether nothing of what was to be saved still waits. */
+    isDone: boolean;
+    /** Whether the rows have to be read anew to be seen as they are. */
+    isUnseen: boolean;
+}
+
+function takeOutcome(model: TableModel, edits: readonly RowEdit[], changes: TableModel["changes"]["rows"], saved: Saved): Outcome {
     const { conflicts, refused } = saved;
+    conflictsOf.set(model, new Map(conflicts.map((conflict) => [conflict.name, conflict])));
+    refusals.delete(model);
+    if (refused) {
+        refusals.set(model, { ...refused, change: changes.get(refused.name) });
+    }
     const done = refused ? edits.filter(({ name }) => refused.stays?.includes(name)) : edits;
     if (conflicts.length > 0 || done.length === 0) {
-        model.changed();
-        return false;
+        return { isDone: false, isUnseen: false };
     }
     // Where no rows were wanted yet, these alone would pass for all.
-    const isWhole = !model.hasBegun || takeSaved(model, done, saved);
+    const isSeen = !model.hasBegun || putSaved(model, done, saved);
     // Rows that were added or marked while it was being saved still wait.
     const names = new Set(done.map(({ name }) => name));
     model.changes.restore(new Map([...model.changes.rows].filter(([name, change]) => !names.has(name) || changes.get(name) !== change)));
+    model.total = undefined;
     model.takeRows();
-    if (!isWhole) {
+    tell(`${counted(done.length)} saved.`);
+    return { isDone: !refused, isUnseen: !isSeen };
+}
+
+async function saveOnce(tab: string, model: TableModel): Promise<boolean> {
+    model.tableRows.isSaving = true;
+    const outcome = await model.work(
+        "Saving",
+        async (signal, say) => {
+            const changes = model.changes.rows;
+            const edits = editsOf(model);
+            const all = counted(edits.length);
+            say(`Saving ${all}`);
+            const saving = tableRequests
+                .save(tab, model.place, edits)
+                .onPart((done) => say(`Saving ${done.toLocaleString("en")} of ${all}`));
+            // Stopped too late it is saved all the same, and is taken for that.
+            return takeOutcome(model, edits, changes, await until(signal, saving));
+        },
+        "changes",
+    );
+    model.tableRows.isSaving = false;
+    if (outcome?.isUnseen) {
         await model.refresh();
     }
-    tell(`${counted(done.length)} saved.`);
-    return !refused;
+    return outcome?.isDone === true;
 }
 
 /** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */

@@ -1,5 +1,6 @@
 import type { ExplorerRelation } from "../../backend/table-explorer/requests.ts";
 import { fill } from "../grid/editing.ts";
+import { hexadecimal } from "../grid/hexadecimal.ts";
 import type { MenuEntries } from "../pieces/menus.tsx";
 import { tell } from "../pieces/toasts.tsx";
 import { shownKeys } from "../workspace/keys.ts";
@@ -9,20 +10,33 @@ import { exactFilter } from "./tableFilters.ts";
 import { useReferenceChoice } from "./referenceChoice.ts";
 import type { TableModel } from "./tableModel.ts";
 
-/** The active row's values, by their columns' names; undefined until they are here. */
-export function activeRow(model: TableModel): Record<string, string | null> | undefined {
+/** The active row's values in the order of the table's columns; nothing for a row that isn't saved. */
+export function activeRow(model: TableModel): (string | null)[] | undefined {
     const { row } = model.selection.active;
-    const values = model.shape.columns.map((column, at) => [column.name, model.value(row, at)] as const);
-    return row < model.savedRowCount && values.every(([, value]) => value !== undefined)
-        ? (Object.fromEntries(values) as Record<string, string | null>)
-        : undefined;
+    return row < model.savedRowCount ? model.shape.columns.map((_, column) => model.value(row, column) ?? null) : undefined;
+}
+
+/** The active row's whole values in some columns, by their names; nothing where they can't be read, which the user is told. */
+export async function wholeValues(model: TableModel, names: readonly string[]): Promise<Record<string, string | null> | undefined> {
+    const { row } = model.selection.active;
+    const columns = model.shape.columns.flatMap(({ name }, column) => (names.includes(name) ? [[name, column] as const] : []));
+    const values = columns.map(async ([name, column]) => {
+        const value = await model.wholeValue(row, column);
+        return [name, value instanceof Uint8Array ? hexadecimal(value) : value] as const;
+    });
+    try {
+        return Object.fromEntries(await Promise.all(values));
+    } catch (error) {
+        tell((error as Error).message, { failed: true });
+        return undefined;
+    }
 }
 
 /** What people call a row: its key, and what tells more. */
-export function rowLabel({ shape }: TableModel, row: Readonly<Record<string, string | null>>): string {
-    const key = shape.key.map((column) => row[shape.columns[column]!.name]);
+export function rowLabel({ shape }: TableModel, row: readonly (string | null)[]): string {
+    const key = shape.key.map((column) => row[column]);
     const telling = shape.referencedBy.find((relation) => relation.telling !== undefined)?.telling;
-    return [...key, telling === undefined ? undefined : row[telling]]
+    return [...key, row[shape.columns.findIndex(({ name }) => name === telling)]]
         .filter((value) => typeof value === "string" && value !== "")
         .map((value) => value!.slice(0, 40))
         .join(" ");
@@ -36,12 +50,19 @@ function referenceAt(model: TableModel): ExplorerRelation | undefined {
 }
 
 /** Goes to the row that the active cell names. */
-export function followReference(tab: string, model: TableModel): void {
+export async function followReference(tab: string, model: TableModel): Promise<void> {
     const reference = referenceAt(model);
     const row = activeRow(model);
-    const values = reference?.columns.map((column) => row?.[column] ?? null);
-    if (!reference || !row || !values || values.includes(null)) {
+    if (!reference || !row) {
         tell("This value names no other row.");
+        return;
+    }
+    const known = await wholeValues(model, reference.columns);
+    const values = reference.columns.map((column) => known?.[column] ?? null);
+    if (!known || values.includes(null)) {
+        if (known) {
+            tell("This value names no other row.");
+        }
         return;
     }
     const navigation = navigationOf(tab);
@@ -71,7 +92,7 @@ export function cellEntries(tab: string, model: TableModel): MenuEntries {
             label: `Go to the row of ${reference.targetTable}`,
             icon: "relation",
             keys: shownKeys("F12"),
-            run: () => followReference(tab, model),
+            run: () => void followReference(tab, model),
         },
         choosableReference(model) !== undefined && {
             label: `Choose a row of ${reference!.targetTable}…`,

@@ -65,6 +65,8 @@ export class TableModel extends PagedModel {
 
     /** Reads the rows anew. The place, what is chosen and what waits to be saved stay. */
     public async refresh(): Promise<void> {
+        this.total = undefined;
+        this.tableRows.doubtNames();
         await this.read({}, this.tableRows.count);
     }
 
@@ -134,17 +136,21 @@ export class TableModel extends PagedModel {
         const by = order[0] && this.shape.columns[order[0].column]!;
         const isSlow = by?.isIndexed === false && this.shape.key.length > 0;
         const what = isSlow ? `Sorting by ${by.name}. No index begins with it, so the server reads all rows` : "Reading rows";
-        const hasCome = await this.work(what, async (signal) => {
-            await this.tableRows.begin(query, signal, atLeast);
-            return true;
-        });
+        const hasCome = await this.work(
+            what,
+            async (signal) => {
+                await this.tableRows.begin(query, signal, atLeast);
+                const isOther = JSON.stringify(query) !== JSON.stringify(this.queryOf());
+                this.hasOtherRows ||= filters !== this.filters || where !== this.where;
+                Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
+                this.takeRows();
+                return true;
+            },
+            "arranges",
+        );
         if (!hasCome) {
             return false;
         }
-        const isOther = JSON.stringify(query) !== JSON.stringify(this.queryOf());
-        this.hasOtherRows ||= filters !== this.filters || where !== this.where;
-        Object.assign(this, { order, filters, where, hasBegun: true, total: isOther ? undefined : this.total });
-        this.takeRows();
         this.tellWanted();
         void this.learnNames(0);
         return true;

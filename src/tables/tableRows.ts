@@ -46,6 +46,10 @@ export class TableRows implements PagedSource {
     public readonly key?: readonly number[];
     public readonly whyNoKey?: string;
     public readonly naming: readonly number[];
+    public readonly held = {
+        cell: (row: number, column: number): string | null => this.loaded[row]?.values[column] ?? null,
+        cutFrom: (row: number, column: number): number | undefined => this.loaded[row]?.cut?.get(column),
+    };
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
     public isSaving = false;
@@ -57,10 +61,12 @@ export class TableRows implements PagedSource {
     /** Where each row stands, by its name; made when it is asked for. */
     private places: Map<string, number> | undefined;
     private end: PageEnd | undefined;
-    /** Rows that were added here and stand at the end. A later page may bring them again. */
-    private readonly added = new Set<string>();
-    /** By the number of the reference, then by the value. */
-    private readonly names = new Map<number, Map<string, string>>();
+    /** Rows that were saved here and stay where they are, whatever their order. A later page may bring them again. */
+    private readonly placed = new Set<string>();
+    /** By the number of the reference, then by the value; nothing for a value whose name was asked for and isn't known. */
+    private readonly names = new Map<number, Map<string, string | undefined>>();
+    /** Names that may have changed since they were asked for. */
+    private doubted = new Map<number, Set<string>>();
 
     public constructor(tab: string, place: TablePlace, shape: TableShape, mayChange: boolean) {
         this.tab = tab;
@@ -163,16 +169,16 @@ export class TableRows implements PagedSource {
         const page = await until(signal, tableRequests.page(this.tab, this.place, query, undefined, count));
         signal.throwIfAborted();
         this.query = query;
-        this.added.clear();
+        this.placed.clear();
         this.loaded = [];
         this.take(page, count);
     }
 
     /** Adds the next page behind the others. */
-    public async more(signal: AbortSignal): Promise<void> {
+    public async more(signal: AbortSignal, wanted = pageRows): Promise<void> {
         const { query, end } = this;
         const hasKey = end !== undefined;
-        const count = hasKey ? pageRows : this.loaded.length * 2;
+        const count = hasKey ? wanted : this.loaded.length + Math.max(wanted, this.loaded.length);
         const page = await until(signal, tableRequests.page(this.tab, this.place, query, end, count));
         if (query === this.query && end === this.end) {
             this.loaded = hasKey ? this.loaded : [];
@@ -180,24 +186,37 @@ export class TableRows implements PagedSource {
         }
     }
 
+    /** What values name is asked for again where it is needed. Until then it stays as it was known. */
+    public doubtNames(): void {
+        this.doubted = new Map([...this.names].map(([reference, names]) => [reference, new Set(names.keys())]));
+    }
+
     /** Fetches what the values of the rows from `from` on name, and some more, by their columns. Answers whether anything was learned. */
     public async learnNames(from: number, more: readonly (readonly [column: number, value: string | null])[] = []): Promise<boolean> {
         const learned = await Promise.all(
             this.naming.map(async (column) => {
                 const reference = this.referenceOf(column);
-                const known = this.names.get(reference) ?? new Map<string, string>();
+                if (!this.shape.references[reference]!.telling) {
+                    return false;
+                }
+                const known = this.names.get(reference) ?? new Map<string, string | undefined>();
+                const doubted = this.doubted.get(reference) ?? new Set<string>();
+                this.names.set(reference, known);
                 const others = more.flatMap(([of, value]) => (of === column ? value : []));
                 const values = new Set([...this.loaded.slice(from).map(({ values }) => values[column]!), ...others]);
-                const missing = [...values].flatMap((value) => (value === null || known.has(value) ? [] : value)).slice(0, pageRows);
-                if (missing.length === 0 || !this.shape.references[reference]!.telling) {
-                    return 0;
+                const missing = [...values].flatMap((value) => (value === null || (known.has(value) && !doubted.has(value)) ? [] : value));
+                for (let at = 0; at < missing.length; at += pageRows) {
+                    const asked = missing.slice(at, at + pageRows);
+                    const names = new Map(await tableRequests.labels(this.tab, this.place, reference, asked));
+                    asked.forEach((value) => {
+                        known.set(value, names.get(value));
+                        doubted.delete(value);
+                    });
                 }
-                const names = await tableRequests.labels(this.tab, this.place, reference, missing);
-                this.names.set(reference, new Map([...(this.names.get(reference) ?? []), ...names]));
-                return names.length;
+                return missing.length > 0;
             }),
         );
-        return learned.some((count) => count > 0);
+        return learned.includes(true);
     }
 
     /** The row as it is shown, by the name under which its changes are kept. */
@@ -214,9 +233,7 @@ export class TableRows implements PagedSource {
         const newName = this.nameOf(values);
         this.places!.delete(name);
         this.places!.set(newName, at);
-        if (known < 0) {
-            this.added.add(newName);
-        }
+        this.placed.add(newName);
     }
 
     /** Puts what some columns of a row hold now in the place of what was read. */
@@ -243,7 +260,9 @@ export class TableRows implements PagedSource {
         for (const [row, column, length] of cut) {
             (fresh[row]!.cut ??= new Map()).set(column, length);
         }
-        this.loaded.push(...(this.added.size > 0 ? fresh.filter(({ values }) => !this.added.has(this.nameOf(values))) : fresh));
+        this.loaded = this.loaded.concat(
+            this.placed.size > 0 ? fresh.filter(({ values }) => !this.placed.has(this.nameOf(values))) : fresh,
+        );
         this.end = this.shape.key.length > 0 ? end : undefined;
         this.isComplete = rows.length < wanted;
     }

@@ -11,6 +11,8 @@ export interface TableStep {
     parent?: number;
     /** The row of the parent that led here, as people know it. */
     from?: string;
+    /** The filters that the way began with; those above may have been changed since. */
+    ledBy?: Record<string, string>;
     /** The column that names that row, where the way went against a foreign key. */
     reverseFkColumn?: string;
 }
@@ -60,14 +62,16 @@ const isSame = (one: TableStep, other: TableStep): boolean =>
     && one.schema === other.schema
     && one.name === other.name
     && one.from === other.from
+    && JSON.stringify(one.ledBy) === JSON.stringify(other.ledBy)
     && one.reverseFkColumn === other.reverseFkColumn;
 
 /** Goes on to a table from the one in front. A way that was gone before leads to the same place, with what was left there. */
 export function pushTable(
     state: TableState,
-    table: Omit<TableStep, "parent" | "filters"> & { filters?: Record<string, string> },
+    table: Omit<TableStep, "parent" | "filters" | "ledBy"> & { filters?: Record<string, string> },
 ): TableState {
-    const step: TableStep = { ...table, filters: table.filters ?? {}, parent: state.at };
+    const { filters } = table;
+    const step: TableStep = { ...table, filters: filters ?? {}, ...(filters && { ledBy: filters }), parent: state.at };
     const known = state.tree.findIndex((other) => isSame(other, step));
     return known >= 0 ? { ...state, at: known } : { ...state, tree: [...state.tree, step], at: state.tree.length };
 }

@@ -21,12 +21,13 @@ function useTableSigns(id: string, { connection }: TableState): TabSigns {
 }
 
 async function mayCloseTable(id: string, state: TableState): Promise<boolean> {
+    const model = modelInFront(id, state);
+    model?.finishEditing();
     const count = waitingRows(id);
     if (count === 0) {
         return true;
     }
     const tab = useWorkspaceStore.getState().getTab(id);
-    const model = modelInFront(id, state);
     const isInFront = model?.changes.rows.size === count;
     const choice = await ask({
         title: `Close ${tab ? titleOf(tab) : "the table"}?`,
@@ -98,7 +99,7 @@ export const tableTab: TabKind<TableState> = {
             label: "Go to the row that the value names",
             keys: ["F12"],
             applies: (id, state) => mayFollow(modelInFront(id, state)),
-            run: (id, state) => followReference(id, modelInFront(id, state)!),
+            run: (id, state) => void followReference(id, modelInFront(id, state)!),
         },
         chooseReference: {
             label: "Choose the row that the value shall name",

@@ -5,7 +5,6 @@ import { useGrid } from "../../grid/useGrid.ts";
 import { CommandButton, IconButton } from "../../pieces/buttons.tsx";
 import { Icon } from "../../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../../pieces/menus.tsx";
-import { Ring } from "../../pieces/Signs.tsx";
 import { AccountLabel } from "../AccountLabel.tsx";
 import type { TabProps } from "../../tabs/tabKind.ts";
 import { addColumn } from "./addColumn.ts";
@@ -67,7 +66,7 @@ function Bar({ state, model }: { state: EntityState; model: EntityModel | undefi
 }
 
 function Status({ model }: { model: EntityModel }): ReactNode {
-    const { savedRowCount, isComplete, hasBegun, changes, growing } = model;
+    const { savedRowCount, isComplete, hasBegun, changes } = model;
     const added = changes.added.length;
     return (
         <footer className="script-status">
@@ -77,17 +76,7 @@ function Status({ model }: { model: EntityModel }): ReactNode {
                     {added > 0 && ` and ${added} new`}
                 </span>
             )}
-            {growing && (
-                <>
-                    <span>
-                        <Ring /> Looking for more
-                    </span>
-                    <button type="button" onClick={() => growing.abort()}>
-                        Stop
-                    </button>
-                </>
-            )}
-            {hasBegun && !isComplete && !growing && added > 0 && (
+            {hasBegun && !isComplete && added > 0 && (
                 <button type="button" data-hint="The new entities stand behind them" onClick={() => void model.more()}>
                     Read more
                 </button>

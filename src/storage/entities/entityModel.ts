@@ -90,16 +90,19 @@ export class EntityModel extends PagedModel {
 
     /** Answers whether they came. */
     private async read(filters: GridModel["filters"], where: string, atLeast?: number): Promise<boolean> {
-        this.giveUpGrowing();
-        const hasCome = await this.work("Reading entities", async (signal) => {
-            await this.entities.begin(this.filterText(filters, where), signal, atLeast);
-            return true;
-        });
+        const hasCome = await this.work(
+            "Reading entities",
+            async (signal) => {
+                await this.entities.begin(this.filterText(filters, where), signal, atLeast);
+                Object.assign(this, { filters, where, hasBegun: true });
+                this.takeRows();
+                return true;
+            },
+            "arranges",
+        );
         if (!hasCome) {
             return false;
         }
-        Object.assign(this, { filters, where, hasBegun: true });
-        this.takeRows();
         const { columns } = this.entities;
         this.onWanted({
             filters: [...filters].map(([column, typed]) => ({ name: columns[column]!.name, type: columns[column]!.type, typed })),

@@ -44,6 +44,9 @@ export class EntityRows implements PagedSource {
     public readonly filterHint = ENTITY_FILTER_HINT;
     public readonly whyUnsorted = "only by their keys";
     public readonly noteAt = ownTypeAt;
+    public readonly held = {
+        cell: (row: number, column: number): string | null => (this.loaded[row] ? this.cell(this.loaded[row], column) : null),
+    };
     public isComplete = false;
     /** Nothing can be typed meanwhile: it would be lost, or saved twice. */
     public isSaving = false;
@@ -114,9 +117,9 @@ export class EntityRows implements PagedSource {
         this.take(read);
     }
 
-    public async more(signal: AbortSignal): Promise<void> {
+    public async more(signal: AbortSignal, count = 1): Promise<void> {
         const { filter, next, loaded } = this;
-        const read = await this.read(filter, next, 1, signal);
+        const read = await this.read(filter, next, count, signal);
         // Others may have been asked for meanwhile.
         if (loaded === this.loaded && next === this.next) {
             this.take(read);

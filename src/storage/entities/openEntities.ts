@@ -75,7 +75,6 @@ export function openEntitiesTab(account: string, table: string): void {
 }
 
 onTabClosed(({ id }) => {
-    models.get(id)?.busy?.stop();
-    models.get(id)?.growing?.abort();
+    models.get(id)?.works.stopAll();
     models.delete(id);
 });

@@ -1,3 +1,4 @@
+import type { NamedWrite } from "../../../backend/azure-storage/tables/requests.ts";
 import type { Entity } from "../../../backend/azure-storage/tables/tablePort.ts";
 import type { WrittenEntities } from "../../../backend/azure-storage/tables/tableWrites.ts";
 import type { RowChange } from "../../grid/rowChanges.ts";
@@ -28,33 +29,12 @@ export function refusalOf(model: EntityModel, name: string): string | undefined 
 
 export const isSaving = (model: EntityModel): boolean => saving.has(model);
 
-async function saveOnce(model: EntityModel): Promise<boolean> {
-    const { rows } = model.changes;
-    const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
-    const writes = planned
-        .flatMap((plan) => ("write" in plan ? plan.write : []))
-        // One that is deleted may make room for another one with its keys.
-        .toSorted((one, other) => Number(other.does === "delete") - Number(one.does === "delete"));
-    if (writes.length < planned.length) {
-        model.problem = `${entitiesCounted(planned.length - writes.length)} can't be written as typed. Nothing was saved: see below.`;
-        return false;
-    }
-    let written: WrittenEntities | undefined;
-    model.entities.isSaving = true;
-    // Stopped too late it is saved all the same, and must be taken for that.
-    const work = model.work(`Saving ${entitiesCounted(writes.length)}`, async (signal, say) => {
-        const request = entityRequests
-            .write(model.account, model.table, writes)
-            .onPart((tried) => say(`Saving ${tried.toLocaleString("en")} of ${entitiesCounted(writes.length)}`));
-        written = await until(signal, request);
-    });
-    model.saving = work;
-    await work;
-    model.saving = undefined;
-    model.entities.isSaving = false;
-    if (!written) {
-        return false;
-    }
+function takeWritten(
+    model: EntityModel,
+    writes: readonly NamedWrite[],
+    rows: ReadonlyMap<string, RowChange>,
+    written: WrittenEntities,
+): boolean {
     const { saved, conflicts, refused, ended } = written;
     outcomes.set(model, {
         conflicts: new Map(conflicts.map(({ name, now }) => [name, now])),
@@ -79,6 +59,35 @@ async function saveOnce(model: EntityModel): Promise<boolean> {
         model.problem = ended;
     }
     return saved.length === writes.length;
+}
+
+async function saveOnce(model: EntityModel): Promise<boolean> {
+    model.entities.isSaving = true;
+    const isSaved = await model.work(
+        "Saving",
+        async (signal, say) => {
+            const { rows } = model.changes;
+            const planned = [...rows].map(([name, change]) => planWrite(model, name, change));
+            const writes = planned
+                .flatMap((plan) => ("write" in plan ? plan.write : []))
+                // One that is deleted may make room for another one with its keys.
+                .toSorted((one, other) => Number(other.does === "delete") - Number(one.does === "delete"));
+            if (writes.length < planned.length) {
+                throw new Error(
+                    `${entitiesCounted(planned.length - writes.length)} can't be written as typed. Nothing was saved: see below.`,
+                );
+            }
+            say(`Saving ${entitiesCounted(writes.length)}`);
+            const request = entityRequests
+                .write(model.account, model.table, writes)
+                .onPart((tried) => say(`Saving ${tried.toLocaleString("en")} of ${entitiesCounted(writes.length)}`));
+            // Stopped too late it is saved all the same, and is taken for that.
+            return takeWritten(model, writes, rows, await until(signal, request));
+        },
+        "changes",
+    );
+    model.entities.isSaving = false;
+    return isSaved === true;
 }
 
 /** Saves what waits, an open cell included. Asked again meanwhile it saves nothing twice. */

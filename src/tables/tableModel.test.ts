@@ -1,0 +1,182 @@
+// What is done to rows of a table, with a real back end and without a window.
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { DatabaseSync } from "@photostructure/sqlite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Target } from "../../backend/connections/savedConnection.ts";
+import { createFileProcess } from "../../backend/files/fileProcess.ts";
+import { createMetaInfoStore } from "../../backend/metaInfo/metaInfoStore.ts";
+import { createProcesses } from "../../backend/processes/processes.ts";
+import { createSchemaAnnotationStore } from "../../backend/schema-overview/schemaAnnotations.ts";
+import { createSessions } from "../../backend/sessions/sessions.ts";
+import { registerTableExplorerIpcHandlers } from "../../backend/table-explorer/ipcHandlers.ts";
+import { createTableExplorer } from "../../backend/table-explorer/tableExplorer.ts";
+import { openBackend } from "../../tools/backendTest.ts";
+import { processProgram } from "../../tools/sessionTest.ts";
+import { backend } from "../backend/index.ts";
+import { copySelection } from "../grid/copying.ts";
+import { deleteRows, fill, paste } from "../grid/editing.ts";
+import { findNext } from "../grid/finding.ts";
+import { saveChanges } from "./pendingChanges.ts";
+import { activeRow } from "./references.ts";
+import { TableModel } from "./tableModel.ts";
+import { tableRequests } from "./tableRequests.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "pelquin-"));
+const file = join(folder, "shop.db");
+const processes = createProcesses(processProgram);
+const targetOf = async (id: string): Promise<Target> => ({ connection: { id, name: id, engine: "sqlite", file }, secrets: {} });
+const sessions = createSessions({ processes, home: join(folder, "results"), targetOf });
+let end: () => Promise<void>;
+let clipboard = "";
+
+class ClipboardItem {
+    public readonly data: Record<string, Promise<Blob>>;
+
+    public constructor(data: Record<string, Promise<Blob>>) {
+        this.data = data;
+    }
+}
+
+async function keepText([item]: ClipboardItem[]): Promise<void> {
+    clipboard = await (await item!.data["text/plain"]!).text();
+}
+
+function sql(text: string): Record<string, unknown>[] {
+    const database = new DatabaseSync(file);
+    const rows = text.startsWith("select") ? (database.prepare(text).all() as Record<string, unknown>[]) : (database.exec(text), []);
+    database.close();
+    return rows.map((row) => ({ ...row }));
+}
+
+beforeAll(async () => {
+    const explorer = createTableExplorer({
+        processes,
+        files: createFileProcess(processes),
+        open: sessions.open,
+        targetOf,
+        metaInfo: createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf),
+        annotations: createSchemaAnnotationStore(folder),
+    });
+    end = await openBackend(backend, (ipc) => registerTableExplorerIpcHandlers(ipc, explorer));
+    Object.defineProperty(globalThis, "navigator", { value: { clipboard: { write: keepText } }, configurable: true });
+    Object.assign(globalThis, { ClipboardItem });
+    const columns = Array.from({ length: 40 }, (_, at) => `c${at} text`).join(", ");
+    sql(`create table wide (id integer primary key, ${columns}); insert into wide (id, c39) values (1, 'last')`);
+});
+beforeEach(() => {
+    sql(`drop table if exists many; create table many (id integer primary key, name text, note text, n int);
+        insert into many with recursive r(i) as (select 1 union all select i + 1 from r where i < 1000)
+            select i, printf('name %04d', i), 'x', i from r`);
+});
+afterAll(async () => {
+    await end();
+    await sessions.end();
+    await processes.end();
+    rmSync(folder, { recursive: true });
+});
+
+async function open(name: string, order: { column: string }[] = []): Promise<TableModel> {
+    const place = { connection: "shop", schema: "", name };
+    const shape = await tableRequests.shape("tab", place, true);
+    const model = new TableModel("tab", place, shape, true, { schema: "", name, filters: {}, order });
+    await model.refresh();
+    return model;
+}
+
+test("all rows are all of the table's, also those that no page has brought yet", async () => {
+    const model = await open("many");
+    expect([model.savedRowCount, model.isComplete]).toEqual([200, false]);
+    model.choose({ row: 0, column: 0 }, "all", "new");
+    await copySelection(model, false);
+    expect(clipboard.split("\n")).toHaveLength(1000);
+
+    const pasted = await open("many");
+    pasted.choose({ row: 0, column: 1 }, "cell", "new");
+    await paste(pasted, Array.from({ length: 300 }, (_, at) => `p${at}\tq`).join("\n"));
+    expect(pasted.problem).toBeUndefined();
+    expect([...pasted.changes.rows.values()].filter(({ isNew }) => isNew)).toEqual([]);
+    expect(await saveChanges("tab", pasted)).toBe(true);
+    expect(sql("select count(*) as changed, count(distinct name) as names from many where note = 'q'")).toEqual([
+        { changed: 300, names: 300 },
+    ]);
+
+    const emptied = await open("many");
+    emptied.choose({ row: 0, column: 3 }, "column", "new");
+    await fill(emptied, null);
+    await deleteRows(await open("many"));
+    expect(await saveChanges("tab", emptied)).toBe(true);
+    expect(sql("select count(*) as others from many where n is not null")).toEqual([{ others: 0 }]);
+});
+
+test("what is copied from one cell goes into one cell, whatever it holds", async () => {
+    const values = ["two\nlines", "a\tb", '"quoted"', "", "one\r\ntwo\r"];
+    sql(`update many set note = case id ${values.map((value, at) => `when ${at + 1} then '${value}'`).join(" ")} end where id < 7`);
+    const model = await open("many");
+    for (const row of [...values.keys(), values.length]) {
+        model.choose({ row, column: 2 }, "cell", "new");
+        await copySelection(model, false);
+        model.choose({ row: row + 10, column: 2 }, "cell", "new");
+        await paste(model, clipboard.replaceAll(/\r?\n/g, "\r\n"));
+    }
+    expect(await saveChanges("tab", model)).toBe(true);
+    expect(sql("select note from many where id > 10 and id < 18").map(({ note }) => note)).toEqual([...values, null, "x"]);
+});
+
+test("rows that come later stand before new ones, and pasted rows behind the last one leave none empty", async () => {
+    const model = await open("many");
+    model.changes.add(2);
+    model.choose({ row: 201, column: 1 }, "cell", "new");
+    const name = model.nameOf(201);
+    await model.more();
+    expect([model.savedRowCount, model.nameOf(model.selection.active.row)]).toEqual([400, name]);
+    await paste(model, "a\tb\nc\td");
+    expect([...model.changes.rows.values()].map(({ values }) => values.size)).toEqual([0, 2, 2]);
+    model.changes.undo();
+    model.changes.undo();
+    model.changed();
+    await paste(model, "a\tb\nc\td");
+    // Behind the rows that were here others are in the table.
+    expect([...model.changes.rows.values()].map(({ key }) => key)).toEqual([["400"], ["401"]]);
+    model.changes.clear();
+    while (!model.isComplete) {
+        await model.more();
+    }
+    model.choose({ row: 999, column: 1 }, "cell", "new");
+    await paste(model, "a\tb\nc\td");
+    expect(model.changes.added).toHaveLength(1);
+});
+
+test("finds texts in shown columns, and follows all columns of a wide table", async () => {
+    const model = await open("many");
+    model.search = "name 0150";
+    expect(await findNext(model, false)).toBe(true);
+    expect(model.selection.active).toEqual({ row: 149, column: 1 });
+    model.search = "name 0701";
+    expect([await findNext(model, false), model.isComplete]).toEqual([false, false]);
+    const wide = await open("wide");
+    expect(activeRow(wide)!.at(-1)).toBe("last");
+    wide.columns.hide(2);
+    wide.search = "last";
+    expect(await findNext(wide, false)).toBe(true);
+    expect(wide.selection.active.column).toBe(39);
+    wide.columns.hide(40);
+    expect(await findNext(wide, false)).toBe(false);
+});
+
+test("a row that an edit moves stands once, and the numbers of rows are counted anew", async () => {
+    const model = await open("many", [{ column: "name" }]);
+    await model.count();
+    expect(model.total).toBe(1000);
+    model.choose({ row: 0, column: 1 }, "cell", "new");
+    await fill(model, "zoe");
+    await saveChanges("tab", model);
+    expect(model.total).toBeUndefined();
+    // A message about something else doesn't end the table.
+    model.problem = "id can't be changed.";
+    while (!model.isComplete) {
+        await model.more();
+    }
+    expect(model.savedRowCount).toBe(1000);
+});
