@@ -1,6 +1,7 @@
 import type { EngineId } from "../engines.ts";
 import { statementStarts, wordsIn, type Word } from "../reader/index.ts";
 import { openBracket } from "./openParts.ts";
+import { isNear } from "./repairs.ts";
 import type { Mistake } from "./statementErrors.ts";
 
 const at = ({ start, end }: Word, message: string): Mistake => ({ message, start, end });
@@ -45,20 +46,37 @@ function* attachedWiths(words: readonly Word[], starts: ReadonlySet<number>): Ge
     }
 }
 
+const settings = `ANSI_DEFAULTS ANSI_NULLS ANSI_NULL_DFLT_OFF ANSI_NULL_DFLT_ON ANSI_PADDING ANSI_WARNINGS ARITHABORT ARITHIGNORE
+    CONCAT_NULL_YIELDS_NULL CURSOR_CLOSE_ON_COMMIT FMTONLY FORCEPLAN IMPLICIT_TRANSACTIONS NOCOUNT NOEXEC NUMERIC_ROUNDABORT PARSEONLY
+    QUOTED_IDENTIFIER SHOWPLAN_ALL SHOWPLAN_TEXT SHOWPLAN_XML XACT_ABORT`.split(/\s+/);
+
+/** `SET NOCOUNNT ON`: any word might be a setting. */
+function* misspeltSettings(words: readonly Word[]): Generator<Mistake, void> {
+    for (const [index, word] of words.entries()) {
+        const isSetting = words[index - 1]?.key === "SET" && /^(?:ON|OFF)$/.test(words[index + 1]?.key ?? "");
+        const meant = isSetting && !settings.includes(word.key) ? settings.find((setting) => isNear(setting, word.key)) : undefined;
+        if (meant !== undefined) {
+            yield at(word, `Unexpected '${word.key}'; expected '${meant}'.`);
+        }
+    }
+}
+
 const routine = /^\s*(?:begin|declare|create\b.{0,60}\b(?:function|package|procedure|trigger|type\s+body))\b/is;
 
 /** What a grammar lets pass, though each server of the engine refuses it. */
 export function laxitiesIn(text: string, engine: EngineId, known?: readonly Word[]): Mistake[] {
     const mayLackName = (engine === "mssql" || engine === "mysql") && /\b(?:apply|from|join)\s*\(\s*select\b/i.test(text);
     const mayLackEnd = engine === "mssql" && /\S\s+with\s+[\w[\]"]+\s*(?:\(|as\s*\()/i.test(text);
-    const mayBeOpen = engine === "mssql" && /^\s*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
+    const maySetWrong = engine === "mssql" && /\bset\s+\w+\s+(?:on|off)\b/i.test(text);
+    const mayBeOpen = engine === "mssql" && /^(?:\s|--.*\n|\/\*[^]*?\*\/)*(?:create|alter)\b.{0,20}\bproc(?:edure)?\b/is.test(text);
     const mayLackMark = engine === "oracle" && /\bend(?:\s+\w+)?\s*$/i.test(text) && routine.test(text);
-    if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark) {
+    if (!mayLackName && !mayLackEnd && !mayBeOpen && !mayLackMark && !maySetWrong) {
         return [];
     }
     const words = known ?? wordsIn(text, engine);
     const open = mayBeOpen ? openBracket(words) : undefined;
     return [
+        ...(maySetWrong ? misspeltSettings(words) : []),
         ...(mayLackName ? unnamedQueries(words) : []),
         ...(mayLackEnd ? attachedWiths(words, new Set(statementStarts(text, { start: 0, end: text.length }))) : []),
         ...(open ? [at(open.word, open.opens ? "This ( is never closed." : "This ) closes nothing.")] : []),

@@ -225,6 +225,14 @@ export const quietForms: Record<DialectId, string> = {
         * OPENROWSET (...) AS x » ( *
         * OPENROWSET (...) x » ( *
         * OPENROWSET|PREDICT (...) » WITH ( *
+        » DUMP|LOAD DATABASE|TRAN|TRANSACTION *
+        SET » OFFSETS *
+        * XML ( » x ) *
+        * XML ( » x . x ) *
+        * COOKIE » INTO *
+        * CONTAINS|FREETEXT ( * , » '' *
+        CREATE » MATERIALIZED *
+        * OVER ( » x * WINDOW *
     `,
     plpgsql: `
         ALTER OPERATOR|SUBSCRIPTION *
@@ -389,7 +397,9 @@ export const quietForms: Record<DialectId, string> = {
         CREATE|DROP » DOMAIN|HYBRID|JSON|MLE|PROPERTY|SEARCH|VECTOR *
         CREATE|DROP x » DOMAIN|DUALITY *
         CREATE OR REPLACE » JSON|MLE|PROPERTY *
-        CREATE|ALTER|DROP * » EXISTS|IF|NOT *
+        CREATE|ALTER|DROP * x » IF EXISTS|NOT *
+        CREATE|ALTER|DROP * IF » EXISTS|NOT *
+        CREATE|ALTER|DROP * IF NOT » EXISTS *
         CREATE BITMAP INDEX * FROM * » , *
         CREATE MATERIALIZED VIEW LOG * » , *
         CREATE * TRIGGER * » CROSSEDITION|FOLLOWS|FORWARD|PRECEDES|REVERSE *

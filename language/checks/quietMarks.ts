@@ -1,6 +1,7 @@
 import type { DialectId } from "../../grammars/dialects.ts";
 import type { EngineId } from "../engines.ts";
 import { statementStarts, wordsIn, type Span, type Word } from "../reader/index.ts";
+import { openBracket } from "./openParts.ts";
 import { quietForms, rareStatements } from "./quietForms.ts";
 import type { Mistake, StatementFacts } from "./statementErrors.ts";
 
@@ -89,6 +90,10 @@ const startsIn = (text: string, engine: EngineId, words: readonly Word[]): numbe
         ? statementStarts(text, { start: 0, end: text.length })
         : words.filter((_, index) => index === 0 || words[index - 1]!.key === ";").map(({ start }) => start);
 
+/** Whether a variable stands in a text between quotes. */
+export const isInText = (text: string, engine: EngineId, { start, end }: Span): boolean =>
+    wordsIn(text, engine).some((word) => word.kind === "string" && word.start < start && end < word.end);
+
 /** In words: so many tell what kind a statement is of. */
 const longestHead = 5;
 
@@ -120,6 +125,7 @@ export function siftMarks(
     const ends = words.map(({ end }) => end);
     const starts = startsIn(text, engine, words);
     const unchecked = new Set<number>();
+    const hasOpenBracket = variables.length > 0 && openBracket(words)?.opens;
 
     function isQuiet({ start: place }: Mistake): boolean {
         const index = countBefore(starts, place + 1) - 1;
@@ -132,10 +138,15 @@ export function siftMarks(
         const at = countBefore(ends, place + 1);
         const marked = markedWords(words, countBefore(ends, start + 1), at);
         const bare = marked.replace("» ", "");
-        // A variable may stand for several words, or for none.
-        const isAtVariable = words
-            .slice(Math.max(at - 1, 0), at + 1)
-            .some((word) => variables.some((variable) => variable.start < word.end && word.start < variable.end));
+        // A variable may stand for several words, or for none, but hardly for the end of a bracket.
+        const isAtVariable =
+            !hasOpenBracket
+            && words
+                .slice(Math.max(at - 1, 0), at + 1)
+                .some(
+                    (word) =>
+                        word.kind !== "string" && variables.some((variable) => variable.start < word.end && word.start < variable.end),
+                );
         if (isAtVariable || forms.some((form) => form.test(form.source.includes("»") ? marked : bare))) {
             unchecked.add(start);
             return true;

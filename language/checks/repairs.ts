@@ -1,3 +1,4 @@
+import { complaintAbout } from "../../grammars/common/syntaxMessages.ts";
 import type { EngineId } from "../engines.ts";
 import type { Span, Word } from "../reader/index.ts";
 import type { Mistake } from "./statementErrors.ts";
@@ -25,7 +26,7 @@ export function isNear(one: string, other: string): boolean {
 }
 
 const unexpected = (text: string, { start, end }: Span, expected: string): Mistake => ({
-    message: `Unexpected '${text.slice(start, end)}'; expected '${expected}'.`,
+    message: `${complaintAbout(text.slice(start, end)).slice(0, -1)}; expected '${expected}'.`,
     start,
     end,
 });

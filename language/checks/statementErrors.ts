@@ -6,7 +6,7 @@ import { unclosedIn, wordsIn } from "../reader/index.ts";
 import { CauseFinder } from "./causes.ts";
 import type { ParserText } from "./parserText.ts";
 import { laxitiesIn } from "./laxities.ts";
-import { isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
+import { isInText, isRareStatement, siftMarks, type JudgedText } from "./quietMarks.ts";
 import { routineText } from "./routineText.ts";
 
 /** In characters. To read more at once takes too long, and too much memory. */
@@ -114,8 +114,11 @@ export class StatementJudge {
         const { dialect, engine } = this;
         const sifted = siftMarks(dialect, engine, judged, errors);
         const explained = this.causes.explain(judged.text, sifted.errors);
+        // The words that stand for a console's variables are nobody's.
+        const isVariable = ({ start, end }: Mistake): boolean =>
+            judged.variables.some((variable) => variable.start < end && start < variable.end && !isInText(judged.text, engine, variable));
         const certain = explained.filter(
-            ({ isUnexplained, start }) => !isUnexplained || !isRareStatement(dialect, engine, judged.text, start),
+            (error) => !isVariable(error) && !(error.isUnexplained && isRareStatement(dialect, engine, judged.text, error.start)),
         );
         return {
             errors: certain.map(({ message, start, end }) => ({ message, start, end })),

@@ -1,15 +1,7 @@
-import {
-    CharStream,
-    Token,
-    Transition,
-    type ATNState,
-    type CommonTokenStream,
-    type Lexer,
-    type PredicateTransition,
-    type RuleTransition,
-} from "antlr4ng";
+import { CharStream, Token, Transition, type ATNState, type Lexer, type PredicateTransition, type RuleTransition } from "antlr4ng";
 import { bottom, type CallStacks } from "../../grammars/common/callStacks.ts";
 import type { ScriptParser } from "../../grammars/common/scriptParser.ts";
+import { ScriptTokens } from "../../grammars/common/scriptTokens.ts";
 import type { Dialect, DialectId } from "../../grammars/dialects.ts";
 import { nameKinds, type NameKind, type NameKinds } from "./nameKinds.ts";
 
@@ -61,13 +53,12 @@ export class ExpectationFinder {
 
     /** A parser that stands in front of a text. */
     private open(text: string): { parser: ScriptParser; start: number } {
-        const { parser, tree } = this.parse("");
-        const tokens = parser.tokenStream as CommonTokenStream;
+        const { parser, tree, tokens } = this.parse("");
         const lexer = tokens.tokenSource as Lexer;
         lexer.inputStream = CharStream.fromString(text);
-        tokens.setTokenSource(lexer);
-        tokens.fill();
-        return { parser, start: parser.atn.ruleToStartState[tree.ruleIndex]!.stateNumber };
+        // What a parser knows of its tokens stays as it is.
+        const Parser = parser.constructor as new (tokens: ScriptTokens) => ScriptParser;
+        return { parser: new Parser(new ScriptTokens(lexer)), start: parser.atn.ruleToStartState[tree.ruleIndex]!.stateNumber };
     }
 
     /** What may stand behind a text that begins with a statement. */

@@ -223,7 +223,23 @@ export function hintOf(id: string): string {
     return first === undefined ? label : `${label} (${shownKeys(first)})`;
 }
 
+/** What was pressed last, with no key but Ctrl, Shift and the like since. */
+let lastPressed = "";
+
+/** Whether the editor has already taken the first of two keys that belong together: `Ctrl+K Ctrl+0`. It then wants the second, too. */
+function goesOnInEditor(event: KeyboardEvent): boolean {
+    if (/^(?:Control|Shift|Alt|Meta)$/.test(event.key)) {
+        return false;
+    }
+    const both = `${lastPressed} ${keysOf(event)}`;
+    lastPressed = keysOf(event);
+    return commandsNow().some(({ keys }) => keys.includes(both));
+}
+
 function runCommandOf(event: KeyboardEvent): void {
+    if (goesOnInEditor(event)) {
+        return;
+    }
     // Whatever dialog or menu is open has the keys for itself.
     if ((event.target as Element).closest('[role="dialog"], [role="alertdialog"], [role="menu"]')) {
         if (isKeyOfBrowser(keysOf(event))) {

@@ -18,6 +18,9 @@ test("in every SQL dialect a statement folds into its first line", async () => {
                 { message: language },
             )
             .toBe("SELECT 1\nFROM a;\nSELECT 2");
+        await keyboard.press("Control+K");
+        await keyboard.press("Control+0");
+        await expect.poll(window.scriptText, { message: language }).toBe("SELECT 1\nSELECT 2");
     }
 });
 
