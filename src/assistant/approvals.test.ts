@@ -96,6 +96,13 @@ test("the assistant reads by itself, and what it wants to change waits for the u
     await page.keyboard.press("Escape");
     expect(await second).toMatchObject({ isError: true });
 
+    const many = ["a", "b", "c"].map((name) => run(`create table ${name} (n int)`));
+    await question.getByText("create table").waitFor();
+    await page.keyboard.press("Escape");
+    await question.getByRole("button", { name: "Refuse all its questions" }).click();
+    expect((await Promise.all(many)).map(({ isError }) => isError)).toEqual([true, true, true]);
+    await question.waitFor({ state: "detached" });
+
     const open = async (command: string): Promise<void> => {
         await page.keyboard.press("F1");
         await page.keyboard.type(command);
