@@ -27,7 +27,6 @@ const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*
  * there: their checks have run, but whatever compares such values or makes JSON of them calls functions of the type.
  */
 const walk = `
-prepare asked_uses (text, name[], name[], text[], name[]) as
 with recursive used(class, id) as (
     (select 'c'::"char", to_regclass($1)::oid where $1 is not null
     union all select 'p', p.oid from pg_catalog.pg_proc p
@@ -147,13 +146,6 @@ const isPossible = `
     select (case when pg_catalog.has_database_privilege(pg_catalog.current_database(), 'TEMP')
         and not exists (select from pg_catalog.pg_event_trigger where evtenabled in ('O', 'A')) then '1' else 'no' end)::int;`;
 
-/** The search is planned once for each session: that takes longer than the search itself. Older versions lack some of the settings. */
-const prepared = new WeakSet<BackendSession>();
-const settings = `
-set standard_conforming_strings = on; set lock_timeout = '1s'; set enable_hashjoin = off; set enable_mergejoin = off;
-select pg_catalog.set_config(wanted.name, wanted.value, false) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
-    where exists (select from pg_catalog.pg_settings s where s.name = wanted.name)`;
-
 function thingsOf(rows: (string | null)[][]): Things {
     const things: Things = { routines: [], relations: [], columns: new Map() };
     for (const [what, given, schema, name, kind, language, extension, source] of rows) {
@@ -177,10 +169,16 @@ function thingsOf(rows: (string | null)[][]): Things {
     return things;
 }
 
-/** A function or operator of the database could fit better than PostgreSQL's own one. So its schemas aren't looked at. */
+/**
+ * For the judge's own questions. A function or operator of the database could fit them better than PostgreSQL's own one, so its schemas
+ * aren't looked at. Nothing is set for longer than a transaction: behind a pooler others get the same connection.
+ */
 const ownPath = "set local search_path = pg_catalog;";
+const ownPlans = `set local enable_hashjoin = off; set local enable_mergejoin = off; set local lock_timeout = '1s';
+select set_config(wanted.name, wanted.value, true) from (values ('jit', 'off'), ('plan_cache_mode', 'force_generic_plan')) wanted(name, value)
+    where current_setting(wanted.name, true) is not null;`;
 
-/** The rows of the only question in a transaction, which ends whatever happens. */
+/** The rows of the last question in a transaction, which ends whatever happens. */
 async function inTransaction(session: BackendSession, text: string, signal: AbortSignal): Promise<Cell[][]> {
     try {
         return (await session.query(text, { signal })).results.at(-1)?.rows ?? [];
@@ -191,28 +189,48 @@ async function inTransaction(session: BackendSession, text: string, signal: Abor
     }
 }
 
-/** For questions of the judge's own. */
 export const askCatalog = (session: BackendSession, question: string, signal: AbortSignal): Promise<Cell[][]> =>
     inTransaction(session, `begin; ${ownPath} ${question}; commit`, signal);
+
+/** Whether the search is prepared in a session: planning it takes longer than the search itself. */
+const prepared = new WeakMap<BackendSession, boolean>();
+const argumentTypes = ["text", "name[]", "name[]", "text[]", "name[]"];
 
 /** With a first temporary view the server makes the session's schema for them, which each query would have to do otherwise. */
 const firstView = `begin read write; ${ownPath} ${isPossible} create temp view ${view} as select 1; drop view ${view}; commit`;
 
-async function prepare(session: BackendSession, signal: AbortSignal): Promise<void> {
+/** `before` is done first, in the same transaction. */
+async function search(session: BackendSession, given: string[], signal: AbortSignal, before = "begin;"): Promise<Things> {
     if (!prepared.has(session)) {
-        await session.query(settings, { signal });
-        await askCatalog(session, walk, signal);
         await inTransaction(session, firstView, signal).catch(() => {});
-        prepared.add(session);
+        const prepare = askCatalog(session, `prepare asked_uses (${argumentTypes.join(", ")}) as ${walk}`, signal);
+        prepared.set(
+            session,
+            await prepare.then(
+                () => true,
+                () => false,
+            ),
+        );
+    }
+    const execute = prepared.get(session)
+        ? `execute asked_uses (${given.join(", ")})`
+        : walk.replaceAll(/\$([1-5])/g, (_, at: string) => `(${given[Number(at) - 1]}::${argumentTypes[Number(at) - 1]})`);
+    try {
+        const rows = await inTransaction(session, `${before} ${ownPath} ${ownPlans} ${execute}; rollback`, signal);
+        return thingsOf(rows as (string | null)[][]);
+    } catch (error) {
+        // A pooler has given another connection, which doesn't know the prepared search.
+        if (error instanceof StatementError && error.code === "26000" && prepared.get(session)) {
+            prepared.set(session, false);
+            return search(session, given, signal, before);
+        }
+        throw error;
     }
 }
 
 /** By all that has one of these names. */
-export async function usedByNames(session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> {
-    await prepare(session, signal);
-    const names = [routines, others, operators].map(listOf).join(", ");
-    return thingsOf((await askCatalog(session, `execute asked_uses (null, ${names}, '{}')`, signal)) as (string | null)[][]);
-}
+export const usedByNames = (session: BackendSession, { routines, others, operators }: Names, signal: AbortSignal): Promise<Things> =>
+    search(session, ["null", listOf(routines), listOf(others), listOf(operators), "'{}'"], signal);
 
 /**
  * By a query. The server understands it as a view, with all names, casts and operators settled, but runs nothing of it. Nothing where that
@@ -224,12 +242,10 @@ export async function usedByQuery(
     watched: readonly string[],
     signal: AbortSignal,
 ): Promise<Things | undefined> {
-    await prepare(session, signal);
-    const asked = `begin read write; ${ownPath} ${isPossible} reset search_path;
-        create temp view ${view} as select 1 as n from (\n${query}\n) asked;
-        ${ownPath} execute asked_uses ('pg_temp.${view}', '{}', '{}', '{}', ${listOf(watched)}); rollback`;
+    const before = `begin read write; ${ownPath} ${isPossible} reset search_path; set local standard_conforming_strings = on;
+        set local lock_timeout = '1s'; create temp view ${view} as select 1 as n from (\n${query}\n) asked;`;
     try {
-        return thingsOf((await inTransaction(session, asked, signal)) as (string | null)[][]);
+        return await search(session, [`'pg_temp.${view}'`, "'{}'", "'{}'", "'{}'", listOf(watched)], signal, before);
     } catch (error) {
         if (error instanceof StatementError) {
             return undefined;
