@@ -32,6 +32,23 @@ const incomparable = /^(?:json|jsonpath|xml|point|line|lseg|box|path|polygon|cir
 const asPgsqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
     incomparable.test(type) ? { name: `${name}::text`, column: { type: "text", kind: "text" } } : undefined;
 
+/** SQL Server refuses to compare the long ones, and takes each number in a variant for more than any text. */
+const asMssqlText = (name: string, { type }: ValueColumn): StandIn | undefined =>
+    /^(?:n?text|xml|sql_variant)$/i.test(type)
+        ? { name: `CONVERT(nvarchar(max), ${name}, 121)`, column: { type: "nvarchar(max)", kind: "text" } }
+        : undefined;
+
+/** Oracle compares no long texts; more of them than this needn't fit into one that it compares. */
+const asOracleText = (name: string, { type }: ValueColumn): StandIn | undefined =>
+    /^n?clob$/i.test(type) ? { name: `DBMS_LOB.SUBSTR(${name}, 1000, 1)`, column: { type: "VARCHAR2", kind: "text" } } : undefined;
+
+const placedBy =
+    (standIn: typeof asPgsqlText) =>
+    (name: string, column: ValueColumn): Placing | undefined => {
+        const text = standIn(name, column);
+        return text && { ...text, value: text.name };
+    };
+
 const mysqlNumber: ValueColumn = { type: "double", kind: "number" };
 /** MySQL orders texts and bytes by their first 1024 bytes only, and two to four of these stand for a letter. */
 const orderedLetters = 250;
@@ -102,10 +119,7 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         value: ({ kind }, value, values) =>
             `$${numberOf(values, typeof value === "string" ? value : `${kind === "binary" ? "\\x" : ""}${hexadecimal(value)}`)}`,
         first: limited,
-        placing(name, column) {
-            const text = asPgsqlText(name, column);
-            return text && { ...text, value: text.name };
-        },
+        placing: placedBy(asPgsqlText),
         asShown: asPgsqlText,
         hasLaterYears: true,
         textOf: (name, { kind }) => (kind === "text" ? name : `${name}::text`),
@@ -159,6 +173,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             return unconverted.test(type) || kind === "binary" ? parameter : `CONVERT(${mssqlType(type)}, ${parameter}, 121)`;
         },
         first: ({ select, ...query }, rows) => clauses({ ...query, select: `TOP (${rows}) ${select}` }),
+        placing: placedBy(asMssqlText),
+        asShown: asMssqlText,
         textOf: (name, { kind }) => (kind === "text" ? name : `CONVERT(nvarchar(max), ${name}, 121)`),
         hasLetterChoices: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
@@ -179,6 +195,8 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
             return `:${numberOf(values, value)}`;
         },
         first: (query, rows) => `${clauses(query)} FETCH FIRST ${rows} ROWS ONLY`,
+        placing: placedBy(asOracleText),
+        asShown: asOracleText,
         textOf: (name, { kind }) => (kind === "text" ? name : `TO_CHAR(${name})`),
         like: (text, pattern) => `UPPER(${text}) LIKE UPPER(${pattern}) ESCAPE '!'`,
         commit: "COMMIT",

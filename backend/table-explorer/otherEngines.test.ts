@@ -31,6 +31,7 @@ const shapes: Record<"mssql" | "oracle", TableShape> = {
             column("state", "nvarchar(20)", "text"),
             column("made", "datetime2(7)", "timestamp"),
             column("data", "varbinary(max)", "binary"),
+            column("more", "sql_variant", "text"),
         ],
         key: [0],
         references: [],
@@ -42,6 +43,7 @@ const shapes: Record<"mssql" | "oracle", TableShape> = {
             column("STATE", "VARCHAR2(20)", "text"),
             column("MADE", "DATE", "timestamp"),
             column("DATA", "RAW(16)", "binary"),
+            column("MORE", "CLOB", "text"),
         ],
         key: [0],
         references: [],
@@ -54,7 +56,7 @@ test.each(["mssql", "oracle"] as const)(
     "every statement for %s is valid, and no value stands in it that could end its text",
     async (engine) => {
         const shape = shapes[engine];
-        const [id, state, time, data] = shape.columns.map(({ name }) => name) as [string, string, string, string];
+        const [id, state, time, data, more] = shape.columns.map(({ name }) => name) as [string, string, string, string, string];
         const queries = new TableQueries(engine, place, shape);
         const evil = "'); drop table x; --";
         const filters = [
@@ -62,12 +64,16 @@ test.each(["mssql", "oracle"] as const)(
             { column: state, is: "equal", not: true, value: evil },
             { column: time, is: "equal", value: "2026-01" },
             { column: id, is: "more", value: "5" },
+            { column: more, is: "equal", value: evil },
         ] as const;
-        const order = [{ column: time, descending: true }, { column: state }];
+        const order = [{ column: time, descending: true }, { column: state }, { column: more }];
         const query = { filters: [...filters], where: "1 = 1 -- all", order };
-        const pages = [undefined, { values: [made, "a", "7"] }, { values: [null, "a", "7"] }, { values: [made, null, "7"] }].flatMap(
-            (after) => queries.page(query, after).statements.map((statementFor) => statementFor(200).text),
-        );
+        const pages = [
+            undefined,
+            { values: [made, "a", evil, "7"] },
+            { values: [null, "a", "b", "7"] },
+            { values: [made, null, "b", "7"] },
+        ].flatMap((after) => queries.page(query, after).statements.map((statementFor) => statementFor(200).text));
         const table = changedTable(engine, place, shape);
         const edits: RowEdit[] = [
             { name: "", does: "update", key: ["7"], values: { [state]: evil, [time]: made, [data]: "00ff" }, before: {} },

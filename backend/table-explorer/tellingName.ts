@@ -1,4 +1,4 @@
-const tellingNames = [/^(?:full_?|display_?)?name$/i, /name$|title$|label$/i, /e?mail$|code$|description$/i];
+const tellingNames = [/^(?:full_?|display_?)?name$/i, /name$|title$|label$/i, /e?mail$|(?<!post|postal|zip)_?code$|description$/i];
 
 /** Of the names of text columns the one by which people know a row. */
 export const tellingName = (names: readonly string[]): string | undefined =>

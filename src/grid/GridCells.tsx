@@ -7,10 +7,10 @@ import { FindBar } from "./FindBar.tsx";
 import { findNext } from "./finding.ts";
 import { listenToKeys, type GridActions } from "./gridKeys.ts";
 import { cellMenu, columnMenu } from "./gridMenus.ts";
-import type { GridModel } from "./gridModel.ts";
+import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import { EmptyGrid, GridNote } from "./GridNote.tsx";
 import { listenToPointer } from "./gridPointer.ts";
-import { GridView, ROW_HEIGHT } from "./gridView.ts";
+import { GridView } from "./gridView.ts";
 import { useGrid } from "./useGrid.ts";
 import "./grid.css";
 

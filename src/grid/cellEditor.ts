@@ -2,8 +2,8 @@ import { counted } from "../pieces/shownTimes.ts";
 import type { Place } from "./cellSelection.ts";
 import type { Value } from "./copiedText.ts";
 import { fill } from "./editing.ts";
-import type { GridModel } from "./gridModel.ts";
-import { ROW_HEIGHT, type GridView } from "./gridView.ts";
+import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
+import type { GridView } from "./gridView.ts";
 
 const mostLines = 8;
 
@@ -152,9 +152,11 @@ export class CellEditor {
         const { name, key, column } = cell;
         const before = model.changes.rows.get(name)?.before.get(column) ?? whole;
         // The field knows only one kind of line end; the value gets its own back.
-        const usesReturns = whole?.includes("\r\n") ?? false;
-        this.show(place, typed, whole?.replaceAll("\r\n", "\n") ?? "", (text) => {
-            const written = usesReturns ? text.replaceAll("\n", "\r\n") : text;
+        const lineEnds = whole?.match(/\r\n|\r|\n/g) ?? [];
+        this.show(place, typed, whole?.replaceAll(/\r\n?/g, "\n") ?? "", (text) => {
+            const isAsLong = text.split("\n").length === lineEnds.length + 1;
+            let line = 0;
+            const written = text.replaceAll("\n", () => (isAsLong ? lineEnds[line++]! : (lineEnds[0] ?? "\n")));
             const value = model.source.kept?.(column, written) ?? written;
             model.changes.setCells([{ row: name, key, column, before, value }]);
         });

@@ -1,7 +1,9 @@
 import type { MenuEntries } from "../pieces/menus.tsx";
+import { counted } from "../pieces/shownTimes.ts";
 import { looksLikePlan } from "../plan/looksLikePlan.ts";
 import { openPlanValue } from "../plan/openPlanValue.ts";
 import { shownKeys } from "../workspace/keys.ts";
+import { tableOf } from "./cellSelection.ts";
 import { copySelection, copyShape } from "./copying.ts";
 import type { CellEditor } from "./cellEditor.ts";
 import { addRow, deleteRows, fill } from "./editing.ts";
@@ -80,10 +82,26 @@ export function columnMenu(model: GridModel, view: GridView, place: number): Men
     ];
 }
 
+/** How many rows a command means. Those that no page has brought yet are among "all". */
+function rowsChosen({ selection, rowCount }: GridModel): string {
+    if (selection.meant.some(({ bottom }) => bottom === Infinity)) {
+        return "all rows";
+    }
+    const { rows } = tableOf(
+        selection.meant.map((range) => ({ ...range, left: 0, right: 0 })),
+        rowCount,
+        1,
+    )!;
+    const count = rows.reduce((sum, { from, to }) => sum + to - from, 0);
+    return count === 1 ? "the row" : counted(count);
+}
+
 /** What the chosen cells offer. */
 export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() => void) | undefined, search: () => void): MenuEntries {
     const { selection, columns, source, changes } = model;
     const { row, column: place } = selection.active;
+    const chosen = rowsChosen(model);
+    const isOne = chosen === "the row";
     const column = columns.order[place]!;
     const value = model.value(row, column);
     const name = model.nameOf(row);
@@ -91,7 +109,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
     const shape = typeof value === "string" ? shapeText(source, column, value, model.cutFrom(row, column)) : undefined;
     return [
         ...model.ownEntries(),
-        { label: "Copy", icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
+        { label: isOne ? "Copy" : `Copy ${chosen}`, icon: "copy", keys: shownKeys("Ctrl+C"), run: () => void copySelection(model, false) },
         { label: "Copy with column names", keys: shownKeys("Ctrl+Shift+C"), run: () => void copySelection(model, true) },
         shape && !shape.isBroken && { label: "Copy the shape as WKT", icon: "copy", run: () => void copyShape(model) },
         null,
@@ -123,7 +141,7 @@ export function cellMenu(model: GridModel, editor: CellEditor, showValue: (() =>
                   { label: "Set to an empty text", run: () => void fill(model, "") },
                   { label: "Add a row", icon: "add" as const, keys: shownKeys("Insert"), run: () => addRow(model) },
                   {
-                      label: "Delete the chosen rows, or keep them",
+                      label: `Delete ${chosen}, or keep ${isOne ? "it" : "them"}`,
                       icon: "delete" as const,
                       keys: shownKeys("Ctrl+Delete"),
                       run: () => void deleteRows(model),

@@ -28,6 +28,17 @@ test("a wish builds upon the last one, though its rows are still on their way", 
     expect([model.isArranged, model.rowCount]).toEqual([false, rowCount]);
 });
 
+test("a new order comes although something else waits for the one before", async () => {
+    const model = openModel(true);
+    const copied = model.sortBy(0, false, false).then(() => model.order);
+    const search = model.work("Searching", async () => model.order);
+    await model.sortBy(0, true, false);
+    expect(model.order).toEqual([{ column: 0, descending: true }]);
+    expect(await search).toEqual(model.order);
+    await copied;
+    expect(model.problem).toBeUndefined();
+});
+
 test("a change is for the cells that are chosen when it is asked for, wherever they and the choice go meanwhile", async () => {
     const model = openModel(true);
     model.choose({ row: 5, column: 1 }, "cell", "new");

@@ -10,6 +10,8 @@ import { RowChanges, rowName, type RowChange } from "./rowChanges.ts";
 import { Works, type Busy, type Does } from "./works.ts";
 
 const widthUnmeasured = 120;
+/** In pixels. */
+export const ROW_HEIGHT = 24;
 
 /** Which rows are wanted, and in which order. Filters stand as they are typed above the columns, by the source's numbers. */
 export interface Arrangement {
@@ -105,6 +107,11 @@ export class GridModel {
     /** The rows of the source that are here. There may be more of them as long as `isComplete` says so. */
     public get savedRowCount(): number {
         return this.cells.rowCount;
+    }
+
+    /** The last row that the user has in sight or works on. */
+    protected get lastUsed(): number {
+        return Math.max(this.selection.active.row, Math.ceil(this.top / ROW_HEIGHT));
     }
 
     /** The rows in the order in which they are shown. */

@@ -1,8 +1,8 @@
 import type { CellEditor } from "./cellEditor.ts";
 import type { Extent } from "./cellSelection.ts";
 import type { GridActions } from "./gridKeys.ts";
-import type { GridModel } from "./gridModel.ts";
-import { ROW_HEIGHT, type GridView } from "./gridView.ts";
+import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
+import type { GridView } from "./gridView.ts";
 
 /** A column's edge can be taken this near to it (pixels). */
 const edge = 5;

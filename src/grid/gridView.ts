@@ -5,12 +5,11 @@ import type { Place } from "./cellSelection.ts";
 import { fitColumns, isNumeric, isTime, widthOfDigit, widthOfNumber } from "./columnWidths.ts";
 import type { Value } from "./copiedText.ts";
 import { FILTER_HINT } from "./filterText.ts";
-import type { GridModel } from "./gridModel.ts";
+import { ROW_HEIGHT, type GridModel } from "./gridModel.ts";
 import type { RowChange } from "./rowChanges.ts";
 import { shapeText } from "./shapeText.ts";
 import { TallScroll } from "./tallScroll.ts";
 
-export const ROW_HEIGHT = 24;
 const HEAD_HEIGHT = 28;
 const FILTERS_HEIGHT = 32;
 /** Columns this near to what is in sight (pixels) are drawn, too, so that a quick scroll finds them. */

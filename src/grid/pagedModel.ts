@@ -76,7 +76,9 @@ export abstract class PagedModel extends GridModel {
                 throw new Error("Other rows are being read. Try again when they are here.");
             }
             if (this.savedRowCount >= MOST_ROWS) {
-                throw new Error(`There are more than ${counted(MOST_ROWS)}, too many to be kept at once. Filter them first.`);
+                throw new Error(
+                    `There are more than ${counted(MOST_ROWS)}, too many to be kept at once. Filter them, or export them into a file.`,
+                );
             }
             if (this.growing) {
                 await this.works.ended("grows");

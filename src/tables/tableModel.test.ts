@@ -18,7 +18,8 @@ import { backend } from "../backend/index.ts";
 import { copySelection } from "../grid/copying.ts";
 import { deleteRows, fill, paste } from "../grid/editing.ts";
 import { findNext } from "../grid/finding.ts";
-import { saveChanges } from "./pendingChanges.ts";
+import { keepChanges, keptChanges } from "./keptChanges.ts";
+import { conflictsIn, keepMine, saveChanges } from "./pendingChanges.ts";
 import { activeRow } from "./references.ts";
 import { TableModel } from "./tableModel.ts";
 import { tableRequests } from "./tableRequests.ts";
@@ -28,6 +29,7 @@ const file = join(folder, "shop.db");
 const processes = createProcesses(processProgram);
 const targetOf = async (id: string): Promise<Target> => ({ connection: { id, name: id, engine: "sqlite", file }, secrets: {} });
 const sessions = createSessions({ processes, home: join(folder, "results"), targetOf });
+const metaInfo = createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf);
 let end: () => Promise<void>;
 let clipboard = "";
 
@@ -56,7 +58,7 @@ beforeAll(async () => {
         files: createFileProcess(processes),
         open: sessions.open,
         targetOf,
-        metaInfo: createMetaInfoStore(join(folder, "metaInfo"), processes, targetOf),
+        metaInfo,
         annotations: createSchemaAnnotationStore(folder),
     });
     end = await openBackend(backend, (ipc) => registerTableExplorerIpcHandlers(ipc, explorer));
@@ -146,6 +148,38 @@ test("rows that come later stand before new ones, and pasted rows behind the las
     model.choose({ row: 999, column: 1 }, "cell", "new");
     await paste(model, "a\tb\nc\td");
     expect(model.changes.added).toHaveLength(1);
+});
+
+test("a deletion that waits means no other row once the key has other columns", async () => {
+    const model = await open("many");
+    model.choose({ row: 4, column: 0 }, "cell", "new");
+    await deleteRows(model);
+    model.changes.add(1);
+    keepChanges("kept", 0, model);
+    sql(
+        "create table other (id int, n int primary key); insert into other select id, 1001 - id from many; drop table many; alter table other rename to many",
+    );
+    metaInfo.renew("shop", undefined);
+    let now = await open("many");
+    while (now.shape.key[0] !== 1) {
+        now = await open("many");
+    }
+    await keptChanges("kept", 0, now);
+    expect([...now.changes.rows.values()].map(({ isNew }) => isNew)).toEqual([true]);
+});
+
+test("of a long binary value only the beginning is compared, and what others have put there stays", async () => {
+    sql("create table photos (id integer primary key, photo blob); insert into photos values (1, randomblob(5000)), (2, randomblob(5000))");
+    const model = await open("photos");
+    model.choose({ row: 0, column: 1 }, "column", "new");
+    await fill(model, "00ff");
+    expect([...model.changes.rows.values()].map(({ before }) => before.get(1)!.length)).toEqual([505, 505]);
+    sql("update photos set photo = cast(photo || x'00' as blob) where id = 2");
+    expect(await saveChanges("tab", model)).toBe(false);
+    expect(conflictsIn(model).size).toBe(1);
+    keepMine(model, [...conflictsIn(model).values()][0]!);
+    expect(await saveChanges("tab", model)).toBe(true);
+    expect(sql("select hex(photo) as photo from photos")).toEqual([{ photo: "00FF" }, { photo: "00FF" }]);
 });
 
 test("finds texts in shown columns, and follows all columns of a wide table", async () => {

@@ -8,6 +8,9 @@ import { tableRequests, until } from "./tableRequests.ts";
 import { TableRows } from "./tableRows.ts";
 import type { TableStep } from "./tableState.ts";
 
+/** Rows that are read anew below the place that one has reached. */
+const rowsBelow = 1000;
+
 interface WantedRows extends Arrangement {
     where: string;
 }
@@ -67,7 +70,8 @@ export class TableModel extends PagedModel {
     public async refresh(): Promise<void> {
         this.total = undefined;
         this.tableRows.doubtNames();
-        await this.read({}, this.tableRows.count);
+        // The place that one has reached stays; what lies further on comes when it is needed.
+        await this.read({}, Math.min(this.tableRows.count, this.lastUsed + rowsBelow));
     }
 
     /** A condition that is hidden holds no more. */

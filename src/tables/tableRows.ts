@@ -17,6 +17,8 @@ import { shapeValue } from "../grid/shapeText.ts";
 import { tableRequests, until } from "./tableRequests.ts";
 
 const pageRows = 200;
+/** So many are asked for at once where they were here before. */
+const mostAgain = 5000;
 /** Without a key the rows are read from the beginning each time, so each time there are as many again. */
 const firstRowsWithoutKey = 1000;
 
@@ -163,15 +165,22 @@ export class TableRows implements PagedSource {
         return (await tableRequests.srids(this.tab, this.place)).find(([declared]) => declared.toLowerCase() === name.toLowerCase())?.[1];
     }
 
-    /** Asks for the first rows; the old ones stay until these have arrived. */
+    /** Asks for the first rows, `atLeast` so many if there are; the old ones stay until these have arrived. */
     public async begin(query: TableQuery, signal: AbortSignal, atLeast = 0): Promise<void> {
-        const count = this.shape.key.length > 0 ? Math.max(pageRows, Math.min(atLeast, 5000)) : Math.max(firstRowsWithoutKey, atLeast);
-        const page = await until(signal, tableRequests.page(this.tab, this.place, query, undefined, count));
-        signal.throwIfAborted();
+        const hasKey = this.shape.key.length > 0;
+        const pages: [page: TablePage, wanted: number][] = [];
+        let count = 0;
+        do {
+            const wanted = hasKey ? Math.max(pageRows, Math.min(atLeast - count, mostAgain)) : Math.max(firstRowsWithoutKey, atLeast);
+            const page = await until(signal, tableRequests.page(this.tab, this.place, query, pages.at(-1)?.[0].end, wanted));
+            signal.throwIfAborted();
+            pages.push([page, wanted]);
+            count += page.rows.length;
+        } while (pages.at(-1)![0].end && count < atLeast);
         this.query = query;
         this.placed.clear();
         this.loaded = [];
-        this.take(page, count);
+        pages.forEach(([page, wanted]) => this.take(page, wanted));
     }
 
     /** Adds the next page behind the others. */
