@@ -36,6 +36,34 @@ test("tabs are opened, left, closed and reopened by keys alone", async () => {
     await expect.poll(tabs).toEqual(["Script 1", "Script 2", "Script 3"]);
 });
 
+test("changing tabs costs the same after sixty changes as at first", async () => {
+    const { page, context } = window;
+    await page.keyboard.type("one");
+    for (const kind of ["Dashboard", "PostgreSQL script"]) {
+        await page.getByRole("button", { name: "New tab" }).click();
+        await page.getByRole("menuitem", { name: kind }).click();
+        await page.getByRole("menu").waitFor({ state: "detached" });
+    }
+    const devTools = await context.newCDPSession(page);
+    // The processor's time of the window alone, whatever else the machine does.
+    await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
+    const workOf = async (changes: number): Promise<number> => {
+        const worked = async (): Promise<number> =>
+            (await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration")!.value;
+        const before = await worked();
+        for (let change = 0; change < changes; change++) {
+            const front = await page.getByRole("tab", { selected: true }).getAttribute("id");
+            await page.keyboard.press("Control+Tab");
+            await page.locator(`[id="${front}"][aria-selected="false"]`).waitFor({ state: "attached" });
+        }
+        return (await worked()) - before;
+    };
+    await workOf(6);
+    const first = await workOf(12);
+    await workOf(30);
+    expect(await workOf(12)).toBeLessThan(2 * first);
+});
+
 test("after a reload in the middle of typing the keys go on where they were", async () => {
     await window.page.keyboard.type("SELECT a;");
     await window.page.keyboard.press("ArrowLeft");
