@@ -4,6 +4,7 @@ import { listDatabases } from "../metaInfo/metaInfoStore.ts";
 import { Icon } from "../pieces/Icon.tsx";
 import { MenuButton, type MenuEntries } from "../pieces/menus.tsx";
 import { Badge, EngineSign } from "../pieces/Signs.tsx";
+import { connectionItem } from "./connectionItem.tsx";
 import { useConnection, useConnectionStore } from "./connectionStore.ts";
 import { databaseEntries } from "./databaseEntries.ts";
 
@@ -43,11 +44,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
             ...connections
                 .filter(({ engine: other }) => (serversOf ?? engine ?? other) === other)
                 .map((other) => ({
-                    label: (
-                        <>
-                            <EngineSign engine={other.engine} /> {other.name}
-                        </>
-                    ),
+                    ...connectionItem(other),
                     isChosen: other.id === id,
                     ...(writes && other.readOnly ? { why: "only reads" } : {}),
                     run: () => choose({ connection: other.id }),

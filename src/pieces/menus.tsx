@@ -1,5 +1,5 @@
 import { DropdownMenu } from "radix-ui";
-import { Fragment, useRef, type ReactElement, type ReactNode } from "react";
+import { Fragment, useEffect, useRef, useState, type ReactElement, type ReactNode } from "react";
 import { create } from "zustand";
 import { Icon, type IconName } from "./Icon.tsx";
 import { useClearStuckBodyPointerEventsOnUnmount } from "./useClearStuckBodyPointerEventsOnUnmount.ts";
@@ -7,6 +7,8 @@ import { useReturningFocus } from "./useReturningFocus.ts";
 
 export interface MenuItem {
     label: ReactNode;
+    /** What finds it by typing, where the label has more than that. */
+    typed?: string;
     icon?: IconName;
     /** As `shownKeys` gives them. */
     keys?: string;
@@ -50,7 +52,7 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
                 </DropdownMenu.Item>
             );
         }
-        const { label, icon, keys, why, isChosen, run, items } = entry;
+        const { label, typed, icon, keys, why, isChosen, run, items } = entry;
         const content = (
             <Fragment>
                 {icon && <Icon name={icon} />}
@@ -75,6 +77,7 @@ function Entries({ entries, choose }: { entries: MenuEntries; choose: (run: () =
             <DropdownMenu.Item
                 key={at}
                 disabled={why !== undefined || !run}
+                textValue={typed}
                 onSelect={() => choose(run!)}
                 {...(isChosen === undefined ? {} : { role: "menuitemradio", "aria-checked": isChosen })}
             >
@@ -112,20 +115,43 @@ function MenuContent({ entries, align }: { entries: () => MenuEntries; align: "s
     );
 }
 
+/** Of the buttons that are in sight. */
+const openers = new Map<string, () => void>();
+
+/** Opens the menu of a button as a click on it does. */
+export const openNamedMenu = (name: string): void => openers.get(name)?.();
+
 /** A button that opens a menu. The entries are asked for when it opens. */
 export function MenuButton({
     children,
     entries,
     align = "start",
     onOpen,
+    name,
 }: {
     children: ReactNode;
     entries: () => MenuEntries;
     align?: "start" | "end";
     onOpen?: () => void;
+    /** For `openNamedMenu`. */
+    name?: string;
 }): ReactNode {
+    const [isOpen, setOpen] = useState(false);
+    const change = (open: boolean): void => {
+        setOpen(open);
+        if (open) {
+            onOpen?.();
+        }
+    };
+    useEffect(() => {
+        if (name === undefined) {
+            return undefined;
+        }
+        openers.set(name, () => change(true));
+        return () => void openers.delete(name);
+    });
     return (
-        <DropdownMenu.Root onOpenChange={(open) => open && onOpen?.()}>
+        <DropdownMenu.Root open={isOpen} onOpenChange={change}>
             <DropdownMenu.Trigger asChild>{children}</DropdownMenu.Trigger>
             <DropdownMenu.Portal>
                 <MenuContent entries={entries} align={align} />

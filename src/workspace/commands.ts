@@ -1,8 +1,9 @@
+import { engines } from "../../language/engines.ts";
 import { openAssistant, openRecord } from "../assistant/openAssistant.ts";
 import { openChat } from "../chat/openChat.ts";
 import { exportable, openExport, openImport } from "../connection-transfer/transferDialogs.ts";
 import { canPin, comparePinName, openComparePin, pinComparison, pinInFront, unpin, useComparePins } from "../compare-pins/comparePins.ts";
-import { connectionOf } from "../connections/connectionStore.ts";
+import { connectionOf, useConnectionStore } from "../connections/connectionStore.ts";
 import { importFile } from "../data-import/openImport.ts";
 import { reopenTab, activateTab, closeTab, moveTab, openTab, stepTab, useWorkspaceStore, type Tab } from "../stores/workspaceStore.ts";
 import { toggleSide } from "../stores/appStore.ts";
@@ -49,12 +50,20 @@ const tabInFront = (): Tab | undefined => {
 };
 const hasTab = (): boolean => tabInFront() !== undefined;
 
-/** A new script has the connection and the language of the one in front. */
-function newScript(): void {
+/** A new script has the connection and the language of the tab in front, or the language that all connections have. */
+function nextScript(): unknown {
     const inFront = tabInFront();
     const script = tabKinds.get("script")!;
     const restored = inFront && restoredTab(inFront);
-    openTab("script", script.name, restored?.kind === script ? script.next!(restored.state) : script.beginnings[0]!.state);
+    if (restored?.kind === script) {
+        return script.next!(restored.state);
+    }
+    const { connection, database } = placeInFront() ?? {};
+    if (connection) {
+        return { language: engines[connection.engine].language, connection: connection.id, database };
+    }
+    const [language, ...others] = new Set(useConnectionStore.getState().connections.map(({ engine }) => engines[engine].language));
+    return language !== undefined && others.length === 0 ? { language } : script.beginnings[0]!.state;
 }
 
 /** The connection of the tab in front, with its database. */
@@ -95,7 +104,7 @@ async function closeOthers(): Promise<void> {
 /** Those of the window itself. The tab in front brings its own, which go first where both have the same keys. */
 const windowCommands = {
     commands: { label: "Find a command", keys: ["F1", "Ctrl+Shift+P"], run: () => openList("commands") },
-    newScript: { label: "New script", keys: ["Ctrl+T", "Ctrl+N"], run: newScript },
+    newScript: { label: "New script", keys: ["Ctrl+T", "Ctrl+N"], run: () => openTab("script", "Script", nextScript()) },
     openFile: {
         label: "Open a script from a file",
         keys: ["Ctrl+O"],

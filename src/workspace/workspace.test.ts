@@ -47,9 +47,9 @@ test("changing tabs costs the same after sixty changes as at first", async () =>
     const devTools = await context.newCDPSession(page);
     // The processor's time of the window alone, whatever else the machine does.
     await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
+    const worked = async (): Promise<number> =>
+        (await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration")!.value;
     const workOf = async (changes: number): Promise<number> => {
-        const worked = async (): Promise<number> =>
-            (await devTools.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration")!.value;
         const before = await worked();
         for (let change = 0; change < changes; change++) {
             const front = await page.getByRole("tab", { selected: true }).getAttribute("id");

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { engines } from "../../../language/engines.ts";
 import { useConnection, useConnectionStore } from "../../connections/connectionStore.ts";
+import { connectionItem } from "../../connections/connectionItem.tsx";
 import { databaseEntries } from "../../connections/databaseEntries.ts";
 import type { LanguageId } from "../../editor/languages.ts";
 import { openModelOf, setScriptLanguage } from "../../editor/scriptModels.ts";
@@ -15,6 +16,7 @@ import { counted, shownClock } from "../../pieces/shownTimes.ts";
 import { isRunning, maySessionEnd, sessionRequests, useSession } from "../../sessions/sessionStore.ts";
 import { setTabState } from "../../stores/workspaceStore.ts";
 import type { TabProps } from "../tabKind.ts";
+import { connectionMenu } from "./runCommands.ts";
 import { scriptStateOf } from "./scriptState.ts";
 import type { ScriptState } from "./scriptTab.tsx";
 
@@ -51,20 +53,16 @@ function Connection({ id, state }: TabProps<ScriptState>): ReactNode {
     }
     const hasDatabases = connection !== undefined && namesDatabase(connection);
     const entries = (): MenuEntries => [
-        ...useConnectionStore.getState().connections.map(({ id: other, name, engine }) => ({
-            label: (
-                <>
-                    <EngineSign engine={engine} /> {name}
-                </>
-            ),
-            isChosen: other === state.connection,
-            run: () => void choose(other),
+        ...useConnectionStore.getState().connections.map((other) => ({
+            ...connectionItem(other),
+            isChosen: other.id === state.connection,
+            run: () => void choose(other.id),
         })),
         ...(hasDatabases ? databaseEntries(connection, current, (chosen) => void choose(connection.id, chosen)) : []),
     ];
     return (
         <>
-            <MenuButton entries={entries} onOpen={() => hasDatabases && void listDatabases(connection.id)}>
+            <MenuButton name={connectionMenu} entries={entries} onOpen={() => hasDatabases && void listDatabases(connection.id)}>
                 <button type="button" className="connection" data-hint="Change the connection or its database">
                     {connection ? (
                         <>

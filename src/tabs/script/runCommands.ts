@@ -1,4 +1,5 @@
 import { connectionOf } from "../../connections/connectionStore.ts";
+import { openNamedMenu } from "../../pieces/menus.tsx";
 import { hasRealPlans, toggleRealPlans } from "../../plan/realPlans.ts";
 import { cancelRun, connectSession, endTransaction, isRunning, sessionOf } from "../../sessions/sessionStore.ts";
 import { focusContent } from "../../workspace/focus.ts";
@@ -18,8 +19,16 @@ const estimate = async (id: string, state: ScriptState) => {
     await showEstimate(id, state, now);
 };
 
-const mayRun = (id: string, { connection }: ScriptState): boolean =>
-    connectionOf(connection) !== undefined && !isRunning(sessionOf(id).state);
+/** The name of the menu in which the script's connection is chosen. */
+export const connectionMenu = "connection";
+
+/** Who has not chosen a connection yet does so first. */
+const onServer =
+    (act: (id: string, state: ScriptState) => Promise<void>): TabCommand<ScriptState>["run"] =>
+    (id, state) =>
+        connectionOf(state.connection) ? void act(id, state) : openNamedMenu(connectionMenu);
+
+const isIdle = (id: string): boolean => !isRunning(sessionOf(id).state);
 const hasTransaction = (id: string): boolean => sessionOf(id).state.transaction !== "none" && !isRunning(sessionOf(id).state);
 
 /** The button goes when the session stands, and the keys with it. */
@@ -30,12 +39,12 @@ async function connectAgain(id: string, connection: string, database: string | u
 
 /** What concerns the session of the script in front. */
 export const runCommands: Record<string, TabCommand<ScriptState>> = {
-    run: { label: "Run the script", keys: ["F5"], applies: mayRun, run: (id, state) => void run("script")(id, state) },
+    run: { label: "Run the script", keys: ["F5"], applies: isIdle, run: onServer(run("script")) },
     runStatement: {
         label: "Run the statement at the cursor, or the selection",
         keys: ["Ctrl+Enter"],
-        applies: mayRun,
-        run: (id, state) => void run("statement")(id, state),
+        applies: isIdle,
+        run: onServer(run("statement")),
     },
     cancel: {
         label: "Cancel the query",
@@ -46,8 +55,8 @@ export const runCommands: Record<string, TabCommand<ScriptState>> = {
     plan: {
         label: "Show the plan that the server would follow",
         keys: ["Ctrl+L"],
-        applies: mayRun,
-        run: (id, state) => void estimate(id, state),
+        applies: isIdle,
+        run: onServer(estimate),
     },
     realPlans: {
         label: "Give the real plan with each run, or don't",

@@ -13,15 +13,20 @@ const window = windowForAllTests((userData) => {
         "create table product(id integer primary key, name text, price); insert into product values(1, 'Cup', 9007199254740993), (2, null, 2.50)",
     );
     database.close();
-    writeFileSync(join(userData, "connections.json"), JSON.stringify([{ id: "shop", engine: "sqlite", name: "Shop", file }]));
+    const connections = ["Warehouse", "Shop"].map((name) => ({ id: name.toLowerCase(), engine: "sqlite", name, file }));
+    writeFileSync(join(userData, "connections.json"), JSON.stringify(connections));
 });
 const messages = (): Promise<string[]> =>
     window.page.locator(".results > *").evaluateAll((entries) => entries.map((entry) => entry.textContent!.replace(/\s*\d+ ms.*/s, "")));
 const cell = (text: string): Locator => window.page.getByRole("gridcell", { name: text, exact: true });
 
 beforeEach(async () => {
-    await window.page.getByRole("button", { name: "Choose a connection" }).click();
-    await window.page.getByRole("menuitemradio", { name: "SQLite Shop" }).click();
+    // Nothing can run yet, so it asks where. The menu finds a connection by its name.
+    await window.page.keyboard.press("F5");
+    await window.page.getByRole("menuitemradio", { name: "SQLite Warehouse" }).waitFor();
+    await window.page.keyboard.type("sh");
+    await window.page.locator("[data-highlighted]", { hasText: "Shop" }).waitFor();
+    await window.page.keyboard.press("Enter");
     // By then the keys are back in the script.
     await window.page.locator(".bar .connection", { hasText: "Shop" }).waitFor();
 });

@@ -1,0 +1,14 @@
+import type { SavedConnection } from "../../backend/connections/savedConnection.ts";
+import type { MenuItem } from "../pieces/menus.tsx";
+import { Badge, EngineSign } from "../pieces/Signs.tsx";
+
+/** How menus show a connection. It is found by typing its name. */
+export const connectionItem = ({ engine, name, production }: SavedConnection): Pick<MenuItem, "label" | "typed"> => ({
+    label: (
+        <>
+            <EngineSign engine={engine} /> {name}
+            {production && <Badge kind="error">Production</Badge>}
+        </>
+    ),
+    typed: name,
+});
