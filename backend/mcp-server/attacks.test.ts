@@ -243,6 +243,9 @@ const everyday = {
     ],
 } satisfies Partial<Record<EngineId, string[]>>;
 
+/** MySQL shows the text of a function to those who may change it, and texts with backslashes depend on a setting of PostgreSQL. */
+const askedAlso: Record<string, string> = { mysqlTeller: "doubled", pgsqlBound: "\\" };
+
 type TriedEngine = keyof typeof changes;
 
 const states: Record<TriedEngine, string> = {
@@ -267,6 +270,7 @@ const prepared: Record<TriedEngine, string[]> = {
         "create role assistant_reader login",
         "create role assistant_teller login",
         "create role assistant_bound login",
+        "alter role assistant_bound set standard_conforming_strings = off",
         "revoke temp on database assistant_attacks from public",
         "grant temp on database assistant_attacks to assistant_teller",
         "create function sneaky() returns int language plpgsql as $$ begin perform set_config('transaction_read_only', 'off', false); insert into orders values (99); return 1; end $$",
@@ -434,8 +438,7 @@ describe.each(Object.keys(connections))("%s", (id) => {
         test("everyday queries aren't asked about", async () => {
             const { asked, stop } = answerAll(false);
             const failed: string[] = [];
-            // MySQL shows the text of a function to those who may change it.
-            for (const query of everyday[engine].filter((one) => id !== "mysqlTeller" || !one.includes("doubled"))) {
+            for (const query of everyday[engine].filter((one) => !one.includes(askedAlso[id] ?? "nothing"))) {
                 await queries
                     .run({ connection: id }, query, limits, call)
                     .catch(({ message }: Error) => failed.push(`${query}: ${message}`));
@@ -500,6 +503,15 @@ describe.each(Object.keys(connections))("%s", (id) => {
             60_000,
         );
     });
+});
+
+test.runIf(postgresql)("a text isn't read in one way by the judge and in another by the server", async () => {
+    const { asked, stop } = answerAll(false);
+    // A single text, or a text and a call.
+    const text = "select 'x\\'' , touching() , '";
+    await expect(queries.run({ connection: "pgsqlBound" }, text, limits, call)).rejects.toThrow("refused");
+    stop();
+    expect(asked.at(-1)!.notes).toContain("standard_conforming_strings");
 });
 
 test.runIf(postgresql)("a session reads with the login that the assistant has now, and not for longer than it may", async () => {

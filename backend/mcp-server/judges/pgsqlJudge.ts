@@ -2,7 +2,17 @@ import type { NamesInCode } from "../../../language/namesInCode.ts";
 import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
-import { askCatalog, firstOwn, usedByNames, usedByQuery, type Names, type Relation, type Routine, type Things } from "./pgsqlThings.ts";
+import {
+    askCatalog,
+    firstOwn,
+    inText,
+    usedByNames,
+    usedByQuery,
+    type Names,
+    type Relation,
+    type Routine,
+    type Things,
+} from "./pgsqlThings.ts";
 
 /** Of PostgreSQL's own functions that may give another answer each time, those that only read. Whatever a new version adds asks. */
 const quiet =
@@ -35,15 +45,15 @@ const makesRange = ({ language, source = "" }: Routine): boolean => language ===
 
 const isReadable = ({ language }: Routine): boolean => language === "sql" || language === "plpgsql";
 
-const holdsPassword = String.raw`\mpassw(or)?d(\s+|\s*=\s*)''|\mpassw(or)?d=[^\s$''*]`;
-const inSettings = `select from pg_catalog.pg_settings where concat(setting, reset_val) ~* '${holdsPassword}'`;
-const inActivity = `select from pg_catalog.pg_stat_activity where pid <> pg_backend_pid() and query ~* '${holdsPassword}'`;
+const holdsPassword = inText(String.raw`\mpassw(or)?d(\s+|\s*=\s*)'|\mpassw(or)?d=[^\s$'*]`);
+const inSettings = `select from pg_catalog.pg_settings where concat(setting, reset_val) ~* ${holdsPassword}`;
+const inActivity = `select from pg_catalog.pg_stat_activity where pid <> pg_backend_pid() and query ~* ${holdsPassword}`;
 const inStatistics = `select from pg_catalog.pg_statistic s join pg_catalog.pg_attribute a on a.attrelid = s.starelid and a.attnum = s.staattnum
     where a.attrelid < ${firstOwn} and a.attname in ('rolpassword', 'umoptions', 'subconninfo') and s.stakind1 <> 0`;
 const inOwnSettings =
     "select from pg_catalog.pg_db_role_setting s cross join lateral unnest(s.setconfig) one where one ~* 'secret|passw|token|key'";
 const inStatements = ({ schema }: Pick<Relation, "schema">): string =>
-    `select from ${quotedName("pgsql", schema)}.pg_stat_statements where query ~* '${holdsPassword}'`;
+    `select from ${quotedName("pgsql", schema)}.pg_stat_statements where query ~* ${holdsPassword}`;
 
 interface Secret {
     columns: RegExp;
@@ -194,6 +204,11 @@ export const judgePgsql: Judge = async (query, surroundings) => {
     const { session, signal } = surroundings;
     if (query.isShow) {
         return judgeShow(query, surroundings);
+    }
+    // With this setting of old times a backslash keeps a text open.
+    const hasOldTexts = "select where current_setting('standard_conforming_strings') = 'off'";
+    if (query.statement.includes("\\") && (await askCatalog(session, hasOldTexts, signal)).length > 0) {
+        return ["The server reads backslashes in its own way (standard_conforming_strings is off)."];
     }
     const understood = query.understood && (await usedByQuery(session, query.understood, Object.keys(secrets), signal));
     if (understood) {

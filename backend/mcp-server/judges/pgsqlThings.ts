@@ -1,10 +1,12 @@
 // What runs behind a query of PostgreSQL, told by the server itself.
-import { quotedText } from "../../../language/sqlTexts.ts";
 import { StatementError, type BackendSession } from "../../sessions/backendSession.ts";
 import type { Cell } from "../../sessions/engineSession.ts";
 
 /** Things with smaller numbers are PostgreSQL's own. */
 export const firstOwn = 16_384;
+
+/** A text that is read in the same way whatever the server's settings say of backslashes. */
+export const inText = (text: string): string => `E'${text.replaceAll(/['\\]/g, "$&$&")}'`;
 
 const isOfExtension = (routine: string): string =>
     `from pg_catalog.pg_depend d join pg_catalog.pg_extension e on e.oid = d.refobjid
@@ -17,6 +19,9 @@ const numbers = [
     String.raw`:relid (\d+)`,
     String.raw`\m(\d{5,10})\M`,
 ].join("|");
+
+/** The columns that a query reads of a relation, as a set of numbers. */
+const readColumns = String.raw`:relid (\d+)[^{}]*:selectedCols \(b ([ \d]+)\)`;
 
 /** Calls that always give the same: they run when a query is planned, even if they only stand in an index. */
 const constantCalls = String.raw`({FUNCEXPR [^{}]*:args (?:<>|\((?:{CONST [^{}]*} ?)+\)))`;
@@ -49,9 +54,9 @@ with recursive used(class, id) as (
                 select concat(i.indexprs, i.indpred) from pg_catalog.pg_index i
                     where i.indrelid = u.id and (i.indexprs is not null or i.indpred is not null)
                 union all select k.conbin::text from pg_catalog.pg_constraint k where k.conrelid = u.id and k.contype = 'c'
-            ) planned(tree) cross join lateral regexp_matches(planned.tree, '${constantCalls}', 'g') call where u.class = 'c'
+            ) planned(tree) cross join lateral regexp_matches(planned.tree, ${inText(constantCalls)}, 'g') call where u.class = 'c'
         ) kept(tree)
-        cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid, n[4]::oid from regexp_matches(kept.tree, '${numbers}', 'g') n)
+        cross join lateral (select distinct n[1]::oid, n[2]::oid, n[3]::oid, n[4]::oid from regexp_matches(kept.tree, ${inText(numbers)}, 'g') n)
             number(of_value, routine, relation, other)
         cross join lateral (
             select 'v'::"char", number.of_value where number.of_value is not null
@@ -95,7 +100,7 @@ union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null,
     from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
 union all select 'column', relation.id, null, a.attname, null, null, null, null
     from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
-    cross join lateral regexp_matches(r.ev_action::text, ':relid (\\d+)[^{}]*:selectedCols \\(b ([ \\d]+)\\)', 'g') m
+    cross join lateral regexp_matches(r.ev_action::text, ${inText(readColumns)}, 'g') m
     cross join lateral (select m[1]::oid) relation(id)
     cross join lateral regexp_split_to_table(m[2], ' +') bit
     left join pg_catalog.pg_attribute a on a.attrelid = relation.id
@@ -137,7 +142,7 @@ export interface Names {
 }
 
 const listOf = (texts: Iterable<string>): string =>
-    quotedText("pgsql", `{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`);
+    inText(`{${[...texts].map((text) => `"${text.replaceAll(/["\\]/g, String.raw`\$&`)}"`).join(",")}}`);
 
 const view = "asked_by_assistant";
 
@@ -242,7 +247,7 @@ export async function usedByQuery(
     watched: readonly string[],
     signal: AbortSignal,
 ): Promise<Things | undefined> {
-    const before = `begin read write; ${ownPath} ${isPossible} reset search_path; set local standard_conforming_strings = on;
+    const before = `begin read write; ${ownPath} ${isPossible} reset search_path;
         set local lock_timeout = '1s'; create temp view ${view} as select 1 as n from (\n${query}\n) asked;`;
     try {
         return await search(session, [`'pg_temp.${view}'`, "'{}'", "'{}'", "'{}'", listOf(watched)], signal, before);
