@@ -154,7 +154,11 @@ export const explorerProviders: Record<EngineId, TableExplorerProvider> = {
         hasTimesAsTexts: true,
         foldsOnlyAscii: true,
         like: (text, pattern) => `${text} LIKE ${pattern} ESCAPE '!'`,
-        withForeignKeys: "PRAGMA foreign_keys = ON",
+        foreignKeys: {
+            on: "PRAGMA foreign_keys = ON",
+            off: "PRAGMA foreign_keys = OFF",
+            tried: (path) => `EXPLAIN DELETE FROM ${path}`,
+        },
         // Nobody else can write from here on.
         begin: "BEGIN IMMEDIATE",
         commit: "COMMIT",

@@ -50,8 +50,9 @@ export class ChangeRun {
     }
 
     public async save(edits: readonly RowEdit[], told: (done: number) => void): Promise<Saved> {
-        const { strictly, withForeignKeys, begin, commit, rollback } = explorerProviders[this.table.engine];
-        for (const statement of [strictly, withForeignKeys, begin]) {
+        const { strictly, begin, commit, rollback } = explorerProviders[this.table.engine];
+        await this.obeyForeignKeys();
+        for (const statement of [strictly, begin]) {
             if (statement) {
                 await this.session.query(statement);
             }
@@ -119,6 +120,22 @@ export class ChangeRun {
                 error.message = `${error.message.replace(/\.?$/, ".")} Nothing was saved.`;
             }
             throw error;
+        }
+    }
+
+    private async obeyForeignKeys(): Promise<void> {
+        const { foreignKeys } = explorerProviders[this.table.engine];
+        if (foreignKeys) {
+            await this.session.query(foreignKeys.on);
+            try {
+                await this.session.query(foreignKeys.tried(this.table.path));
+            } catch (error) {
+                if (!(error instanceof StatementError)) {
+                    throw error;
+                }
+                // One that names a table or a key that isn't there would refuse every change.
+                await this.session.query(foreignKeys.off);
+            }
         }
     }
 

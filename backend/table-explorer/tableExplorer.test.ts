@@ -327,6 +327,12 @@ test.each(engines)("%s: rows whose long keys begin alike are told apart, and for
     expect(await save(away, place(engine, "visits"))).toMatchObject({ refused: { why: expect.stringMatching(/foreign key/i) } });
 });
 
+test("SQLite's rows can be changed although a foreign key names a table that was never made", async () => {
+    await run("sqlite", "create table orphans (id integer primary key, parent references nowhere)", "insert into orphans values (1, 1)");
+    const edit: RowEdit = { name: "a", does: "update", key: ["1"], before: { parent: "1" }, values: { parent: "2" } };
+    expect(await explorer.save.lasting(call, "tab", place("sqlite", "orphans"), [edit])).toMatchObject({ rows: [{ values: ["1", "2"] }] });
+});
+
 test("SQLite keeps each value of the kind that it was, whatever its column says", async () => {
     await run(
         "sqlite",

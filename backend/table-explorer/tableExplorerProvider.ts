@@ -56,8 +56,8 @@ export interface TableExplorerProvider {
     like(text: string, pattern: string): string;
     /** Run before anything is changed, where the server would else cut values that don't fit, or make others of them. */
     strictly?: string;
-    /** Run before rows are changed, where the server would else let them name rows that aren't there. */
-    withForeignKeys?: string;
+    /** Where the session says whether foreign keys hold. `tried` is refused where those of a table can't work at all. */
+    foreignKeys?: { on: string; off: string; tried: (path: string) => string };
     begin?: string;
     commit: string;
     rollback: string;

@@ -84,7 +84,7 @@ export class MapContent {
     private rowCount = 0;
     private unreadable: MapStanding["unreadable"];
     /** The group whose coordinates the plane has. */
-    private plane: { group: Group; project: Project } | undefined;
+    private plane: { group: Group; project: Project; taken: number; shapes: Shape[] } | undefined;
 
     public constructor(source: ShapeSource, systems: ReferenceSystems) {
         this.source = { ...source };
@@ -241,13 +241,21 @@ export class MapContent {
             return placed.length === 1 ? placed[0]! : placed.flat().toSorted((one, other) => one.row - other.row);
         }
         const [largest] = groups.toSorted((one, other) => other.rows.count - one.rows.count);
+        const { own } = largest!;
         if (this.plane?.group !== largest) {
             const bounds = noBounds();
-            largest!.own.forEach((shape) => widen(bounds, shape));
+            own.forEach((shape) => widen(bounds, shape));
             // What comes later doesn't move what is there.
-            this.plane = { group: largest!, project: computePlanarTransform(bounds) };
+            this.plane = { group: largest!, project: computePlanarTransform(bounds), taken: 0, shapes: [] };
         }
-        const { project } = this.plane!;
-        return largest!.own.flatMap((shape) => projected(shape, project) ?? []);
+        const plane = this.plane!;
+        for (const shape of own.slice(plane.taken)) {
+            const placed = projected(shape, plane.project);
+            if (placed) {
+                plane.shapes.push(placed);
+            }
+        }
+        plane.taken = own.length;
+        return plane.shapes;
     }
 }

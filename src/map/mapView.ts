@@ -170,7 +170,8 @@ export class MapView {
                 this.draw();
                 break;
             case "picked":
-                if (message.row !== undefined) {
+                // In another order the row is another one.
+                if (message.row !== undefined && this.edition === this.grid.edition) {
                     // It is in sight already.
                     this.activeRow = message.row;
                     this.grid.choose({ row: message.row, column: this.grid.selection.active.column }, "row", "new");
