@@ -33,6 +33,9 @@ const footer = 512;
 const isInUse = ({ ref, usedBy, state }: Disk): boolean =>
     ref.kind === "disk" && (usedBy.length > 0 || state === "Attached" || state === "Reserved");
 
+const isForGood = (error: unknown, signal: AbortSignal): boolean =>
+    !signal.aborted && (serviceError(error) as StorageError).category !== "unreachable";
+
 /** Downloads disks as VHD files. */
 export const createDiskDownloadBackend = ({
     portOf,
@@ -72,7 +75,13 @@ export const createDiskDownloadBackend = ({
                     const body = snapshotBody(source, source.location!, "Copy", source.ref, job);
                     await makeOwn(port, { ref: read, job, body, signal });
                 }
-                const content = await openGranted(port, open, read, "Read", signal);
+                const content = await openGranted(port, open, read, "Read", signal).catch((error: unknown) => {
+                    if (isForGood(error, signal)) {
+                        // Somebody else was quicker, and keeps the access.
+                        keep({ isGranted: false }, true);
+                    }
+                    throw error;
+                });
                 const provider: Pick<StorageProvider, "look" | "read"> = {
                     look: async () => ({ kind: "file", path, ...(await content.look(signal)) }),
                     read: (_holder, _path, ...part) => content.read(...part),
@@ -81,13 +90,12 @@ export const createDiskDownloadBackend = ({
                 const ofFile = { ...run, facts: facts.file, keep: (file?: DownloadFacts, surely?: boolean) => keep({ file }, surely) };
                 return await downloadSdkItem(provider, "", item, ofFile, slots);
             } catch (error) {
-                const { category } = serviceError(error) as StorageError;
-                isOver = !signal.aborted && category !== "unreachable";
+                isOver = isForGood(error, signal);
                 throw error;
             } finally {
                 if (isOther && isOver) {
                     await removeOwn(port, read, job);
-                } else {
+                } else if (facts.isGranted) {
                     await endAccess(port, await port.read(read));
                 }
                 keep({ isGranted: false });

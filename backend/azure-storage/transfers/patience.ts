@@ -12,7 +12,10 @@ export interface Pauses {
 
 export const usualPauses: Pauses = { first: 1000, longest: 30_000 };
 
-/** So often in a row a service's own fault is taken for one that passes. After that it is told, or the transfer would never end. */
+/**
+ * So often a service's own fault is taken for one that passes, while other requests get through. After that it is told, or the transfer
+ * would never end.
+ */
 const mostFaults = 8;
 
 const isFault = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 500;
@@ -36,6 +39,8 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
     let next = first;
     let pause: Promise<void> | undefined;
     let why: string | undefined;
+    /** How much has got through until now. */
+    let successes = 0;
 
     function tell(reason: string | undefined): void {
         if (why !== reason) {
@@ -56,10 +61,12 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
     return {
         async repeat(work) {
             let faults = 0;
+            let seen = successes;
             for (let tries = 0; ; tries++) {
                 try {
                     const result = await work(tries);
                     next = first;
+                    successes++;
                     if (!pause) {
                         tell(undefined);
                     }
@@ -70,7 +77,8 @@ export function createPatience(signal: AbortSignal, changed: () => void, { first
                         throw error;
                     }
                     const { message } = refused as Error;
-                    faults = isFault(error) ? faults + 1 : 0;
+                    faults = !isFault(error) ? 0 : seen === successes ? faults : faults + 1;
+                    seen = successes;
                     if (faults > mostFaults) {
                         throw new StorageRefusal(storageError("unknown", message));
                     }

@@ -26,8 +26,8 @@ export interface DownloadFacts {
     etag: string | undefined;
     /** The parts that are safely on the disk, by their numbers. */
     parts: number[];
-    /** It is still to be given its name. */
-    isWhole?: boolean;
+    /** By which the system knows the file once all is in it, whatever its name. Only that is still to be given. */
+    whole?: string;
 }
 
 const partSize = 8 * 1024 * 1024;
@@ -40,6 +40,13 @@ const mostChanges = 3;
 
 /** "report.pdf.1f6e02ab.unfinished" */
 const growingPath = (to: string): string => join(dirname(to), joinName(basename(to), `.${randomBytes(4).toString("hex")}.unfinished`));
+
+/** By which the system knows a file, whatever its name is. */
+const numberOf = async (path: string): Promise<string | undefined> =>
+    stat(path, { bigint: true }).then(
+        ({ dev, ino }) => `${dev} ${ino}`,
+        () => undefined,
+    );
 
 const isThere = async (path: string): Promise<boolean> =>
     stat(path).then(
@@ -144,10 +151,10 @@ export async function downloadSdkItem(
 ): Promise<ItemOutcome> {
     return explained(to, async () => {
         const before = run.facts && (await isThere(run.facts.growing)) ? run.facts : undefined;
-        if (before?.isWhole) {
+        if (before?.whole !== undefined) {
             return giveName(before, to, run);
         }
-        if (run.facts?.isWhole && (await isThere(to))) {
+        if (run.facts?.whole !== undefined && run.facts.whole === (await numberOf(to))) {
             // It got its name, and the process ended before that was noted.
             return "done";
         }
@@ -185,7 +192,7 @@ export async function downloadSdkItem(
                 facts = { growing: growingPath(to), size: now.size ?? 0, etag: now.etag, parts: [] };
             }
         }
-        facts = { ...facts, parts: [], isWhole: true };
+        facts = { ...facts, parts: [], whole: await numberOf(facts.growing) };
         run.keep(facts);
         return giveName(facts, to, run);
     });

@@ -77,7 +77,20 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     function change({ kept, manifest }: Listed, changed: Partial<TransferManifest>): void {
         Object.assign(manifest, changed);
-        kept.writeManifest(manifest);
+        try {
+            kept.writeManifest(manifest);
+        } catch (error) {
+            throw new Error(reasonOf(error, kept.folder), { cause: error });
+        }
+    }
+
+    /** For what holds as long as the program runs, also when the disk is full. */
+    function changeIfPossible(transfer: Listed, changed: Partial<TransferManifest>): void {
+        try {
+            change(transfer, changed);
+        } catch {
+            // Each later change writes all of it.
+        }
     }
 
     function add(id: string, manifest: TransferManifest, rests: Listed["rests"] = "paused"): Listed {
@@ -97,7 +110,8 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
 
     async function forget({ id }: Listed): Promise<void> {
         transfers.delete(id);
-        await recovery.forget(id);
+        // What can't be removed just now is found, and forgotten, at the next start.
+        await recovery.forget(id).catch(() => {});
         tell();
     }
 
@@ -115,25 +129,19 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             return;
         }
         const run = new TransferRun({ kept, manifest, backend: backends[manifest.order.kind], ready, changed: tell, isAgain, pauses });
-        transfer.run = run;
-        transfer.isAgain = true;
-        transfer.why = undefined;
+        Object.assign(transfer, { run, isAgain: true, why: undefined, hasRemains: false });
         transfer.quiet = (async () => {
             await quiet;
             const end = await run.go(again);
             if (end) {
-                transfer.isAgain = false;
+                transfer.isAgain = end.isBroken ?? false;
                 transfer.rests = end.state;
                 transfer.why = end.why;
             }
             if (transfer.run === run) {
                 transfer.run = undefined;
             }
-            try {
-                change(transfer, { isFinished: end?.state === "done" });
-            } catch (error) {
-                transfer.why ??= reasonOf(error, kept.folder);
-            }
+            changeIfPossible(transfer, { isFinished: end?.state === "done" });
             tell();
             if (end?.state === "done") {
                 await forgetOld();
@@ -160,20 +168,18 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
     }
 
     async function stop(transfer: Listed): Promise<void> {
-        const { kept, manifest } = transfer;
         transfer.run?.stop("Cancelled.");
         tell();
+        // Should the program end meanwhile, the next start goes on with this.
+        changeIfPossible(transfer, { isCancelled: true });
         try {
-            // Should the program end meanwhile, the next start goes on with this.
-            change(transfer, { isCancelled: true });
             await transfer.quiet;
             await cleanUp(transfer);
         } catch (error) {
             if (!transfer.hasRemains) {
-                const why = `What it had begun could not be removed. ${reasonOf(error, kept.folder)} Stop it once more to forget it all the same.`;
+                const why = `What it had begun could not be removed. ${reasonOf(error, transfer.kept.folder)} Stop it once more to forget it all the same.`;
                 Object.assign(transfer, { rests: "paused", why, hasRemains: true });
-                Object.assign(manifest, { isPaused: true, isCancelled: false });
-                kept.writeManifest(manifest);
+                changeIfPossible(transfer, { isPaused: true, isCancelled: false });
                 return;
             }
         }
@@ -229,7 +235,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
                 change(transfer, {});
             } catch (error) {
                 void forget(transfer);
-                throw new Error(reasonOf(error, folder), { cause: error });
+                throw error;
             }
             go(transfer);
             return id;
@@ -239,7 +245,7 @@ export async function createTransferManager({ folder, backends, ready, pauses }:
             if (transfer.run && !transfer.cancelling) {
                 transfer.run.stop("Paused.");
                 transfer.rests = "paused";
-                change(transfer, { isPaused: true });
+                changeIfPossible(transfer, { isPaused: true });
                 tell();
             }
         },

@@ -31,6 +31,8 @@ const pulse = 2000;
 export interface RunEnd {
     state: Extract<TransferState, "done" | "failed" | "asks">;
     why?: string;
+    /** Something of our own went wrong, so that an item may be done without being noted. */
+    isBroken?: boolean;
 }
 
 export const ifThereOf = (order: TransferOrder): IfThere =>
@@ -92,7 +94,7 @@ export class TransferRun {
             await this.doItems();
             return this.isStopped ? undefined : await this.finish();
         } catch (error) {
-            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder) };
+            return this.isStopped ? undefined : { state: "failed", why: reasonOf(error, kept.folder), isBroken: true };
         } finally {
             clearInterval(beats);
             if (this.items) {
