@@ -47,7 +47,10 @@ export const createDeleteBackend = (portOf: MutationPortOf): TransferBackend<Del
                     await unlessGone(port.remove(from.name, path));
                 }
             }
-            await unlessGone(port.remove(from.name, folder));
+            // The top itself stays.
+            if (folder !== "") {
+                await unlessGone(port.remove(from.name, folder));
+            }
         }
     },
 });

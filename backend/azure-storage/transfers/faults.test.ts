@@ -33,10 +33,20 @@ for (let at = 0; at < 30; at++) {
     files[`few ${at}`] = Buffer.from(`file ${at}`);
 }
 const whole = join(folder, "whole");
+/** Page blobs have whole pages only. */
+const paged = Object.fromEntries(Object.entries(files).filter(([, bytes]) => bytes.length % 512 === 0));
+const pages = join(folder, "pages");
+/** Another one tries other faults. */
+const seed = Number(process.env.SEED ?? 1);
 
 beforeAll(async () => {
-    mkdirSync(whole);
-    Object.entries(files).forEach(([name, bytes]) => writeFileSync(join(whole, name), bytes));
+    for (const [local, all] of [
+        [whole, files],
+        [pages, paged],
+    ] as const) {
+        mkdirSync(local);
+        Object.entries(all).forEach(([name, bytes]) => writeFileSync(join(local, name), bytes));
+    }
     const blobs = await clients.blob("shopfiles");
     await blobs.createContainer(container.name);
     await blobs.createContainer(other.name);
@@ -66,85 +76,75 @@ function expectWhole(found: Record<string, Buffer>, what: string, wanted = files
     Object.entries(wanted).forEach(([name, bytes]) => expect(found[name]!.equals(bytes), `${what}: ${name}`).toBe(true));
 }
 
-test.each([1, 2])(
-    "whatever the network and the service do, every file arrives, and nobody is asked about his own (seed %i)",
-    async (seed) => {
-        const faults = await startStorageFaults(shares, seed);
-        const tools = emulatorTools(emulatorClients(faults), join(folder, `data ${seed}`));
-        const manager = await openTransfers(tools, { pauses: { first: 5, longest: 50 }, silence: 300 });
-        const options: UploadOrder["options"] = { ifThere: "ask", blobType: "block", metadata: {} };
-        const run = async (...orders: TransferOrder[]): Promise<void> => {
-            const ids = orders.map((order) => manager.start(order, "x", ""));
-            const now = (): Transfer[] => manager.list().filter(({ id }) => ids.includes(id));
-            const isOver = (): boolean => now().every(({ state }) => !["counting", "running"].includes(state));
-            const wait = { interval: 5, timeout: 120_000 };
-            // Then there is no network for a long time: dozens of tries.
-            await expect.poll(() => now().some(({ bytes }) => bytes.done > 0) || isOver(), wait).toBe(true);
-            faults.isOut = true;
-            const before = faults.struck.refused;
-            await expect.poll(() => now().some(({ why }) => why?.includes("can't be reached")) || isOver(), wait).toBe(true);
-            await expect.poll(() => faults.struck.refused > before + 100 || isOver(), wait).toBe(true);
-            faults.isOut = false;
-            await expect.poll(isOver, wait).toBe(true);
-            expect(ids.flatMap((id) => manager.failures(id))).toEqual([]);
-            expect(now().map(({ state }) => state)).toEqual(orders.map(() => "done"));
-        };
-        const upload = (to: StorageHolder, into: string, more: Partial<UploadOrder["options"]> = {}): TransferOrder => ({
-            kind: "upload",
-            from: [whole],
-            to,
-            folder: `${seed}/${into}/`,
-            options: { ...options, ...more },
-        });
-        const typed = { append: "append", page: "page" } as const;
-        // Page blobs have whole pages only.
-        const paged = Object.fromEntries(Object.entries(files).filter(([, bytes]) => bytes.length % 512 === 0));
-        const pages = join(folder, `pages ${seed}`);
-        mkdirSync(pages);
-        Object.entries(paged).forEach(([name, bytes]) => writeFileSync(join(pages, name), bytes));
+const upload = (to: StorageHolder, into: string, more: Partial<UploadOrder["options"]> = {}, from = whole): TransferOrder => ({
+    kind: "upload",
+    from: [from],
+    to,
+    folder: `${into}/`,
+    options: { ifThere: "ask", blobType: "block", metadata: {}, ...more },
+});
 
-        await run(
-            upload(container, "block"),
-            upload(container, "append", { blobType: typed.append }),
-            { ...upload(container, "page", { blobType: typed.page }), from: [pages] } as TransferOrder,
-            upload(share, "share"),
-        );
-        const at = (name: string): string => `${seed}/${name}/whole/`;
-        expectWhole(await contentsOf(container, at("block")), "block blobs");
-        expectWhole(await contentsOf(container, at("append")), "append blobs");
-        expectWhole(await contentsOf(container, `${seed}/page/pages ${seed}/`), "page blobs", paged);
-        expectWhole(await contentsOf(share, at("share")), "share");
+test("whatever the network and the service do, every file arrives, and nobody is asked about files of their own", async () => {
+    const faults = await startStorageFaults(shares, seed);
+    const tools = emulatorTools(emulatorClients(faults), join(folder, "data"));
+    const manager = await openTransfers(tools, { pauses: { first: 5, longest: 50 }, silence: 300 });
 
-        // The old files are there already, and must go.
-        Object.keys(files).forEach((name) => (files[name] = Buffer.from(files[name]!).fill(seed, 0, Math.min(5, files[name]!.length))));
-        Object.entries(files).forEach(([name, bytes]) => writeFileSync(join(whole, name), bytes));
-        await run(upload(container, "block", { ifThere: "replace" }), upload(share, "share", { ifThere: "replace" }));
-        expectWhole(await contentsOf(container, at("block")), "replaced block blobs");
-        expectWhole(await contentsOf(share, at("share")), "replaced files of a share");
+    async function run(...orders: TransferOrder[]): Promise<void> {
+        const ids = orders.map((order) => manager.start(order, "x", ""));
+        const now = (): Transfer[] => manager.list().filter(({ id }) => ids.includes(id));
+        const isOver = (): boolean => now().every(({ state }) => !["counting", "running"].includes(state));
+        const until = (isSo: () => boolean | undefined) =>
+            expect.poll(() => isSo() || isOver(), { interval: 5, timeout: 120_000 }).toBe(true);
+        // In the middle there is no network for a long time: dozens of tries.
+        await until(() => now().some(({ bytes }) => bytes.done > 0));
+        faults.isOut = true;
+        const before = faults.struck.refused;
+        await until(() => now().some(({ why }) => why?.includes("can't be reached")));
+        await until(() => faults.struck.refused > before + 100);
+        faults.isOut = false;
+        await until(isOver);
+        expect(ids.flatMap((id) => manager.failures(id))).toEqual([]);
+        expect(now().map(({ state }) => state)).toEqual(orders.map(() => "done"));
+    }
+    await run(
+        upload(container, "block"),
+        upload(container, "append", { blobType: "append" }),
+        upload(container, "page", { blobType: "page" }, pages),
+        upload(share, "share"),
+    );
+    expectWhole(await contentsOf(container, "block/whole/"), "block blobs");
+    expectWhole(await contentsOf(container, "append/whole/"), "append blobs");
+    expectWhole(await contentsOf(container, "page/pages/"), "page blobs", paged);
+    expectWhole(await contentsOf(share, "share/whole/"), "share");
 
-        const down = join(folder, `down ${seed}`);
-        await run(
-            { kind: "download", from: container, items: [{ kind: "folder", path: at("block") }], to: join(down, "blobs"), ifThere: "ask" },
-            { kind: "download", from: share, items: [{ kind: "folder", path: at("share") }], to: join(down, "share"), ifThere: "ask" },
-            { kind: "copy", from: container, to: other, items: [{ path: at("block"), to: at("copied") }], ifThere: "ask" },
-            { kind: "copy", from: container, to: other, items: [{ path: at("append"), to: at("appended") }], ifThere: "ask" },
-            { kind: "copy", from: container, to: share, items: [{ path: at("block"), to: at("brought") }], ifThere: "ask" },
-        );
-        for (const name of ["blobs", "share"]) {
-            const local = join(down, name, "whole");
-            expectWhole(Object.fromEntries(readdirSync(local).map((file) => [file, readFileSync(join(local, file))])), `from ${name}`);
-        }
-        expectWhole(await contentsOf(other, at("copied")), "copies");
-        expectWhole(await contentsOf(share, at("brought")), "copies on a share");
+    for (const [name, bytes] of Object.entries(files)) {
+        files[name] = Buffer.from(bytes).fill("new", 0, Math.min(3, bytes.length));
+        writeFileSync(join(whole, name), files[name]);
+    }
+    await run(upload(container, "block", { ifThere: "replace" }), upload(share, "share", { ifThere: "replace" }));
+    expectWhole(await contentsOf(container, "block/whole/"), "replaced block blobs");
+    expectWhole(await contentsOf(share, "share/whole/"), "replaced files of a share");
 
-        await run({ kind: "delete", from: container, items: [{ kind: "folder", path: `${seed}/` }] });
-        expect(await contentsOf(container, `${seed}/`)).toEqual({});
-        expect(
-            Object.values(faults.struck).every((times) => times > 0),
-            JSON.stringify(faults.struck),
-        ).toBe(true);
-        await manager.end();
-        await faults.end();
-    },
-    300_000,
-);
+    const down = join(folder, "down");
+    const [fromBlobs, fromShare] = ["block/whole/", "share/whole/"].map((path) => [{ kind: "folder", path } as const]);
+    await run(
+        { kind: "download", from: container, items: fromBlobs!, to: join(down, "blobs"), ifThere: "ask" },
+        { kind: "download", from: share, items: fromShare!, to: join(down, "share"), ifThere: "ask" },
+        { kind: "copy", from: container, to: other, items: [{ path: "block/whole/", to: "copied/" }], ifThere: "ask" },
+        { kind: "copy", from: container, to: other, items: [{ path: "page/pages/", to: "paged/" }], ifThere: "ask" },
+        { kind: "copy", from: container, to: share, items: [{ path: "block/whole/", to: "brought/" }], ifThere: "ask" },
+    );
+    for (const name of ["blobs", "share"]) {
+        const local = join(down, name, "whole");
+        expectWhole(Object.fromEntries(readdirSync(local).map((file) => [file, readFileSync(join(local, file))])), `from ${name}`);
+    }
+    expectWhole(await contentsOf(other, "copied/"), "copies");
+    expectWhole(await contentsOf(other, "paged/"), "copies of page blobs", paged);
+    expectWhole(await contentsOf(share, "brought/"), "copies on a share");
+
+    await run({ kind: "delete", from: container, items: [{ kind: "folder", path: "" }] });
+    expect(await contentsOf(container, "")).toEqual({});
+    expect(Object.entries(faults.struck).filter(([, times]) => times === 0)).toEqual([]);
+    await manager.end();
+    await faults.end();
+}, 300_000);

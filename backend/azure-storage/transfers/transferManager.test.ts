@@ -22,7 +22,7 @@ const open = (name: string, backend: Partial<TransferBackend>): Promise<Transfer
     createTransferManager({
         folder: join(folder, name),
         backends: { download: { atOnce: 4, cleanUp: async () => {}, ...backend } } as never,
-        ready: async () => {},
+        ready: (given) => ((given as { to: string }).to === "locked" ? new Promise<never>(() => {}) : Promise.resolve()),
         pauses: { first: 1, longest: 1 },
     });
 const clicks = ["pause", "goOn", "retry", "cancel"] as const;
@@ -125,6 +125,25 @@ test("transfers that are done cost no open files, and the oldest of many leave t
         expect(files.filter((file) => file.startsWith(folder))).toEqual([]);
     }
     await again.end();
+});
+
+test("a transfer that waits for its account's key keeps no other back, and can be stopped", async () => {
+    const one: Partial<TransferBackend> = {
+        async *plan() {
+            yield [{ path: "one", size: 5 }];
+        },
+        run: async () => "done",
+    };
+    const before = await open("locked", one);
+    before.start(order("locked"), "locked", "");
+    await before.end();
+    const manager = await open("locked", one);
+    expect(manager.list()).toMatchObject([{ title: "locked", state: "counting" }]);
+    const id = manager.start(order("free"), "free", "");
+    await expect.poll(() => stateOf(manager, id)!.state).toBe("done");
+    await manager.cancel(manager.list()[0]!.id);
+    expect(manager.list()).toMatchObject([{ title: "free" }]);
+    await manager.end();
 });
 
 test("what failed goes on from where it stood, and the reasons are told although one of them was torn off", async () => {
