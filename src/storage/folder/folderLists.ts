@@ -141,6 +141,11 @@ export function changeItems(tab: string, gone: readonly string[], come: readonly
             come,
             comparerOf(list.order),
         );
+        if (gone.length > 0 && list.chosen.size > 0 && !gone.some((path) => list.chosen.has(path))) {
+            // Others were chosen while this was done.
+            changeList(tab, { items });
+            return;
+        }
         const cursor = come[0]?.path ?? items[list.items.findIndex(({ path }) => away.has(path))]?.path;
         changeList(tab, { items, chosen: new Set(come.map(({ path }) => path)), cursor, anchor: cursor });
     }

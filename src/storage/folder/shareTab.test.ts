@@ -36,7 +36,8 @@ test("a file share is made, filled, given a size and deleted", async () => {
         // It happens at once, so nobody has to know how much there is.
         await page.getByLabel("New name").fill("2027");
         await page.keyboard.press("Enter");
-        await row("2027").waitFor();
+        // The year stands in every row.
+        await page.locator(".item-list").getByText("2027", { exact: true }).waitFor();
         await row("read me.txt").click();
         await page.getByRole("figure", { name: "Preview of read me.txt" }).getByText("Hello").waitFor();
 
