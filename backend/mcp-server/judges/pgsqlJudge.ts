@@ -90,15 +90,15 @@ const secretRoutines: Record<string, (routine: Routine) => string> = {
     pg_stat_statements: inStatements,
 };
 
-const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || name === "pg_stat_statements";
 /** Without the columns where only names are known: then any may be meant. */
-type FirstThings = Omit<Things, "columns"> & Partial<Pick<Things, "columns">>;
+type FoundThings = Omit<Things, "columns"> & Partial<Pick<Things, "columns">>;
 
+const isServersOwn = ({ id, name }: Relation | Routine): boolean => id < firstOwn || name === "pg_stat_statements";
 const holdsSecrets = (relation: Relation): boolean => Object.hasOwn(secrets, relation.name) && isServersOwn(relation);
 
 async function secretsAmong(
     { session, signal }: JudgeSurroundings,
-    { relations, routines, columns: read }: FirstThings,
+    { relations, routines, columns: read }: FoundThings,
 ): Promise<string[]> {
     /** What the server doesn't show this login, or not now, its queries don't show it either. */
     const isThere = async (question: string | undefined): Promise<boolean> => {
@@ -152,15 +152,16 @@ function addNames(to: Names, { names, operators }: NamesInCode): void {
 
 const noNames = (): Names => ({ routines: new Set(), others: new Set(), operators: new Set() });
 
-async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThings): Promise<string[]> {
+async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThings): Promise<string[]> {
     const { session, signal, namesIn } = surroundings;
     const reasons: string[] = [];
+    /** Routines. */
     const seen = new Set<number>();
     for (let things = first; ;) {
         const named = noNames();
         reasons.push(...(await secretsAmong(surroundings, things)));
-        for (const { id, name, kind, schema } of things.relations) {
-            if (kind === "f" && !seen.has(id)) {
+        for (const { name, kind, schema } of things.relations) {
+            if (kind === "f") {
                 reasons.push(`It reads ${schema}.${name}, which lies outside of the database.`);
             }
         }
@@ -180,7 +181,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FirstThing
                 hasMore = true;
             }
         }
-        [...things.routines, ...things.relations].forEach(({ id }) => seen.add(id));
+        things.routines.forEach(({ id }) => seen.add(id));
         if (!hasMore || reasons.length > 0) {
             return [...new Set(reasons)];
         }

@@ -66,7 +66,6 @@ with recursive used(class, id) as (
             union all select 't', t.oid from pg_catalog.pg_type t where t.oid = number.other
             union all select 'o', o.oid from pg_catalog.pg_operator o where o.oid = number.other
         ) found(class, id)
-        union all select 'c', i.inhrelid from pg_catalog.pg_inherits i where u.class = 'c' and i.inhparent = u.id
         union all select 'p', o.oprcode from pg_catalog.pg_operator o where u.class = 'o' and o.oid = u.id
         union all select u.class, part.id from pg_catalog.pg_type t cross join lateral unnest(array[t.typbasetype, t.typelem]) part(id)
             where u.class in ('t', 'v') and t.oid = u.id
@@ -91,6 +90,9 @@ with recursive used(class, id) as (
                 a.aggminvtransfn, a.aggmfinalfn]::oid[]) part(id)
             where u.class = 'p' and a.aggfnoid = u.id
     ) next(class, id) where u.id >= ${firstOwn}
+), parent(id, outside) as (
+    select f.ftrelid, f.ftrelid from pg_catalog.pg_foreign_table f
+    union select i.inhparent, p.outside from parent p join pg_catalog.pg_inherits i on i.inhrelid = p.id
 )
 select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select e.extname ${isOfExtension("p.oid")}),
         case when not exists (select from pg_catalog.pg_aggregate a where a.aggfnoid = p.oid) and to_jsonb(p) ->> 'prosqlbody' is null then p.prosrc end
@@ -98,6 +100,9 @@ select 'routine', p.oid, n.nspname, p.proname, p.provolatile, l.lanname, (select
     join pg_catalog.pg_language l on l.oid = p.prolang where u.class = 'p'
 union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
     from used u join pg_catalog.pg_class c on c.oid = u.id join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
+union all select 'relation', c.oid, n.nspname, c.relname, c.relkind, null, null, null
+    from used u join parent p on p.id = u.id join pg_catalog.pg_class c on c.oid = p.outside
+    join pg_catalog.pg_namespace n on n.oid = c.relnamespace where u.class = 'c'
 union all select 'column', relation.id, null, a.attname, null, null, null, null
     from used u join pg_catalog.pg_rewrite r on r.ev_class = u.id
     cross join lateral regexp_matches(r.ev_action::text, ${inText(readColumns)}, 'g') m
