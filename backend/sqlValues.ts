@@ -9,7 +9,7 @@ const plainNumber = /^(?!-0$)-?(?:0|[1-9]\d*|(?=\.))(?:\.\d+)?(?:e[-+]?\d+)?$/i;
 /** Whether SQLite keeps a number whole when it takes the text for one. */
 export function isSqliteNumber(text: string): boolean {
     const same = /^-?\d+$/.test(text) ? BigInt.asIntN(64, BigInt(text)) : Number(text);
-    return String(same) === text.replace(/\.0$/, "");
+    return text !== "NaN" && String(same) === text.replace(/\.0$/, "");
 }
 
 function numberSql(engine: EngineId, text: string): string {

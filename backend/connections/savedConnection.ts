@@ -76,6 +76,13 @@ export function tunnelServers(tunnel: SshTunnel | undefined): SshTunnel[] {
 export const placeOf = ({ engine, host, port, database, file, tunnel }: SavedConnection): string =>
     JSON.stringify([engine, host, port, database, file, tunnelServers(tunnel).map(({ host, port }) => [host, port])]);
 
+/** Refuses to go on with what was begun at `place` when the connection has been edited and leads to another one by now. */
+export function checkPlace(connection: SavedConnection, place: string | undefined, next: string): void {
+    if (placeOf(connection) !== place) {
+        throw new Error(`The connection ${connection.name} leads elsewhere now. ${next}`);
+    }
+}
+
 /** What stands between this computer and all others. It leads to the database, or to the first SSH server. */
 export interface Proxy {
     kind: "http" | "socks5";

@@ -34,6 +34,8 @@ import { keyTextOf, ownForm } from "./valueForm.ts";
 export interface TableChanges {
     table: { schema: string; name: string };
     columns: ComparedColumn[];
+    /** See `ComparedRows`. */
+    losses: number[];
     file: string;
     /** How many rows of each kind the file has. */
     counts: Record<DifferenceKind, number>;
@@ -65,6 +67,16 @@ function keyTextsOf(engine: EngineId, columns: readonly ComparedColumn[]): Order
         return form === "text" && foldsTexts.has(engine) ? (value) => textFold(keyText(value)) : keyText;
     });
 }
+
+/** What is told of values that a column can't take as they are. */
+const lossNotes = ({ table, columns, losses }: TableChanges): string[] =>
+    columns.flatMap(({ target }, at) => {
+        const count = losses[at]!;
+        const values = count === 1 ? "1 value" : `${count.toLocaleString("en")} values`;
+        return count === 0
+            ? []
+            : `${table.name}.${target.name} is of the type ${target.type}, which rounds or cuts ${values} of the other side.`;
+    });
 
 const keepsNoTransaction = /^(?:myisam|aria|memory|csv|archive|merge|mrg_myisam)$/i;
 
@@ -134,10 +146,9 @@ class Changes {
                 columns.length > 0
                     ? writtenUpdate(
                           written,
-                          completes
-                              ? difference.wanted.map((value, at) => (difference.kind === "changed" ? difference.own[at]! : value))
-                              : difference.own,
+                          difference.own,
                           columns.map((at) => [at, completes ? difference.wanted[at]! : null]),
+                          difference.kind === "missing",
                       )
                     : writtenChange(written, difference, without);
             if (change !== undefined) {
@@ -163,7 +174,11 @@ export default job(
         const reader = await openEngineSession(target, () => {});
         const known: { table: Table | undefined; only: string }[] = [];
         const notes: string[] = [];
-        for (const { table, counts, taken } of tables) {
+        for (const changes of tables) {
+            const { table, counts, taken } = changes;
+            if (takenCount(taken.missing, counts.missing) + takenCount(taken.changed, counts.changed) > 0) {
+                notes.push(...lossNotes(changes));
+            }
             if (takenCount(taken.extra, counts.extra) > 0) {
                 notes.push(...(await followingRows(engine, askSession(reader), table)));
             }
@@ -194,7 +209,7 @@ export default job(
                 throw new Error(why);
             }
         }
-        const frame = scriptFrame(engine, changes.filled);
+        const frame = scriptFrame(engine, changes.all, changes.filled);
 
         function* script(): Generator<string> {
             // In its console an "&" would ask for a value.

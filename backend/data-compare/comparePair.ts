@@ -15,12 +15,14 @@ import {
     type CompareOptions,
     type RowSet,
 } from "./compareTypes.ts";
+import { exactColumn, type ExactColumn } from "./exactColumn.ts";
 import { mergeRows, UnsortedRows, type MergedColumn, type SideName, type WriteDifference } from "./mergeRows.ts";
 import { onlyOwnRows } from "./ownRows.ts";
 import { describingQuery, neverNull, rowsQuery, type KeyColumn } from "./rowsQuery.ts";
 import { openRowStream, type RowSource } from "./rowStream.ts";
 import { sameValue } from "./sameValue.ts";
 import { sortedRows } from "./sortedRows.ts";
+import { valueLoss } from "./valueLoss.ts";
 import { commonForm, keyOrder, keyTextOf, type ValueForm } from "./valueForm.ts";
 
 /** A session and what speaks through it. */
@@ -65,9 +67,19 @@ const sameShape =
         }
     };
 
+/** SQLite keeps times as people have written them, and programs read each form in their own way. */
+function comparedTypes(engines: Record<SideName, EngineId>, columns: Record<SideName, ResultColumn>): [CanonicalType, CanonicalType] {
+    const own = engineTypes[engines.target].toCanonical(columns.target.type);
+    const other = engineTypes[engines.source].toCanonical(columns.source.type);
+    const areTexts = engines.target === "sqlite" && engines.source === "sqlite" && commonForm(own, other) === "time";
+    return areTexts ? [{ kind: "text" }, { kind: "text" }] : [own, other];
+}
+
 const isFilledUp = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
 interface PairColumn extends MergedColumn {
+    /** Which values the target's column would round or cut. */
+    loses?: ((text: string) => boolean) | undefined;
     /** Of a column of the key. */
     key?: { form: ValueForm; textOf: (value: NonNullable<Cell>) => string };
 }
@@ -79,15 +91,35 @@ function pairColumn(
     isKey: boolean,
     options: CompareOptions,
 ): PairColumn {
-    const one = engineTypes[engines.target].toCanonical(columns.target.type);
-    const other = engineTypes[engines.source].toCanonical(columns.source.type);
+    const [one, other] = comparedTypes(engines, columns);
     const isForeignShape = engines.target !== engines.source && columns.target.kind === "spatial" && columns.source.kind === "spatial";
     const form = commonForm(one, other);
     const trims = isFilledUp(one) || isFilledUp(other);
     return {
+        loses: valueLoss(engines.target, one),
         same: isForeignShape ? sameShape(engines, columns) : sameValue(one, other, options),
         ...(isKey && { order: keyOrder(form, trims), key: { form, textOf: keyTextOf(form, trims) } }),
     };
+}
+
+/** Makes the texts of exact columns what they mean. */
+function readExactly(rows: RowSource, exact: readonly (ExactColumn | undefined)[]): RowSource {
+    const read = exact.flatMap((column, at) => (column?.read ? { at, read: column.read } : []));
+    return read.length === 0
+        ? rows
+        : {
+              columns: rows.columns,
+              stop: () => rows.stop(),
+              async next() {
+                  const block = await rows.next();
+                  for (const row of block ?? []) {
+                      for (const { at, read: textOf } of read) {
+                          row[at] = typeof row[at] === "string" ? textOf(row[at]) : row[at]!;
+                      }
+                  }
+                  return block;
+              },
+          };
 }
 
 /** All rows of a side in the order of their key, by the server or sorted here. */
@@ -95,6 +127,7 @@ async function openSide(
     { engine, session }: ComparedSide,
     rowSet: RowSet,
     { names, columns, mayBeNull, only }: SideColumns,
+    exact: readonly (ExactColumn | undefined)[],
     paired: readonly PairColumn[],
     sortsHere: boolean,
 ): Promise<RowSource> {
@@ -103,8 +136,8 @@ async function openSide(
             ? [{ name: names[at]!, type: engineTypes[engine].toCanonical(columns[at]!.type), form: part.form, mayBeNull: mayBeNull[at]! }]
             : [],
     );
-    const { text, isSorted } = rowsQuery(engine, rowSet, names, sortsHere ? [] : key, only);
-    const rows = await openRowStream(session, text);
+    const { text, isSorted } = rowsQuery(engine, rowSet, names, sortsHere ? [] : key, only, exact);
+    const rows = readExactly(await openRowStream(session, text), exact);
     const keyOf = (row: readonly Cell[]): (string | null)[] =>
         paired.flatMap(({ key: part }, at) => (part ? [row[at] === null ? null : part.textOf(row[at]!)] : []));
     return isSorted && !sortsHere ? rows : sortedRows(rows, keyOf);
@@ -116,7 +149,8 @@ async function keepDifferences(
     columns: readonly PairColumn[],
     file: string,
     met: (rows: Record<SideName, number>) => Promise<void>,
-): Promise<CompareCounts> {
+): Promise<CompareCounts & Pick<ComparedRows, "losses">> {
+    const losses = columns.map(() => 0);
     let failure: Error | undefined;
     const writer = createResultWriter(file, FIRST_VALUE + 2 * columns.length, {
         firstLook: 0,
@@ -129,6 +163,12 @@ async function keepDifferences(
     const write: WriteDifference = (kind, differing, wanted, own) => {
         const written: Cell[] = wanted.map((value, at) => (own[at] === value ? null : (own[at] ?? null)));
         writer.add([kind, String((number += 1)), differing.join(), ...wanted, ...written]);
+        for (const at of kind === "changed" ? differing : kind === "missing" ? wanted.keys() : []) {
+            const value = wanted[at];
+            if (typeof value === "string" && columns[at]!.loses?.(value)) {
+                losses[at]! += 1;
+            }
+        }
     };
     let counts: CompareCounts;
     try {
@@ -149,7 +189,7 @@ async function keepDifferences(
     if (failure) {
         throw failure;
     }
-    return counts;
+    return { ...counts, losses };
 }
 
 /** Reads both sides whole and leaves the rows that differ in a file. */
@@ -157,7 +197,7 @@ export async function comparePair(
     sides: Record<SideName, ComparedSide>,
     { target, source, columns: matched }: ComparedPair,
     options: CompareOptions,
-    resultFile: string,
+    file: string,
     met: (rows: Record<SideName, number>) => Promise<void>,
 ): Promise<ComparedRows> {
     const since = performance.now();
@@ -177,12 +217,15 @@ export async function comparePair(
     const engines = { target: sides.target.engine, source: sides.source.engine };
     const columns = compared.map((column) => pairColumn(engines, column, column.isKey, options));
 
+    const exactOf = (side: SideName, other: SideName): (ExactColumn | undefined)[] =>
+        compared.map((column) => exactColumn(engines[side], column[side].type, { engine: engines[other], type: column[other].type }));
+
     /** The sides whose servers have an order of their own. */
     const sortsHere = new Set<SideName>();
-    for (let file = resultFile; ; file += "-sorted") {
+    while (true) {
         const opening = [
-            openSide(sides.target, target, own, columns, sortsHere.has("target")),
-            openSide(sides.source, source, theirs, columns, sortsHere.has("source")),
+            openSide(sides.target, target, own, exactOf("target", "source"), columns, sortsHere.has("target")),
+            openSide(sides.source, source, theirs, exactOf("source", "target"), columns, sortsHere.has("source")),
         ];
         try {
             const counts = await keepDifferences(opening, columns, file, met);

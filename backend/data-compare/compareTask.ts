@@ -1,7 +1,7 @@
 import type { Target } from "../connections/savedConnection.ts";
+import { openExactSession } from "../exactSession.ts";
 import { job } from "../processes/job.ts";
 import { watchParent } from "../processes/parentWatch.ts";
-import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { comparePair, type ComparedSide } from "./comparePair.ts";
 import type { ComparedPair, CompareOptions, CompareProgress, PairOutcome } from "./compareTypes.ts";
 import type { SideName } from "./mergeRows.ts";
@@ -18,19 +18,14 @@ export type CompareReport = CompareProgress | { pair: number; outcome: PairOutco
 /** The user is told no more often (ms). */
 const tellEvery = 100;
 
-/** Both servers write moments in one zone, and neither can be changed by what a query calls. */
-const asRead = ({ connection, ...target }: Target): Target => ({
-    ...target,
-    connection: { ...connection, timeZone: "+00:00", readOnly: true },
-});
-
 export default job(async ({ targets, pairs, options }: CompareOrder, send: (report: CompareReport) => Promise<void>, signal) => {
     watchParent();
     const open = async (side: SideName): Promise<ComparedSide> => {
-        const target = asRead(targets[side]);
-        const session = await openEngineSession(target, () => {});
+        const { connection, ...target } = targets[side];
+        // Nothing that a query calls can change either of them.
+        const session = await openExactSession({ ...target, connection: { ...connection, readOnly: true } }, () => {});
         signal.addEventListener("abort", () => session.cancel());
-        return { engine: target.connection.engine, session };
+        return { engine: connection.engine, session };
     };
     const [target, source] = await Promise.all([open("target"), open("source")]);
     let toldAt = 0;

@@ -68,6 +68,8 @@ export interface ComparedColumn {
 
 export interface ComparedRows extends CompareCounts {
     columns: ComparedColumn[];
+    /** How many wanted values each column of the target would take otherwise than they are. */
+    losses: number[];
     /** Has the rows that differ. */
     file: string;
     ms: number;
@@ -101,6 +103,8 @@ export interface WrittenChange {
     sql: string;
     /** What must stand before and behind it. */
     around?: [before: string, after: string];
+    /** Where the values of a new row begin in `sql`. New rows whose statements are the same up to there can come in one. */
+    values?: number;
 }
 
 /** The beginning of a script, and what the user should know of the whole. */

@@ -314,6 +314,145 @@ test("bytes in a column of texts stay bytes", async () => {
     expect(await run(target, "select quote(word) from loose")).toEqual([["X'3100FF'"], ["X'31'"]]);
 });
 
+/** Types, each with values that like to change on their way. */
+const oddValues: Partial<Record<EngineId, Record<string, string[]>>> = {
+    pgsql: {
+        real: ["3.3333333", "16777217", "'NaN'", "'-0'", "'-Infinity'"],
+        float8: ["0.1::float8 + 0.2", "1e-310"],
+        numeric: ["1.50", "'NaN'", "12345678901234567890.123456789012345678901"],
+        money: ["1234567.89", "-0.5"],
+        interval: ["'-1 day -2 hours'", "'1 mon -2 days 3.5s'"],
+        timestamptz: ["'infinity'", "'0044-03-15 12:00 BC'", "'1900-01-01 00:00:00.123456'"],
+        "timetz(3)": ["'08:30:00.125+02'"],
+        date: ["'12024-01-01'"],
+        boolean: ["true", "false"],
+        bytea: ["'\\x00ff10'", "''"],
+        "char(5)": ["'ab'"],
+        '"char"': ["'x'"],
+        "bit varying": ["B'00101'"],
+        "text[]": ["array['a,b', '\"', null, '']"],
+        jsonb: [`'{"a": 1.10, "b": [12345678901234567890]}'`],
+        json: [`'{ "b":1, "a":  2,"a":3 }'`],
+        int4range: ["'[1,5)'", "'empty'"],
+        point: ["'(0.1,2)'"],
+        inet: ["'10.0.0.1/8'"],
+        tsvector: ["to_tsvector('simple', 'it''s a test')"],
+        xml: ["'<a>1</a>'"],
+        regclass: ["'pg_class'"],
+    },
+    mysql: {
+        float: ["3.3333333", "16777217", "0.1", "-1.17549e-38"],
+        double: ["0.1e0 + 0.2e0", "1e-300"],
+        "decimal(40,20)": ["1.5", "12345678901234567890.01234567890123456789"],
+        date: ["'0000-00-00'", "'2024-02-31'"],
+        "datetime(6)": ["'2024-03-31 02:30:00.123456'"],
+        timestamp: ["'2024-10-27 00:30:00'", "'2024-10-27 01:30:00'"],
+        "time(3)": ["'-838:59:59'", "'25:00:00.125'"],
+        year: ["1999"],
+        "tinyint(1)": ["2", "0", "-1"],
+        "bit(1)": ["b'1'", "b'0'"],
+        "bit(12)": ["b'101'"],
+        "varbinary(9)": ["x'00ff'", "''"],
+        "varchar(9)": ["' a '", "'a\\\\b'", "'😀'"],
+        "enum('a','')": ["'a'", "''"],
+        "set('x','y')": ["'x,y'", "''"],
+        json: [`'{"b": 1, "a":  2}'`],
+        uuid: ["'0B5FFD5C-3A1E-4F0A-8A2B-1F3D2C4B5A69'"],
+    },
+    sqlite: {
+        date: ["'2024-05-01 13:45:10'", "''", "2460000.5"],
+        datetime: ["'2024-05-01T13:45:10.123Z'", "'2024-05-01 13:45:10+02:00'", "1714570000"],
+        boolean: ["'t'", "'f'", "'Y'", "2", "1", "'true'"],
+        integer: ["''", "' '", "0", "1.5", "9223372036854775807", "'0x10'", "'NaN'"],
+        real: ["0.1 + 0.2", "1", "9e999", "'1,5'"],
+        text: ["1", "'007'", "x'3100'"],
+        blob: ["x'00ff'", "'5'", "5", "5.0"],
+        "": ["'5'", "5", "5.0", "'2024-05-01'"],
+    },
+};
+
+test.each(Object.keys(connections).filter((id) => !id.includes(" ")))(
+    "every value arrives as it was, and no other one is like it: %s",
+    async (target) => {
+        const source = `${target} other`;
+        const engine = engineOf(target);
+        const types = Object.entries(oddValues[engine]!);
+        const names = types.map((_, at) => `c${at}`);
+        const most = Math.max(...types.map(([, values]) => values.length));
+        const rows = Array.from({ length: most }, (_, at) => `(${[at, ...types.map(([, values]) => values[at] ?? "null")].join(", ")})`);
+        if (engine === "pgsql") {
+            await run(source, "alter database comparing_other set intervalstyle = 'sql_standard'");
+        }
+        for (const side of [target, source]) {
+            await run(side, `create table odd (id int primary key, ${types.map(([type], at) => `c${at} ${type}`).join(", ")})`);
+        }
+        await run(
+            source,
+            ...(engine === "mysql" ? ["set sql_mode = 'ALLOW_INVALID_DATES', time_zone = '+00:00'"] : []),
+            ...rows.map((row) => `insert into odd values ${row}`),
+        );
+        const pairs = [pairOf(target, source, "odd", ["id", ...names])];
+        const written = types.map(
+            ([type], at) =>
+                ({
+                    pgsql: `c${at}::text`,
+                    mysql: type === "float" ? `c${at} + 0e0` : `hex(cast(c${at} as binary))`,
+                    sqlite: `typeof(c${at}), quote(c${at})`,
+                })[engine as "pgsql" | "mysql" | "sqlite"],
+        );
+        const valuesOf = (side: string) =>
+            run(
+                side,
+                ...(engine === "pgsql" ? ["set intervalstyle = 'postgres'"] : []),
+                `select ${written.join(", ")} from odd order by id`,
+            );
+
+        await compare(target, source, pairs);
+        await comparisons.run.lasting(call, "tab", all(pairs, "missing"));
+        const wanted = await valuesOf(source);
+        expect(await valuesOf(target)).toEqual(wanted);
+        expect(countsOf((await compare(target, source, pairs))[0]!)).toEqual({
+            equal: most,
+            changed: 0,
+            missing: 0,
+            extra: 0,
+            repeated: 0,
+        });
+
+        // Each row gets the values of another one, and then its own again.
+        await run(target, `update odd set id = id + 100`, `update odd set id = ${most - 1} - (id - 100)`);
+        expect((await compare(target, source, pairs))[0]!.changed).toBe(most - (most % 2));
+        await comparisons.run.lasting(call, "tab", all(pairs, "changed"));
+        expect(await valuesOf(target)).toEqual(wanted);
+    },
+);
+
+test("a connection that leads elsewhere by now gets no changes", async () => {
+    for (const side of ["sqlite", "sqlite other"]) {
+        await run(side, "create table moved (id int primary key)", `insert into moved values (${side.length})`);
+    }
+    const pairs = [pairOf("sqlite", "sqlite other", "moved", ["id"])];
+    await compare("sqlite", "sqlite other", pairs);
+    const before = connections["sqlite"]!;
+    connections["sqlite"] = connections["sqlite other"]!;
+    await expect(comparisons.run.lasting(call, "tab", all(pairs, "extra"))).rejects.toThrow("leads elsewhere now. Compare again.");
+    connections["sqlite"] = before;
+    expect(await comparisons.run.lasting(call, "tab", all(pairs, "extra"))).toBe(1);
+});
+
+test.runIf(postgresql && mariadb)("values that the other column can't take as they are, are named beforehand", async () => {
+    await run("pgsql", "create table narrow (id int primary key, a numeric(6,2), b timestamp(0), c int, d real, e date)");
+    await run("mysql", "create table narrow (id int primary key, a decimal(9,4), b datetime(3), c double, d double, e datetime)");
+    await run(
+        "mysql",
+        "insert into narrow values (1, 1.25, '2026-01-01 10:00:00', 1, 0.1, '2026-01-01'), (2, 1.255, '2026-01-01 10:00:00.5', 1.5, 0.123456789, '2026-01-01 10:00')",
+    );
+    const pairs = [pairOf("pgsql", "mysql", "narrow", ["id", "a", "b", "c", "d", "e"])];
+    await compare("pgsql", "mysql", pairs);
+    const { notes } = await comparisons.script.lasting(call, "tab", all(pairs, "missing"));
+    expect(notes.map((note) => /^narrow\.(\w) .* 1 value /.exec(note)?.[1])).toEqual(["a", "b", "c", "d", "e"]);
+});
+
 test.runIf(mariadb)("a moment that the database notes at each change stays as it is where both sides have the same", async () => {
     for (const [side, size] of [
         ["mysql", 1],

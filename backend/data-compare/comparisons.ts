@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import type { EngineId } from "../../language/engines.ts";
 import type { Handlers } from "../../desktop/requests.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import { wholePath } from "../files/folders.ts";
 import { doJob } from "../processes/job.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -26,8 +26,10 @@ const mostShown = 300;
 
 interface Comparison {
     target: ComparePlace;
+    /** Where the target's connection led then. */
+    place: string;
     /** Of the source. */
-    engine?: EngineId;
+    engine: EngineId;
     pairs: ComparedPair[];
     /** By the pairs' numbers, as far as they have been compared. */
     outcomes: Map<number, ComparedRows>;
@@ -76,20 +78,23 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
             throw new Error("This comparison is no longer kept. Compare again.");
         }
         const target = await placed(comparison.target);
+        checkPlace(target.connection, comparison.place, "Compare again.");
         if (does === "run" && target.connection.readOnly) {
             throw new Error(`${target.connection.name} is a connection that only reads.`);
         }
         const tables = [...comparison.outcomes].flatMap(
-            ([pair, { columns, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {
+            ([pair, { columns, losses, file, changed, missing, extra, repeatedInTarget }]): TableChanges[] => {
                 const { target: table } = comparison.pairs[pair]!;
                 const counts = { changed, missing, extra };
-                return "query" in table ? [] : [{ table, columns, file, counts, isRepeating: repeatedInTarget > 0, taken: taken[pair]! }];
+                return "query" in table
+                    ? []
+                    : [{ table, columns, losses, file, counts, isRepeating: repeatedInTarget > 0, taken: taken[pair]! }];
             },
         );
         return (await doJob(
             processes,
             "dataChanges",
-            { target, source: comparison.engine!, tables, does },
+            { target, source: comparison.engine, tables, does },
             signal,
             onPart,
             longestUndo,
@@ -124,11 +129,12 @@ export function createComparisons({ processes, results, open, targetOf, metaInfo
         compare: {
             async lasting({ signal, send }, tab, target, source, pairs, options) {
                 await forget(tab);
-                const comparison: Comparison = { target, pairs, outcomes: new Map(), results: [] };
-                comparisons.set(tab, comparison);
                 const targets = { target: await placed(target), source: await placed(source) };
                 const { engine } = targets.source.connection;
-                comparison.engine = engine;
+                const place = placeOf(targets.target.connection);
+                signal.throwIfAborted();
+                const comparison: Comparison = { target, place, engine, pairs, outcomes: new Map(), results: [] };
+                comparisons.set(tab, comparison);
                 number += 1;
                 const files = pairs.map((_, at) => results.fileOf(`compared-${number}-${at}`));
                 const order = { targets, pairs: pairs.map((pair, at) => ({ pair, file: files[at]! })), options };

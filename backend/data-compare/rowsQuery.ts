@@ -3,6 +3,7 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import type { Statement } from "../sessions/engineSession.ts";
 import type { RowSet } from "./compareTypes.ts";
+import type { ExactColumn } from "./exactColumn.ts";
 import { ownForm, type ValueForm } from "./valueForm.ts";
 
 /** A part of a key as one side has it. */
@@ -86,8 +87,14 @@ export function rowsQuery(
     key: readonly KeyColumn[],
     /** See `onlyOwnRows`. */
     only = "",
+    exact: readonly (ExactColumn | undefined)[] = [],
 ): RowsQuery {
-    const names = columns.map((name) => nameInSql(engine, name)).join(", ");
+    const names = columns
+        .map((column, at) => {
+            const name = nameInSql(engine, column);
+            return exact[at] ? `${exact[at].asked(name)} AS ${name}` : name;
+        })
+        .join(", ");
     const from = "query" in rows ? asSource(engine, rows.query) : only + pathInSql(engine, rows.schema, rows.name);
     const ordering = orderingBy(engine, key);
     return { text: `SELECT ${names} FROM ${from}${ordering ?? ""}`, isSorted: ordering !== undefined };

@@ -13,6 +13,41 @@ import { scriptLine } from "./scriptGenerator.ts";
 /** How many statements go to the server at once, where it takes several and tells of each. */
 const atOnce: Record<EngineId, number> = { pgsql: 100, mssql: 100, mysql: 1, oracle: 1, sqlite: 100 };
 
+/** Servers that take one statement at a time get new rows in blocks of so many; `length` counts UTF-16 units. */
+const block = { rows: 500, length: 500_000 };
+const takesBlocks: ReadonlySet<EngineId> = new Set(["mysql"]);
+
+/** A statement, and how many rows it must change. */
+interface Due extends WrittenChange {
+    rows: number;
+}
+
+/** The changes, with new rows that follow one another in one statement where that is quicker. */
+function* inBlocks(engine: EngineId, changes: Iterable<WrittenChange>): Generator<Due> {
+    let due: Due | undefined;
+    for (const change of changes) {
+        const { sql, values } = change;
+        const isMore =
+            due?.values !== undefined
+            && takesBlocks.has(engine)
+            && due.values === values
+            && due.rows < block.rows
+            && due.sql.length < block.length
+            && due.sql.startsWith(sql.slice(0, values));
+        if (isMore) {
+            due = { ...due!, sql: `${due!.sql}, ${sql.slice(values)}`, rows: due!.rows + 1 };
+        } else {
+            if (due) {
+                yield due;
+            }
+            due = { ...change, rows: 1 };
+        }
+    }
+    if (due) {
+        yield due;
+    }
+}
+
 /** The user is told no more often (ms). */
 const tellEvery = 100;
 /** What is told of a statement, in UTF-16 units. */
@@ -66,22 +101,22 @@ export async function runChanges(
     signal.addEventListener("abort", () => isCommitting || session.cancel());
     let done = 0;
     let toldAt = 0;
-    let waiting: WrittenChange[] = [];
+    let waiting: Due[] = [];
 
     async function runWaiting(): Promise<void> {
         signal.throwIfAborted();
         const { counts, failure } = await changedRows(session, engine, waiting);
         signal.throwIfAborted();
         // The server tells nothing of the one that it refuses, and of those behind it.
-        const wrong = failure ? Math.min(counts.length, waiting.length - 1) : waiting.findIndex((_, at) => counts[at] !== 1);
+        const wrong = failure ? Math.min(counts.length, waiting.length - 1) : waiting.findIndex(({ rows }, at) => counts[at] !== rows);
         if (wrong >= 0) {
-            const { sql } = waiting[wrong]!;
+            const { sql, rows } = waiting[wrong]!;
             const why = failure
                 ? [failure.message, (failure as StatementError).detail].filter(Boolean).join(" ")
-                : `It changed ${counts[wrong] ?? 0} rows in place of one: somebody has changed them since, or the key doesn't tell them apart.`;
+                : `It changed ${counts[wrong] ?? 0} rows in place of ${rows === 1 ? "one" : rows}: somebody has changed them since, or the key doesn't tell them apart.`;
             throw new Error(`${why} Nothing was changed. The statement was: ${sql.slice(0, longestTold)}`);
         }
-        done += waiting.length;
+        done += waiting.reduce((sum, { rows }) => sum + rows, 0);
         waiting = [];
         // Lets a cancel come in between, and SQLite's statements go.
         await new Promise(setImmediate);
@@ -95,7 +130,7 @@ export async function runChanges(
         for (const text of before) {
             await ask({ text });
         }
-        for (const change of changes) {
+        for (const change of inBlocks(engine, changes)) {
             waiting.push(change);
             if (waiting.length === atOnce[engine]) {
                 await runWaiting();

@@ -8,12 +8,17 @@ type Same = (one: string, other: string) => boolean;
 
 const hasFixedLength = (type: CanonicalType): boolean => type.kind === "text" && type.isFixed === true;
 
+/** JavaScript takes an empty text for 0, and "0x10" for a number. */
+const plainNumber = /^\s*[-+]?\.?\d[\d.]*(?:e[-+]?\d+)?\s*$/i;
+
 /** Numbers of 32 bits are written with more digits than they have where the other column has 64. */
 function sameNumber(one: CanonicalType, other: CanonicalType): Same {
     const floats = [one, other].filter((type) => type.kind === "float");
     const round = floats.some(({ bits }) => bits === 32) ? Math.fround : Number;
     const keyText = keyTextOf("number", false);
-    return (first, second) => (floats.length > 0 && round(Number(first)) === round(Number(second))) || keyText(first) === keyText(second);
+    const isSameFloat: Same = (first, second) =>
+        plainNumber.test(first) && plainNumber.test(second) && round(Number(first)) === round(Number(second));
+    return (first, second) => (floats.length > 0 && isSameFloat(first, second)) || keyText(first) === keyText(second);
 }
 
 const moment = /^(?:(\d{4,})-(\d\d)-(\d\d))?[ T]?(?:(-?)(\d+):(\d\d)(?::(\d\d)(\.\d+)?)?)?\s*(?:Z|([-+])(\d\d):?(\d\d)?)?$/;

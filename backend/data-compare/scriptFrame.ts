@@ -13,7 +13,7 @@ export interface ScriptFrame {
 
 /** Times stand in the script as clocks show them at Greenwich, and nothing may be cut to size or become another value. */
 const mysqlSettings =
-    "SET @mode = @@sql_mode, @zone = @@time_zone, sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO', time_zone = '+00:00'";
+    "SET @mode = @@sql_mode, @zone = @@time_zone, sql_mode = 'STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO,ALLOW_INVALID_DATES', time_zone = '+00:00'";
 
 const settings: Partial<Record<EngineId, { before: string; after?: string }>> = {
     mysql: { before: mysqlSettings, after: "SET sql_mode = @mode, time_zone = @zone" },
@@ -32,12 +32,18 @@ const countOn = ({ path, columns }: ChangedTable): string[] =>
         return isNumbered ? `SELECT setval(${sequence}, greatest(nextval(${sequence}), (SELECT max(${name}) FROM ${path})))` : [];
     });
 
-/** `filled` are the tables that get new rows. */
-export function scriptFrame(engine: EngineId, filled: readonly ChangedTable[]): ScriptFrame {
+/** `all` are the tables that change, `filled` those that get new rows. */
+export function scriptFrame(engine: EngineId, all: readonly ChangedTable[], filled: readonly ChangedTable[]): ScriptFrame {
     const { begin, commit } = explorerProviders[engine];
     const { before, after } = settings[engine] ?? {};
+    const hasMoney = engine === "pgsql" && all.some(({ columns }) => columns.some(({ target }) => /^money\b/.test(target.type)));
     return {
-        before: [...(before === undefined ? [] : [before]), ...(begin === undefined ? [] : [begin])],
+        before: [
+            ...(before === undefined ? [] : [before]),
+            ...(begin === undefined ? [] : [begin]),
+            // Elsewhere $1,234.50 may be 1 and a fraction.
+            ...(hasMoney ? ["SET LOCAL lc_monetary = 'C'"] : []),
+        ],
         after: [commit],
         last: [...(after === undefined ? [] : [after]), ...(engine === "pgsql" ? filled.flatMap(countOn) : [])],
     };

@@ -9,7 +9,7 @@ import type { Difference } from "./differences.ts";
 import { placeholder } from "./placeholder.ts";
 import { bytesOf } from "./rowsQuery.ts";
 import { keyOf } from "../table-explorer/tableShape.ts";
-import { writtenValue } from "./writtenValue.ts";
+import { convertedValue, ownValue } from "./writtenValue.ts";
 
 /** These take texts for equal that differ in case or accents. */
 export const foldsTexts: ReadonlySet<EngineId> = new Set(["mysql", "mssql"]);
@@ -20,6 +20,8 @@ interface WrittenColumn extends ComparedColumn {
     /** As it stands in a statement. */
     name: string;
     type: CanonicalType;
+    /** Whether the wanted values are written as the column's own are. */
+    isAlike: boolean;
     isComputed: boolean;
     /** Whether the wanted values are shapes in the bytes of another engine. */
     hasForeignShapes: boolean;
@@ -46,6 +48,19 @@ export interface ChangedTable {
     /** Whether the database knows one, and finds rows by it. */
     hasKey: boolean;
 }
+
+const hasZone = (type: CanonicalType): boolean => "hasZone" in type && type.hasZone === true;
+
+/** Whether two columns of one engine write the same value in the same way. */
+function areAlike(engine: EngineId, { target, source }: ComparedColumn): boolean {
+    const [own, other] = [target, source].map(({ type }) => engineTypes[engine].toCanonical(type));
+    return engine === "sqlite" || (own!.kind === other!.kind && hasZone(own!) === hasZone(other!));
+}
+
+/** A value as it is wanted, for a column of the table. */
+const wantedValue = (engine: EngineId, { target, source, type, isAlike }: WrittenColumn, value: Cell): string =>
+    // SQLite's values are what they were in their own column.
+    isAlike ? ownValue(engine, engine === "sqlite" ? source : target, value) : convertedValue(engine, target, type, value);
 
 /** `table` is how the catalog has it now; nothing for a view. */
 export function changedTable(
@@ -74,6 +89,7 @@ export function changedTable(
                 ...column,
                 name: nameOf(column.target.name),
                 type: engineTypes[engine].toCanonical(column.target.type),
+                isAlike: engine === source && areAlike(engine, column),
                 isComputed: value?.from === "expression" || column.target.type === "rowversion",
                 hasForeignShapes: engine !== source && column.source.kind === "spatial",
                 isNullable: nullable,
@@ -102,8 +118,10 @@ const isKnownByText = (type: CanonicalType, hasKey: boolean): boolean =>
     || type.kind === "spatial"
     || (type.kind === "other" && (!hasKey || /^(?:reg|point|line|lseg|box|path|polygon|circle)/.test(type.type)));
 
-function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[]): string {
-    const parts = columns.flatMap(({ isKey, name, type, target }, at) => {
+/** Finds a row by its key. One that this very script has made has its values as they were `wanted`. */
+function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, own: readonly Cell[], isWanted: boolean): string {
+    const parts = columns.flatMap((column, at) => {
+        const { isKey, name, type, target } = column;
         const value = own[at]!;
         if (!isKey) {
             return [];
@@ -111,7 +129,7 @@ function condition({ engine, columns, isKeyByLetters, hasKey }: ChangedTable, ow
         if (value === null) {
             return `${name} IS NULL`;
         }
-        const written = writtenValue(engine, target, type, value);
+        const written = isWanted ? wantedValue(engine, column, value) : ownValue(engine, target, value);
         if (type.kind === "float" && type.bits === 32 && /^[-\d.e+]+$/i.test(written)) {
             return `${name} = ${roundedNumbers[engine]?.(written) ?? written}`;
         }
@@ -134,36 +152,40 @@ const oneOf: Record<EngineId, (path: string, condition: string) => string> = {
 };
 
 /** The end of a statement that changes one row. */
-function whereOne(table: ChangedTable, own: readonly Cell[]): string {
-    const found = condition(table, own);
+function whereOne(table: ChangedTable, own: readonly Cell[], isWanted = false): string {
+    const found = condition(table, own, isWanted);
     return `WHERE ${table.findsOneOfLikeRows ? oneOf[table.engine](table.rowsPath, found) : found}`;
 }
 
 /** SQL Server says how many rows it may be before it says which. */
 const most = ({ engine, findsOneOfLikeRows }: ChangedTable): string => (engine === "mssql" && findsOneOfLikeRows ? "TOP (1) " : "");
 
-/** Sets some columns of one row, which is found by its key. */
-export function writtenUpdate(table: ChangedTable, own: readonly Cell[], changes: readonly [column: number, value: Cell][]): WrittenChange {
-    const written = changes.map(([at, value]) => {
-        const { name, target, type } = table.columns[at]!;
-        return `${name} = ${writtenValue(table.engine, target, type, value)}`;
-    });
+/** Sets some columns of one row, which is found by its key. `isWanted` as for its condition. */
+export function writtenUpdate(
+    table: ChangedTable,
+    own: readonly Cell[],
+    changes: readonly [column: number, value: Cell][],
+    isWanted = false,
+): WrittenChange {
+    const written = changes.map(([at, value]) => `${table.columns[at]!.name} = ${wantedValue(table.engine, table.columns[at]!, value)}`);
     const changed = new Set(changes.map(([at]) => at));
     const kept = table.columns.flatMap(({ isStamped, name }, at) => (isStamped && !changed.has(at) ? `${name} = ${name}` : []));
     return {
         kind: "changed",
-        sql: `UPDATE ${most(table)}${table.rowsPath} SET ${[...written, ...kept].join(", ")} ${whereOne(table, own)}`,
+        sql: `UPDATE ${most(table)}${table.rowsPath} SET ${[...written, ...kept].join(", ")} ${whereOne(table, own, isWanted)}`,
     };
 }
 
 function writtenInsert({ engine, path, columns }: ChangedTable, wanted: readonly Cell[]): WrittenChange {
     const given = columns.flatMap((column, at) => (column.isComputed ? [] : { ...column, at }));
     const names = given.map(({ name }) => name).join(", ");
-    const values = given.map(({ at, target, type }) => writtenValue(engine, target, type, wanted[at]!)).join(", ");
+    const values = given.map((column) => wantedValue(engine, column, wanted[column.at]!)).join(", ");
     const givesNumbers = given.some(({ isGiven }) => isGiven);
+    const head = `INSERT INTO ${path} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES `;
     return {
         kind: "missing",
-        sql: `INSERT INTO ${path} (${names})${givesNumbers && engine === "pgsql" ? " OVERRIDING SYSTEM VALUE" : ""} VALUES (${values})`,
+        sql: `${head}(${values})`,
+        values: head.length,
         ...(givesNumbers && engine === "mssql" && { around: [`SET IDENTITY_INSERT ${path} ON`, `SET IDENTITY_INSERT ${path} OFF`] }),
     };
 }

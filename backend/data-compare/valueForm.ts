@@ -70,8 +70,8 @@ function compareBytes(one: string, other: string): number {
     return one.length - other.length;
 }
 
-/** Numbers of so many characters keep all their digits as numbers of JavaScript. */
-const shortNumber = 15;
+/** Such numbers keep all their digits as numbers of JavaScript, which takes an empty text for 0. */
+const isShortNumber = (text: string): boolean => text.length <= 15 && /^-?(?:\d+\.?\d*|\.\d+)$/.test(text);
 
 /** Compares two values of a key: NULL comes first. */
 export function keyOrder(form: ValueForm, isFilledUp: boolean): (one: Cell, other: Cell) => number {
@@ -86,11 +86,8 @@ export function keyOrder(form: ValueForm, isFilledUp: boolean): (one: Cell, othe
         if (one instanceof Uint8Array && other instanceof Uint8Array) {
             return Buffer.compare(one, other);
         }
-        if (form === "number" && one.length <= shortNumber && other.length <= shortNumber) {
-            const difference = Number(one) - Number(other);
-            if (!Number.isNaN(difference)) {
-                return difference;
-            }
+        if (form === "number" && typeof one === "string" && typeof other === "string" && isShortNumber(one) && isShortNumber(other)) {
+            return Number(one) - Number(other);
         }
         return compareBytes(keyText(one), keyText(other));
     };

@@ -3,8 +3,7 @@ import type { CanonicalType } from "../cross-engine/canonicalType.ts";
 import { shownText } from "../result-cache/sqliteTypeEncoding.ts";
 import type { Cell, ResultColumn } from "../sessions/engineSession.ts";
 import { valueSql } from "../sqlValues.ts";
-
-const isTrue = (text: string): boolean => text === "true" || text === "t" || text === "1";
+import { sqliteAffinity, toldText } from "./exactColumn.ts";
 
 const ending = /\s*(?:Z|([-+])(\d\d):?(\d\d)?)$/;
 
@@ -42,21 +41,33 @@ function timeIn(engine: EngineId, type: CanonicalType, text: string): string {
     return isWithZone ? withZone(text) : atGreenwich(text);
 }
 
-/** A value of one engine as another writes it for one of its own columns. Times without a zone are those of Greenwich. */
-export function writtenValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
+/** A value that a column of the same engine has given, as an expression that gives it again. */
+export function ownValue(engine: EngineId, { kind, type }: Pick<ResultColumn, "kind" | "type">, value: Cell): string {
+    if (engine !== "sqlite" || typeof value !== "string") {
+        return valueSql(engine, { kind }, value);
+    }
+    const affinity = sqliteAffinity(type);
+    return (
+        (affinity === "none" ? toldText(value) : undefined) ?? valueSql(engine, { kind: affinity === "text" ? "text" : "number" }, value)
+    );
+}
+
+/** Engines without a type for truths write them as numbers. What is neither is for the server to judge. */
+const truths: Record<string, string> = { true: "1", t: "1", false: "0", f: "0" };
+
+/** A value of one type as the column of another one takes it. Times without a zone are those of Greenwich. */
+export function convertedValue(engine: EngineId, { kind }: ResultColumn, type: CanonicalType, value: Cell): string {
     if (typeof value !== "string") {
         // SQLite's columns of texts take bytes as they are.
         const isShown = type.kind === "uuid" || (type.kind === "text" && engine !== "sqlite");
         return valueSql(engine, { kind }, isShown ? shownText(value) : value);
     }
-    const isTruth = value === "true" || value === "false";
     switch (type.kind) {
         case "boolean":
-            return kind === "boolean" ? valueSql(engine, { kind }, String(isTrue(value))) : isTrue(value) ? "1" : "0";
         case "integer":
         case "decimal":
         case "float":
-            return isTruth ? (isTrue(value) ? "1" : "0") : valueSql(engine, { kind: "number" }, value);
+            return valueSql(engine, { kind: kind === "boolean" ? kind : "number" }, truths[value] ?? value);
         case "date":
         case "time":
         case "timestamp":

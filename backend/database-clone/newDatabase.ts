@@ -1,5 +1,6 @@
 import { nameInSql } from "../../language/sqlNames.ts";
 import { textInSql } from "../../language/sqlTexts.ts";
+import { openExactSession } from "../exactSession.ts";
 import { openEngineSession } from "../sessions/openEngineSession.ts";
 import { inDatabase } from "../sessions/ownedSession.ts";
 import { sideOf, type Side } from "./cloners/cloner.ts";
@@ -58,10 +59,10 @@ export async function makePgsqlDatabase(copy: NewDatabase, facts: PgsqlLocale, e
     } finally {
         await server.session.close();
     }
-    return sideOf(await openEngineSession(inDatabase(copy.server, copy.name), () => {}));
+    return sideOf(await openExactSession(inDatabase(copy.server, copy.name), () => {}));
 }
 
-/** Makes an empty database, whose moments are those of Greenwich for the session that it answers. */
+/** The same for MySQL. */
 export async function makeMysqlDatabase(copy: NewDatabase, collation: string): Promise<Side> {
     const server = sideOf(await openEngineSession(copy.server, () => {}));
     try {
@@ -69,6 +70,5 @@ export async function makeMysqlDatabase(copy: NewDatabase, collation: string): P
     } finally {
         await server.session.close();
     }
-    const { connection, secrets, ...more } = inDatabase(copy.server, copy.name);
-    return sideOf(await openEngineSession({ ...more, secrets, connection: { ...connection, timeZone: "+00:00" } }, () => {}));
+    return sideOf(await openExactSession(inDatabase(copy.server, copy.name), () => {}));
 }

@@ -52,6 +52,13 @@ export function registerMetaInfoIpcHandlers(ipc: Ipc, store: MetaInfoStore, conn
                 }),
         },
         renew: (connection, database) => store.renew(connection, database),
+        readAnew: {
+            lasting: ({ signal }, connection, database) =>
+                new Promise((resolve, reject) => {
+                    signal.addEventListener("abort", () => reject(signal.reason as Error));
+                    store.readAnew(connection, database).then(resolve, reject);
+                }),
+        },
         objects: (connection, database, names) => store.objects(connection, database, names),
         columnValues: (connection, database, table, column) => store.columnValues(connection, database, table, column),
     });

@@ -21,6 +21,8 @@ export interface MetaInfoStore {
     /** Calls back with what is known, at once and after each change, until the returned function is called. */
     watch(connection: string, database: string | undefined, mayConnect: boolean, listener: (state: MetaInfoState) => void): () => void;
     renew(connection: string, database: string | undefined): void;
+    /** Reads the database anew and answers the names of all that is in it. Rejects when that fails, whatever was known before. */
+    readAnew(connection: string, database: string | undefined): Promise<ObjectName[]>;
     /** Renews what somebody follows, since its structure has changed. */
     restructured(connection: string, database: string | undefined): void;
     objects(connection: string, database: string | undefined, names: ObjectName[]): SchemaObject[];
@@ -41,6 +43,8 @@ interface Known {
     objects: Map<string, SchemaObject>;
     failure?: Failure;
     reading?: AbortController;
+    /** The last reading that has begun. */
+    ended?: Promise<void>;
     /** Whether that reading asks the server. */
     isAsking?: boolean;
     listeners: Set<(state: MetaInfoState) => void>;
@@ -82,7 +86,12 @@ export function createMetaInfoStore(
     }
 
     /** A newer reading takes the place of an older one that is still under way. */
-    async function read(known: Known, mayConnect = true): Promise<void> {
+    function read(known: Known, mayConnect = true): Promise<void> {
+        known.ended = readOnce(known, mayConnect);
+        return known.ended;
+    }
+
+    async function readOnce(known: Known, mayConnect: boolean): Promise<void> {
         known.reading?.abort();
         const reading = new AbortController();
         known.reading = reading;
@@ -146,6 +155,21 @@ export function createMetaInfoStore(
         },
         renew(connection, database) {
             void read(entryOf(connection, database));
+        },
+        async readAnew(connection, database) {
+            const known = entryOf(connection, database);
+            void read(known);
+            for (let ended; ended !== known.ended;) {
+                ended = known.ended;
+                await ended;
+            }
+            if (known.failure) {
+                throw new Error(known.failure.message);
+            }
+            if (entryOf(connection, database) !== known) {
+                throw new Error("The connection was changed while the database was being read. Try again.");
+            }
+            return known.names;
         },
         restructured(connection, database) {
             for (const known of databases.values()) {

@@ -32,6 +32,8 @@ export interface MetaInfoRequests {
     watch: (connection: string, database: string | undefined, mayConnect: boolean) => Lasting<MetaInfoState>;
     /** Has it read anew. */
     renew: (connection: string, database?: string) => void;
+    /** Reads it anew, and answers the names of all that is there by then. */
+    readAnew: (connection: string, database: string | undefined) => Lasting<never, ObjectName[]>;
     /** The values that a column may hold, where its definition lists them. */
     columnValues: (connection: string, database: string | undefined, table: ObjectName, column: string) => string[] | undefined;
     /** A table's indexes as they are just now, with what the engine tells of them. */
@@ -44,6 +46,7 @@ export const META_INFO_CHANNELS = {
     databases: "metaInfo:databases",
     watch: "metaInfo:watch",
     renew: "metaInfo:renew",
+    readAnew: "metaInfo:readAnew",
     objects: "metaInfo:objects",
     columnValues: "metaInfo:columnValues",
     indexes: "metaInfo:indexes",

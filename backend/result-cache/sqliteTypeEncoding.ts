@@ -46,7 +46,8 @@ const turned = (digits: string): string => digits.replaceAll(/\d/g, (digit) => S
 
 /** A text whose order is that of the numbers, with all their digits. Infinities stand at the ends, what is no number behind them. */
 export function numberKey(text: string): string {
-    const [found, sign, whole = "", part = "", exponent = "0"] = /^\s*([-+]?)0*(\d*)(?:\.(\d*))?(?:e([-+]?\d{1,5}))?\s*$/i.exec(text) ?? [];
+    const [found, sign, whole = "", part = "", exponent = "0"] =
+        /^\s*([-+]?)(?=\.?\d)0*(\d*)(?:\.(\d*))?(?:e([-+]?\d{1,5}))?\s*$/i.exec(text) ?? [];
     if (found === undefined) {
         return /^\s*-inf/i.test(text) ? "0" : /^\s*\+?inf/i.test(text) ? "7" : `8${text}`;
     }

@@ -2,7 +2,7 @@ import { mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Handlers } from "../../desktop/requests.ts";
 import type { EngineId } from "../../language/engines.ts";
-import type { Target } from "../connections/savedConnection.ts";
+import { checkPlace, placeOf, type Target } from "../connections/savedConnection.ts";
 import type { ComparePlace } from "../data-compare/compareTypes.ts";
 import { scriptText } from "../ddl/scriptText.ts";
 import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
@@ -22,6 +22,8 @@ import { readTexts } from "./shownTexts.ts";
 
 interface Comparison extends Omit<ComparedSides, "timings"> {
     target: ComparePlace;
+    /** Where the target's connection led then. */
+    place: string;
     engine: EngineId;
     files: Record<"target" | "source" | "texts", string>;
     /** Files that go with it. */
@@ -75,6 +77,13 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
         return comparison;
     }
 
+    /** The database that was compared, or none. */
+    async function targetNow({ target, place }: Comparison): Promise<Target> {
+        const now = await placed(target);
+        checkPlace(now.connection, place, "Compare again.");
+        return now;
+    }
+
     async function snapshotOf(id: string): Promise<SchemaSnapshot> {
         const snapshot = (await snapshots.list()).find((saved) => saved.id === id);
         if (!snapshot) {
@@ -88,8 +97,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
     }
 
     async function work(comparison: Comparison, plan: string | undefined, signal: AbortSignal): Promise<PlanInBrief | string[]> {
-        const { files, settled, taken, target } = comparison;
-        const order = { ...(plan !== undefined && { plan }), database: await placed(target), files, settled, taken };
+        const { files, settled, taken } = comparison;
+        const order = { ...(plan !== undefined && { plan }), database: await targetNow(comparison), files, settled, taken };
         return doJob(processes, "schemaChanges", order, signal);
     }
 
@@ -120,8 +129,9 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                     texts: fileOf("texts"),
                 };
                 const own = Object.values(files).filter((file) => file !== ("snapshot" in source ? files.source : undefined));
+                const database = await placed(target);
                 const order: { target: SideOrder; source: SideOrder } = {
-                    target: { file: files.target, database: await placed(target) },
+                    target: { file: files.target, database },
                     source: { file: files.source, ...(!("snapshot" in source) && { database: await placed(source) }) },
                 };
                 try {
@@ -132,7 +142,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                         signal,
                         (part) => void send(part),
                     );
-                    comparisons.set(tab, { ...compared, target, engine, files, own, taken: [] });
+                    comparisons.set(tab, { ...compared, target, place: placeOf(database.connection), engine, files, own, taken: [] });
                     const remark =
                         "One of the logins may not read all texts. Such a login isn't told of triggers, events and the rules of foreign keys either, so those are only compared as far as both sides show them.";
                     return { objects: compared.objects, timings, remarks: compared.isPartial ? [remark] : [] };
@@ -183,7 +193,7 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 const comparison = known(tab);
                 const { target, engine, objects } = comparison;
                 const plan = await planOf(comparison, shown);
-                const { connection } = await targetOf(target.connection);
+                const { connection } = await targetNow(comparison);
                 if (connection.readOnly) {
                     throw new Error(`${connection.name} is a connection that only reads.`);
                 }
@@ -193,6 +203,8 @@ export function createSchemaComparisons({ processes, open, targetOf, metaInfo, u
                 }
                 const session = await open(target.connection, target.database, signal);
                 try {
+                    // Reading it again may have taken a while.
+                    await targetNow(comparison);
                     let before = 0;
                     for (const steps of [plan.ahead, plan.steps].filter(({ length }) => length > 0)) {
                         const refused = await runSteps(session, engine, steps, signal, (step) => void send(before + step));

@@ -27,10 +27,11 @@ interface Props {
     more?: () => MenuEntries;
     /** What is shown where something else was chosen. */
     instead?: ReactNode;
+    disabled?: boolean;
 }
 
 /** A connection and its database in a bar, which open the menu of all others. */
-export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more, instead }: Props): ReactNode {
+export function PlaceButton({ place, hint, choose, writes, engine, serversOf, more, instead, disabled }: Props): ReactNode {
     const connection = useConnection(place?.connection);
     const id = connection?.id;
     useEffect(() => {
@@ -60,7 +61,7 @@ export function PlaceButton({ place, hint, choose, writes, engine, serversOf, mo
     return (
         <>
             <MenuButton entries={entries}>
-                <button type="button" className="connection" data-hint={hint}>
+                <button type="button" className="connection" data-hint={hint} disabled={disabled}>
                     {connection ? (
                         <>
                             <EngineSign engine={connection.engine} />

@@ -5,15 +5,15 @@ import { PlaceButton } from "../connections/PlaceButton.tsx";
 import { CommandButton, IconButton } from "../pieces/buttons.tsx";
 import type { TabProps } from "../tabs/tabKind.ts";
 import { comparedName, isReady, type DataCompareState } from "./compareState.ts";
-import { choose, compareTabOf, useCompareTab } from "./compareStore.ts";
+import { choose, chooseAnew, useCompareTab } from "./compareStore.ts";
 
 /** Reads as a sentence, so that nobody has to know which side is changed. */
 export function CompareBar({ id, state, setState }: TabProps<DataCompareState>): ReactNode {
     const { comparison, isChoosing } = useCompareTab(id);
     const isWorking = comparison !== undefined && comparison.phase !== "compared";
+    const isChanging = comparison?.phase === "changing";
     const place = (side: "target" | "source") => (chosen: ComparePlace) => {
-        compareTabOf(id).cancel?.();
-        choose(id, true);
+        chooseAnew(id);
         setState({ ...state, [side]: chosen, pairs: state.tables ? [] : state.pairs });
     };
     return (
@@ -21,9 +21,9 @@ export function CompareBar({ id, state, setState }: TabProps<DataCompareState>):
             <span className="muted" data-rare>
                 Make
             </span>
-            <PlaceButton place={state.target} hint="Choose what may be changed" choose={place("target")} />
+            <PlaceButton place={state.target} hint="Choose what may be changed" choose={place("target")} disabled={isChanging} />
             <span className="muted">like</span>
-            <PlaceButton place={state.source} hint="Choose what stays as it is" choose={place("source")} />
+            <PlaceButton place={state.source} hint="Choose what stays as it is" choose={place("source")} disabled={isChanging} />
             <CommandButton command="swapSides" icon="swap" />
             <b>{comparedName(state)}</b>
             <span className="push" />

@@ -24,8 +24,9 @@ const equalities: Record<keyof CompareOptions, string> = {
     emptyIsNull: "empty equals NULL",
 };
 
-function Status({ comparison, options }: { comparison: Comparison; options: CompareOptions }): ReactNode {
+function Status({ comparison }: { comparison: Comparison }): ReactNode {
     const { pairs, shown, phase, began, ms } = comparison;
+    const { options } = comparison.of;
     const { compared, columns = [], leftOut = [], hasKey } = pairs[shown] ?? {};
     const rows = compared && compared.equal + compared.changed + compared.missing + compared.extra;
     const key = columns.flatMap(({ isKey, target }) => (isKey ? target : []));
@@ -51,16 +52,16 @@ function Status({ comparison, options }: { comparison: Comparison; options: Comp
     );
 }
 
-function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comparison: Comparison }): ReactNode {
-    const target = useConnection(state.target?.connection);
-    const source = useConnection(state.source?.connection);
-    const { pairs, shown, phase, failure, wasStopped, changed } = comparison;
-    const isSame = state.target?.connection === state.source?.connection;
+function Compared({ id, comparison }: { id: string; comparison: Comparison }): ReactNode {
+    const { of, pairs, shown, phase, failure, wasStopped, changed } = comparison;
+    const target = useConnection(of.target.connection);
+    const source = useConnection(of.source.connection);
+    const isSame = of.target.connection === of.source.connection;
     const nameOf = (name: string | undefined, database: string | undefined, other: string): string =>
-        isSame ? (state.target?.database === state.source?.database ? other : (database ?? name ?? other)) : (name ?? other);
+        isSame ? (of.target.database === of.source.database ? other : (database ?? name ?? other)) : (name ?? other);
     const names = {
-        target: nameOf(target?.name, state.target?.database, "the first"),
-        source: nameOf(source?.name, state.source?.database, "the second"),
+        target: nameOf(target?.name, of.target.database, "the first"),
+        source: nameOf(source?.name, of.source.database, "the second"),
     };
     const isWaiting = phase === "matching" || phase === "comparing";
     const hasChanges = pairs.some(
@@ -72,7 +73,7 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
     ) : (
         isWaiting && (
             <p className="opening muted" role="status">
-                <Ring /> Reading the {state.tables ? "tables" : "columns"}
+                <Ring /> Reading the {of.tables ? "tables" : "columns"}
             </p>
         )
     );
@@ -97,8 +98,8 @@ function Compared({ id, state, comparison }: TabProps<DataCompareState> & { comp
                     <div className="compared-pair">{rows}</div>
                 )}
             </div>
-            {!isWaiting && hasChanges && target && <ScriptPanel tab={id} state={state} comparison={comparison} target={target} />}
-            <Status comparison={comparison} options={state.options} />
+            {!isWaiting && hasChanges && target && <ScriptPanel tab={id} comparison={comparison} target={target} />}
+            <Status comparison={comparison} />
         </>
     );
 }
@@ -110,7 +111,7 @@ export default function DataCompareTab(props: TabProps<DataCompareState>): React
     return (
         <div className="compare-page">
             <CompareBar {...props} />
-            {isChoosing || !comparison ? <CompareChoices {...props} /> : <Compared {...props} comparison={comparison} />}
+            {isChoosing || !comparison ? <CompareChoices {...props} /> : <Compared id={props.id} comparison={comparison} />}
         </div>
     );
 }

@@ -14,7 +14,6 @@ import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { compareRequests } from "./compareRequests.ts";
-import type { DataCompareState } from "./compareState.ts";
 import { changeTarget, takeKind, takenNow, type Comparison } from "./compareStore.ts";
 
 const kinds = {
@@ -69,18 +68,17 @@ function useScript(tab: string, comparison: Comparison, hasAny: boolean): ShownS
         };
         // oxlint-disable-next-line react-hooks/exhaustive-deps -- only the choice decides what is written
     }, [tab, taken, asked, hasAny]);
-    return hasAny ? shown?.script : undefined;
+    return hasAny && shown?.taken === taken ? shown.script : undefined;
 }
 
 interface Props {
     tab: string;
-    state: DataCompareState;
     comparison: Comparison;
     target: SavedConnection;
 }
 
 /** What makes the target like the source, as the very statements, and the button that runs them. */
-export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNode {
+export function ScriptPanel({ tab, comparison, target }: Props): ReactNode {
     const counts = countsOf(comparison);
     const count = kindNames.reduce((sum, kind) => sum + counts[kind].taken, 0);
     const script = useScript(tab, comparison, count > 0);
@@ -91,7 +89,7 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
         const does = kindNames
             .filter((kind) => counts[kind].taken > 0)
             .map((kind) => `${kinds[kind].verb.toLowerCase()} ${counted(counts[kind].taken)}`);
-        const database = state.target!.database ?? target.database;
+        const database = comparison.of.target.database ?? target.database;
         const answer = await ask({
             title: `Make ${counted(count, "change")} on ${target.name}?`,
             text: (
@@ -118,13 +116,13 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
             choices: [{ id: "run", label: `Make ${counted(count, "change")}`, kind: counts.extra.taken > 0 ? "danger" : "next" }],
         });
         if (answer) {
-            await changeTarget(tab, state);
+            await changeTarget(tab, comparison);
         }
     }
     async function openScript(): Promise<void> {
         try {
             const text = await compareRequests.scriptText(tab, takenNow(comparison));
-            const { connection, database } = state.target!;
+            const { connection, database } = comparison.of.target;
             const script = openTab("script", "Script", { language: engines[target.engine].language, connection, database });
             writeTabText(script, () => text);
         } catch (error) {
@@ -185,7 +183,8 @@ export function ScriptPanel({ tab, state, comparison, target }: Props): ReactNod
                             onClick={() => void saveScript()}
                         />
                         <ScriptButtons
-                            isEmpty={count === 0}
+                            // Nobody runs what isn't shown.
+                            isEmpty={!script || "failure" in script}
                             target={target.name}
                             onlyReads={target.readOnly}
                             open={() => void openScript()}

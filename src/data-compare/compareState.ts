@@ -25,6 +25,9 @@ export interface DataCompareState {
     options: CompareOptions;
 }
 
+/** What a comparison was made with. */
+export type ComparedState = DataCompareState & Required<Pick<DataCompareState, "target" | "source">>;
+
 export const usualOptions: CompareOptions = {
     numbersByValue: true,
     timesToCommonDigits: true,

@@ -15,7 +15,7 @@ import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed } from "../stores/workspaceStore.ts";
 import { wasCancelled } from "../../desktop/cancelled.ts";
 import { compareRequests } from "./compareRequests.ts";
-import { rowsName, type ChosenPair, type DataCompareState } from "./compareState.ts";
+import { rowsName, type ChosenPair, type ComparedState, type DataCompareState } from "./compareState.ts";
 import { DifferencesModel } from "./differencesModel.ts";
 import { hasKey, matchColumns } from "./matchColumns.ts";
 import { pairsOf } from "./wholeTables.ts";
@@ -37,6 +37,8 @@ export interface PairStanding {
 }
 
 export interface Comparison {
+    /** The sides, tables and options that it was made with, whatever the tab's choices are by now. */
+    of: ComparedState;
     phase: "matching" | "comparing" | "compared" | "changing";
     /** When it began, in milliseconds since 1970. */
     began: number;
@@ -72,6 +74,16 @@ const put = (tab: string, changes: Partial<TabState>): void =>
     useTabs.setState(({ tabs }) => ({ tabs: new Map(tabs).set(tab, { ...(tabs.get(tab) ?? nothing), ...changes }) }));
 
 export const choose = (tab: string, isChoosing: boolean): void => put(tab, { isChoosing });
+
+/** While rows are being changed, nothing else can begin in the tab. */
+export const isChanging = (tab: string): boolean => compareTabOf(tab).comparison?.phase === "changing";
+
+/** Shows the choices. What was compared is gone, since the tab is about other sides now. */
+export function chooseAnew(tab: string): void {
+    compareTabOf(tab).cancel?.();
+    put(tab, { isChoosing: true, comparison: undefined, cancel: undefined });
+    void compareRequests.forget(tab);
+}
 
 function change(tab: string, changes: Partial<Comparison>): void {
     const { comparison } = compareTabOf(tab);
@@ -177,15 +189,14 @@ export const lacksEmptyText = ({ target, source }: DataCompareState): boolean =>
 };
 
 /** Has the rows of all pairs compared that can be, and tells how each stands. */
-async function comparePairs(
-    tab: string,
-    state: DataCompareState & { target: ComparePlace; source: ComparePlace },
-    isNow: () => boolean,
-): Promise<void> {
-    const { target, source } = state;
-    const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
-    const found = await pairsOf(state);
-    const described = await describePairs(target, source, found, (cancel) => isNow() && put(tab, { cancel }));
+async function comparePairs(tab: string, state: ComparedState, isNow: () => boolean): Promise<void> {
+    const { target, source, options } = state;
+    const putCancel = (cancel: () => void): void => void (isNow() && put(tab, { cancel }));
+    const found = await pairsOf(state, putCancel);
+    if (!isNow()) {
+        return;
+    }
+    const described = await describePairs(target, source, found, putCancel);
     if (!isNow()) {
         return;
     }
@@ -231,22 +242,26 @@ async function comparePairs(
 export async function compare(tab: string, state: DataCompareState): Promise<void> {
     const { target, source } = state;
     const { cancel, comparison: before } = compareTabOf(tab);
-    cancel?.();
-    if (!target || !source) {
+    if (!target || !source || isChanging(tab)) {
         return;
     }
+    cancel?.();
+    const options = { ...state.options, emptyIsNull: state.options.emptyIsNull || lacksEmptyText(state) };
+    const of: ComparedState = { ...state, target, source, options };
     const began = Date.now();
-    const comparison: Comparison = { phase: "matching", began, pairs: [], shown: before?.shown ?? 0, taken: [], asked: [] };
+    const comparison: Comparison = { of, phase: "matching", began, pairs: [], shown: before?.shown ?? 0, taken: [], asked: [] };
     put(tab, { comparison, isChoosing: false, cancel: undefined });
-    const isNow = (): boolean => compareTabOf(tab).comparison?.began === began;
+    const isNow = (): boolean => compareTabOf(tab).comparison?.of === of;
     let ending: Partial<Comparison> = {};
     try {
-        await comparePairs(tab, { ...state, target, source }, isNow);
+        await comparePairs(tab, of, isNow);
     } catch (error) {
         ending = wasCancelled(error) ? { wasStopped: true } : { failure: (error as Error).message };
     }
     if (isNow()) {
-        change(tab, { phase: "compared", ms: Date.now() - began, ...ending });
+        // One that was stopped goes no further.
+        const pairs = compareTabOf(tab).comparison!.pairs.map(({ progress: _progress, ...pair }) => pair);
+        change(tab, { phase: "compared", ms: Date.now() - began, pairs, ...ending });
         put(tab, { cancel: undefined });
     }
 }
@@ -261,19 +276,20 @@ export function takePair(tab: string, pair: number, isTaken: boolean): void {
 /** The choices by the numbers that the back end has for the pairs: some could not be compared. */
 export const takenNow = ({ asked, taken }: Comparison): TakenRows[] => asked.map((pair) => taken[pair]!);
 
-/** Makes the changes that are taken, and compares again: nothing of them should be left. */
-export async function changeTarget(tab: string, state: DataCompareState): Promise<void> {
+/** Makes the changes that the user was asked about, and compares again: nothing of them should be left. */
+export async function changeTarget(tab: string, asked: Comparison): Promise<void> {
     const { comparison } = compareTabOf(tab);
-    if (!comparison) {
+    if (comparison?.phase !== "compared" || comparison.of !== asked.of) {
         return;
     }
-    const changing = compareRequests.run(tab, takenNow(comparison)).onPart((changed) => change(tab, { changed }));
+    const changing = compareRequests.run(tab, takenNow(asked)).onPart((changed) => change(tab, { changed }));
     change(tab, { phase: "changing", changed: 0, failure: undefined, wasStopped: false });
     put(tab, { cancel: () => changing.cancel() });
     try {
         const count = await changing;
         tell(`${counted(count)} changed.`);
-        await compare(tab, state);
+        change(tab, { phase: "compared" });
+        await compare(tab, asked.of);
     } catch (error) {
         change(tab, {
             phase: "compared",

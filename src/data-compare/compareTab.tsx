@@ -4,7 +4,7 @@ import { ask } from "../pieces/questions.tsx";
 import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { isReady, NO_ROWS, restoreCompareState, usualOptions, type DataCompareState } from "./compareState.ts";
-import { choose, compare, compareTabOf, useCompareTab } from "./compareStore.ts";
+import { chooseAnew, compare, compareTabOf, isChanging, useCompareTab } from "./compareStore.ts";
 
 const DataCompareTab = lazy(() => import("./DataCompareTab.tsx"));
 
@@ -34,7 +34,7 @@ export const compareTab: TabKind<DataCompareState> = {
         compareRows: {
             label: "Compare all rows",
             keys: ["F5"],
-            applies: (_, state) => isReady(state),
+            applies: (id, state) => isReady(state) && !isChanging(id),
             run: (id, state) => void compare(id, state),
         },
         stopComparing: {
@@ -45,10 +45,9 @@ export const compareTab: TabKind<DataCompareState> = {
         },
         swapSides: {
             label: "Swap the sides: change the other one",
-            applies: (_, { target, source }) => target !== undefined && source !== undefined,
+            applies: (id, { target, source }) => target !== undefined && source !== undefined && !isChanging(id),
             run(id, { target, source, pairs, ...state }) {
-                compareTabOf(id).cancel?.();
-                choose(id, true);
+                chooseAnew(id);
                 setTabState(id, {
                     ...state,
                     target: source,
@@ -65,7 +64,7 @@ export const compareTab: TabKind<DataCompareState> = {
         },
     },
     async mayClose(id) {
-        if (compareTabOf(id).comparison?.phase !== "changing") {
+        if (!isChanging(id)) {
             return true;
         }
         const answer = await ask({

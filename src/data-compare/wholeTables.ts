@@ -1,7 +1,6 @@
-import type { ComparePlace } from "../../backend/data-compare/compareTypes.ts";
 import type { ObjectName } from "../../backend/metaInfo/schemaModel.ts";
-import { databaseOf, followDatabase, useMetaInfoStore, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
-import { rowsName, type ChosenPair, type ChosenTables, type DataCompareState } from "./compareState.ts";
+import { metaInfoRequests, type KnownDatabase } from "../metaInfo/metaInfoStore.ts";
+import { rowsName, type ChosenPair, type ChosenTables, type ComparedState } from "./compareState.ts";
 
 const pathOf = ({ schema, name }: Pick<ObjectName, "schema" | "name">): string => JSON.stringify([schema, name]);
 
@@ -31,38 +30,22 @@ export const isTaken = ({ all, except }: ChosenTables, pair: ChosenPair): boolea
 export const withColumns = (pairs: readonly ChosenPair[], matched: readonly ChosenPair[]): ChosenPair[] =>
     pairs.map((pair) => matched.find((other) => rowsName(other.target) === rowsName(pair.target)) ?? pair);
 
-export const tablesIn = ({ names }: KnownDatabase): ObjectName[] => names.filter(({ kind }) => kind === "table");
+const onlyTables = (names: readonly ObjectName[]): ObjectName[] => names.filter(({ kind }) => kind === "table");
 
-const isKnown = ({ provenance, failure, isReading }: KnownDatabase): boolean =>
-    provenance !== undefined || (failure !== undefined && !isReading);
-
-/** Settles when the database's tables are known. */
-async function learnTables({ connection, database }: ComparePlace): Promise<ObjectName[]> {
-    followDatabase(connection, database, true);
-    await new Promise<void>((resolve) => {
-        const look = (): void => {
-            if (isKnown(databaseOf(connection, database))) {
-                stop();
-                resolve();
-            }
-        };
-        const stop = useMetaInfoStore.subscribe(look);
-        look();
-    });
-    const known = databaseOf(connection, database);
-    if (!known.provenance) {
-        throw new Error(known.failure!.message);
-    }
-    return tablesIn(known);
-}
+export const tablesIn = ({ names }: KnownDatabase): ObjectName[] => onlyTables(names);
 
 /** What is compared: the user's own pair, or the tables that both databases have by now. */
-export async function pairsOf({ target, source, tables, pairs }: DataCompareState): Promise<ChosenPair[]> {
+export async function pairsOf(
+    { target, source, tables, pairs }: ComparedState,
+    onCancel: (cancel: () => void) => void,
+): Promise<ChosenPair[]> {
     if (!tables) {
         return pairs;
     }
-    const [own, theirs] = await Promise.all([learnTables(target!), learnTables(source!)]);
-    const common = commonTables(own, theirs).filter((pair) => isTaken(tables, pair));
+    const readings = [target, source].map(({ connection, database }) => metaInfoRequests.readAnew(connection, database));
+    onCancel(() => readings.forEach((reading) => reading.cancel()));
+    const [own, theirs] = (await Promise.all(readings)).map(onlyTables);
+    const common = commonTables(own!, theirs!).filter((pair) => isTaken(tables, pair));
     if (common.length === 0) {
         throw new Error("The two databases have no table of the same name.");
     }

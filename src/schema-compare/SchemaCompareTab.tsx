@@ -73,8 +73,9 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
     useComparePinCapture(id);
     useEffect(() => void loadSnapshots(), []);
     const { comparison } = useStructureTab(id);
-    const names = useNames(state);
-    const target = useConnection(state.target?.connection);
+    const of = comparison?.of ?? state;
+    const names = useNames(of);
+    const target = useConnection(of.target?.connection);
     const isEqual = comparison?.found !== undefined && !comparison.found.objects.some(({ state: how }) => how !== "equal");
     return (
         <div className="structure-page">
@@ -117,9 +118,7 @@ export default function SchemaCompareTab(props: TabProps<StructureState>): React
                         <ObjectList tab={id} comparison={comparison} names={names} />
                         <Split name="structure-script" direction="column" sized="last" size={225} label="Size of the script">
                             <ObjectTexts tab={id} engine={target.engine} comparison={comparison} name={names.target} />
-                            {!isEqual && (
-                                <StructureScript tab={id} state={state} comparison={comparison} target={target} name={names.target} />
-                            )}
+                            {!isEqual && <StructureScript tab={id} comparison={comparison} target={target} name={names.target} />}
                         </Split>
                     </Split>
                 </div>

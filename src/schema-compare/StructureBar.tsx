@@ -37,6 +37,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
     const { snapshots } = useSnapshots();
     const { target, source, options } = state;
     const own = useConnection(target?.connection);
+    const isBeingChanged = comparison?.phase === "changing";
     const isWorking = comparison !== undefined && comparison.phase !== "compared";
     const snapshot = source && "snapshot" in source ? snapshots.find((saved) => saved.id === source.snapshot) : undefined;
 
@@ -88,12 +89,18 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
             <span className="muted" data-rare>
                 Make
             </span>
-            <PlaceButton place={target} hint="Choose what may be changed" choose={(place) => choose({ target: place })} />
+            <PlaceButton
+                place={target}
+                hint="Choose what may be changed"
+                choose={(place) => choose({ target: place })}
+                disabled={isBeingChanged}
+            />
             <span className="muted">like</span>
             <PlaceButton
                 place={source && "connection" in source ? source : undefined}
                 hint="Choose what stays as it is"
                 choose={(place) => choose({ source: place })}
+                disabled={isBeingChanged}
                 engine={own?.engine}
                 more={saved}
                 instead={
@@ -109,7 +116,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
             <span className="push" />
             {isReady(state) && <PinButton kind="schemaCompare" state={state} />}
             <MenuButton entries={choices} align="end">
-                <IconButton icon="settings" label="Choose what is compared" disabled={comparison?.phase === "changing"} />
+                <IconButton icon="settings" label="Choose what is compared" disabled={isBeingChanged} />
             </MenuButton>
             {isWorking ? (
                 <CommandButton command="stopStructures" icon="cancel" kind="plain">
@@ -119,7 +126,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
                 <CommandButton
                     command="compareStructures"
                     icon="refresh"
-                    kind={JSON.stringify(comparison?.options) === JSON.stringify(options) ? "quiet" : "next"}
+                    kind={JSON.stringify(comparison?.of.options) === JSON.stringify(options) ? "quiet" : "next"}
                 >
                     {comparison ? "Compare again" : "Compare"}
                 </CommandButton>

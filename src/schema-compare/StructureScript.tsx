@@ -12,7 +12,6 @@ import { counted } from "../pieces/shownTimes.ts";
 import { openTab, writeTabText } from "../stores/workspaceStore.ts";
 import { SqlText } from "../tables/SqlText.tsx";
 import { objectName } from "./ObjectList.tsx";
-import type { StructureState } from "./structureState.ts";
 import { changeStructure, planStructure, structureRequests, takeObjects, type StructureComparison } from "./structureStore.ts";
 
 /** The ticks may still change (ms). */
@@ -34,14 +33,13 @@ const noSteps: Pick<ShownPlan, "steps" | "count" | "told"> = { steps: [], count:
 
 interface Props {
     tab: string;
-    state: StructureState;
     comparison: StructureComparison;
     target: SavedConnection;
     name: string;
 }
 
 /** What makes the target like the source, as the very statements, and the button that runs them. */
-export function StructureScript({ tab, state, comparison, target, name }: Props): ReactNode {
+export function StructureScript({ tab, comparison, target, name }: Props): ReactNode {
     const { taken, plan: known, phase, step, found } = comparison;
     const planned = known?.taken === taken ? known.is : undefined;
     const plan = planned && "steps" in planned ? planned : undefined;
@@ -69,7 +67,7 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
     const failing = [...new Set(told.flatMap(({ key, fails }) => (fails === undefined ? [] : `${nameOf(key)}: ${fails}`)))];
 
     async function run({ ahead, isTransactional }: ShownPlan): Promise<void> {
-        const database = state.target!.database ?? target.database;
+        const database = comparison.of.target.database ?? target.database;
         const answer = await ask({
             title:
                 losing.length > 0
@@ -99,13 +97,13 @@ export function StructureScript({ tab, state, comparison, target, name }: Props)
             choices: [{ id: "run", label: `Run ${counted(count, "statement")}`, kind: losing.length > 0 ? "danger" : "next" }],
         });
         if (answer) {
-            await changeStructure(tab, state, plan!, name);
+            await changeStructure(tab, comparison, plan!, name);
         }
     }
     async function openScript({ number }: ShownPlan): Promise<void> {
         try {
             const text = await structureRequests.script(tab, number);
-            const script = openTab("script", "Script", { language: engines[target.engine].language, ...state.target! });
+            const script = openTab("script", "Script", { language: engines[target.engine].language, ...comparison.of.target });
             writeTabText(script, () => `${text}\n`);
         } catch (error) {
             tell((error as Error).message, { failed: true });

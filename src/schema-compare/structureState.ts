@@ -9,6 +9,9 @@ export interface StructureState {
     options: SchemaCompareOptions;
 }
 
+/** What a comparison was made with. */
+export type ComparedStructures = Required<StructureState>;
+
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === "object" && value !== null;
 
 function readPlace(stored: unknown): ComparePlace | undefined {

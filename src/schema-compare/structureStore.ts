@@ -6,13 +6,14 @@ import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
 import { counted } from "../pieces/shownTimes.ts";
 import { onTabClosed, setTabSubject } from "../stores/workspaceStore.ts";
-import type { StructureState } from "./structureState.ts";
+import type { ComparedStructures, StructureState } from "./structureState.ts";
 
 export const structureRequests = backend.client<SchemaCompareRequests>(SCHEMA_COMPARE_CHANNELS);
 
 export interface StructureComparison {
+    /** The sides and options that it was made with, whatever the tab's choices are by now. */
+    of: ComparedStructures;
     phase: "comparing" | "compared" | "changing";
-    options: StructureState["options"];
     /** When it began, in milliseconds since 1970. */
     began: number;
     ms?: number;
@@ -56,6 +57,9 @@ function change(tab: string, changes: Partial<StructureComparison>): void {
     }
 }
 
+/** While a script runs, nothing else can begin in the tab. */
+export const isChanging = (tab: string): boolean => structureTabOf(tab).comparison?.phase === "changing";
+
 export const showObject = (tab: string, shown: string): void => change(tab, { shown });
 
 export const canBeTaken = ({ state, isSystem }: ComparedObject): boolean => !isSystem && state !== "equal" && state !== "unseen";
@@ -73,15 +77,16 @@ const messageOf = (error: unknown): string => (wasCancelled(error) ? "You stoppe
 
 /** Reads both sides and compares them. What was compared before is forgotten. */
 export async function compareStructures(tab: string, { target, source, options }: StructureState): Promise<void> {
-    structureTabOf(tab).cancel?.();
-    if (!target || !source) {
+    if (!target || !source || isChanging(tab)) {
         return;
     }
+    structureTabOf(tab).cancel?.();
+    const of: ComparedStructures = { target, source, options };
     setTabSubject(tab, "Structure");
     const began = Date.now();
     const before = structureTabOf(tab).comparison?.shown;
-    putStructureTab(tab, { comparison: { phase: "comparing", options, began, progress: {}, taken: new Set(), isChosen: false } });
-    const isNow = (): boolean => structureTabOf(tab).comparison?.began === began;
+    putStructureTab(tab, { comparison: { of, phase: "comparing", began, progress: {}, taken: new Set(), isChosen: false } });
+    const isNow = (): boolean => structureTabOf(tab).comparison?.of === of;
     const comparing = structureRequests.compare(tab, target, source, options).onPart(({ side, part }) => {
         if (isNow()) {
             change(tab, { progress: { ...structureTabOf(tab).comparison!.progress, [side]: part ?? "done" } });
@@ -128,7 +133,11 @@ export function planStructure(tab: string, taken: ReadonlySet<string>): () => vo
 }
 
 /** Runs the script that is shown, and compares again: nothing of it should be left. */
-export async function changeStructure(tab: string, state: StructureState, { number, count }: ShownPlan, name: string): Promise<void> {
+export async function changeStructure(tab: string, { of }: StructureComparison, { number, count }: ShownPlan, name: string): Promise<void> {
+    const { comparison } = structureTabOf(tab);
+    if (comparison?.phase !== "compared" || comparison.of !== of) {
+        return;
+    }
     const running = structureRequests.run(tab, number).onPart((step) => change(tab, { step }));
     change(tab, { phase: "changing", step: 0, failure: undefined });
     putStructureTab(tab, { cancel: () => running.cancel() });
@@ -140,7 +149,8 @@ export async function changeStructure(tab: string, state: StructureState, { numb
         const made = await running;
         if (made.is === "done") {
             tell(`${counted(count, "statement")} run on ${name}.`);
-            await compareStructures(tab, state);
+            change(tab, { phase: "compared", step: undefined });
+            await compareStructures(tab, of);
         } else if (made.is === "changed") {
             end(`${made.names.join(", ")} changed since the comparison, so nothing ran. Compare again.`);
         } else {

@@ -6,7 +6,7 @@ import { setTabState } from "../stores/workspaceStore.ts";
 import type { TabKind } from "../tabs/tabKind.ts";
 import { snapshotName, useSnapshots } from "./snapshotStore.ts";
 import { isReady, restoreStructureState, type StructureState } from "./structureState.ts";
-import { compareStructures, structureTabOf, useStructureTab } from "./structureStore.ts";
+import { compareStructures, isChanging, structureTabOf, useStructureTab } from "./structureStore.ts";
 
 const SchemaCompareTab = lazy(() => import("./SchemaCompareTab.tsx"));
 
@@ -34,7 +34,7 @@ export const structureTab: TabKind<StructureState> = {
         compareStructures: {
             label: "Compare the structures",
             keys: ["F5"],
-            applies: (id, state) => isReady(state) && structureTabOf(id).comparison?.phase !== "changing",
+            applies: (id, state) => isReady(state) && !isChanging(id),
             run: (id, state) => void compareStructures(id, state),
         },
         stopStructures: {
@@ -45,11 +45,7 @@ export const structureTab: TabKind<StructureState> = {
         },
         swapStructures: {
             label: "Swap the sides: change the other one",
-            applies: (id, { target, source }) =>
-                target !== undefined
-                && source !== undefined
-                && "connection" in source
-                && structureTabOf(id).comparison?.phase !== "changing",
+            applies: (id, { target, source }) => target !== undefined && source !== undefined && "connection" in source && !isChanging(id),
             run(id, { target, source, options }) {
                 const state = { target: source as StructureState["target"], source: target, options };
                 setTabState(id, state);
@@ -60,7 +56,7 @@ export const structureTab: TabKind<StructureState> = {
         },
     },
     async mayClose(id) {
-        if (structureTabOf(id).comparison?.phase !== "changing") {
+        if (!isChanging(id)) {
             return true;
         }
         const answer = await ask({

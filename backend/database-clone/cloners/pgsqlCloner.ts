@@ -118,7 +118,6 @@ export const openPgsqlCloner: OpenCloner = async ({ source, copy }) => {
             const locale = { provider: datlocprovider, locale: datlocale ?? daticulocale };
             const extensions = objects.filter(({ kind }) => kind === "extension").map(({ name }) => name);
             target = await makePgsqlDatabase(copy, { encoding, collate: datcollate!, ctype: datctype!, ...locale }, extensions);
-            await inCopy({ text: "set extra_float_digits = 3" });
             await inCopy({ text: "select set_config('search_path', '', false)" });
         },
         async run(statements) {

@@ -1,0 +1,38 @@
+import type { EngineId } from "../../language/engines.ts";
+import type { CanonicalType } from "../cross-engine/canonicalType.ts";
+import { numberKey } from "../result-cache/sqliteTypeEncoding.ts";
+import { shortFloat } from "./exactColumn.ts";
+
+/** Digits behind the point, or behind the seconds, that say something. */
+const fractionOf = (text: string): number => /\.(\d*?)0*(?=\D|$)/.exec(text)?.[1]?.length ?? 0;
+
+const isNumber = (text: string): boolean => !numberKey(text).startsWith("8");
+
+/** Tells which values a column of that type takes without a word, but not as they are. SQLite's columns take everything. */
+export function valueLoss(engine: EngineId, type: CanonicalType): ((text: string) => boolean) | undefined {
+    if (engine === "sqlite") {
+        return undefined;
+    }
+    switch (type.kind) {
+        case "integer":
+            return (text) => isNumber(text) && fractionOf(text) > 0;
+        case "decimal": {
+            const { precision, scale = precision === undefined ? undefined : 0 } = type;
+            return scale === undefined ? undefined : (text) => isNumber(text) && fractionOf(text) > scale;
+        }
+        case "float": {
+            const kept =
+                type.bits === 32 ? (text: string) => shortFloat(String(Math.fround(Number(text)))) : (text: string) => String(Number(text));
+            return (text) => isNumber(text) && numberKey(kept(text)) !== numberKey(text);
+        }
+        case "date":
+            return (text) => /\d[ T](?=.*[1-9])\d\d:/.test(text.replace(/[-+]\d\d(?::?\d\d)?$/, ""));
+        case "time":
+        case "timestamp": {
+            const { digits } = type;
+            return digits === undefined ? undefined : (text) => /:\d\d\./.test(text) && fractionOf(text) > digits;
+        }
+        default:
+            return undefined;
+    }
+}
