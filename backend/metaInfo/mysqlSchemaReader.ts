@@ -143,13 +143,32 @@ class MysqlStructure {
         }
     }
 
+    /** The checks that stand with columns, by table and column. */
+    private async columnChecks(): Promise<Map<string, string>> {
+        const checks = new Map<string, string>();
+        const columns = new Set(this.rows.columns.map(({ table, name }) => `${table} ${name}`));
+        const ofColumns = this.rows.checks.filter(({ level }) => level === "Column");
+        for (const [table, own] of grouped(ofColumns, (check) => check.table)) {
+            // The catalog still calls them by their columns' first names, but a table's own text has them in the right place.
+            const isRenamed = own.some(({ name, expression }) => !columns.has(`${table} ${name}`) || !expression.includes(quote(name)));
+            const { text } = isRenamed ? await this.created("table", table) : { text: "" };
+            for (const { name, expression } of text === "" ? own : []) {
+                checks.set(`${table} ${name}`, expression);
+            }
+            for (const line of text.split("\n")) {
+                const [, column = ""] = /^ *`((?:[^`]|``)+)`/.exec(line) ?? [];
+                const found = own.find(({ expression }) => line.replace(/,$/, "").endsWith(` CHECK (${expression})`));
+                if (column !== "" && found) {
+                    checks.set(`${table} ${column.replaceAll("``", "`")}`, found.expression);
+                }
+            }
+        }
+        return checks;
+    }
+
     private async addColumns(): Promise<void> {
         const collations = new Map(this.rows.tables.map(({ name, collation }) => [name, collation]));
-        const columnChecks = new Map(
-            this.rows.checks
-                .filter(({ level }) => level === "Column")
-                .map(({ table, name, expression }) => [`${table} ${name}`, expression]),
-        );
+        const columnChecks = await this.columnChecks();
         for (const row of this.rows.columns) {
             const extra = row.extra.toLowerCase();
             const differs = row.collation !== "" && row.collation !== collations.get(row.table);

@@ -240,7 +240,7 @@ export async function planChanges(
             const design = altered.get(keyOf(table))?.to ?? designOf(table);
             const isNew = !table.foreignKeys.includes(foreignKey);
             const isThere = have.has(keyOf({ ...table, schema: foreignKey.targetSchema, name: foreignKey.targetTable }));
-            const change = tableChanges({ ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
+            const change = tableChanges(engine, { ...table, foreignKeys: [] }, { ...design, foreignKeys: [foreignKey] });
             const told = isNew && isThere ? await rowsAgainst(engine, change, foreignKey, server.count) : {};
             const costs = "All rows are read to see whether they keep to it.";
             add(keyOf(table), addForeignKey(engine, table, foreignKey), "add", { ...told, costs });

@@ -2,7 +2,7 @@ import type { EngineId } from "../../language/engines.ts";
 import { objectKey, type DatabaseSchema, type SchemaObject, type Table, type UserType } from "../metaInfo/schemaModel.ts";
 import type { TableDesign } from "../table-designer/designTypes.ts";
 import { designOf } from "../table-designer/readDesign.ts";
-import { mentions } from "../table-designer/tableChanges.ts";
+import { mentions } from "../table-designer/columnsInSql.ts";
 import { needsByName } from "./needsByName.ts";
 import type { ObjectChange, ObjectWords } from "./objectWords.ts";
 import type { Sameness } from "./sameness.ts";
@@ -130,7 +130,7 @@ export function changeScope(
             ([key, { from, moved }]) =>
                 moved.length > 0
                 && (needsOf(object).includes(key) || belongsTo(object, from))
-                && moved.some((column) => mentions(object.definition, column)),
+                && moved.some((column) => mentions(engine, object.definition, column)),
         );
     const isHindering = (object: SchemaObject): boolean =>
         words.isInTheWay(object)

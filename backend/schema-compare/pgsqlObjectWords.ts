@@ -67,7 +67,9 @@ function changeEnum(from: UserType, values: readonly string[], wanted: readonly 
             ...table.checks,
         ]
             .filter((part) =>
-                columns.some((column) => ("role" in part ? usesColumn.index(part, column.name) : usesColumn.check(part, column.name))),
+                columns.some((column) =>
+                    "role" in part ? usesColumn.index("pgsql", part, column.name) : usesColumn.check("pgsql", part, column.name),
+                ),
             )
             .map((part) => ({ table, part })),
     );

@@ -22,6 +22,8 @@ export interface AlterWords {
     renameColumn(from: string, to: string): string;
     /** In as many statements as it takes; none when only the name or the comment differs. */
     changeColumn(change: ColumnChange): Promise<DesignStep[]>;
+    /** What must stand before and behind the changes of columns. */
+    aroundChanges?: { first: DesignStep[]; last: DesignStep[] };
     addColumn(column: DesignColumn): string;
     /** The server writes all rows when it adds such a column. */
     writesRows(column: Column): boolean;
@@ -85,9 +87,11 @@ export async function alterSteps(engine: EngineId, changes: TableChanges, words:
     for (const { from, to } of changes.columnNames) {
         add(words.renameColumn(from, to), "change", from, whyNot(from, "rename"));
     }
+    steps.push(...(words.aroundChanges?.first ?? []));
     for (const change of changes.keptColumns) {
         steps.push(...(await words.changeColumn(change)));
     }
+    steps.push(...(words.aroundChanges?.last ?? []));
     await (isReplaced ? dropColumns() : addColumns());
     for (const index of indexes.added) {
         const sql = isKey(index) ? words.addConstraint(words.ddl.key(index), index) : words.createIndex(index);

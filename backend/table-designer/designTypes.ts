@@ -22,6 +22,8 @@ export interface DesignStep {
     loses?: string;
     /** Why the server would refuse it just now, as a sentence: "The view totals uses Phone. ..." */
     fails?: string;
+    /** What else no longer works afterwards, in sentences: "The trigger stamp uses Phone. Change it, too, or it won't work any more." */
+    breaks?: string;
     /** What it costs while it runs, as a sentence: "All rows are written anew, and nobody can read the table meanwhile." */
     costs?: string;
 }

@@ -24,7 +24,7 @@ const planners = {
 const tableOf = (design: TableDesign): Table => ({ ...design, columns: design.columns.map(({ was: _was, ...column }) => column) });
 
 function planNewTable(engine: EngineId, design: TableDesign): DesignStep[] {
-    verify(design);
+    verify(engine, design);
     const table = tableOf(design);
     return wholeTable(tableDdl[engine], table).map((sql) => ({ sql, does: "add", about: design.name }));
 }
@@ -39,5 +39,5 @@ export async function planDesignerSave(
     if (!before) {
         return planNewTable(engine, completedDesign(engine, before, after));
     }
-    return planners[engine](tableChanges(tableOf(before), completedDesign(engine, before, after)), server);
+    return planners[engine](tableChanges(engine, tableOf(before), completedDesign(engine, before, after)), server);
 }

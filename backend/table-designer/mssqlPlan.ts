@@ -5,10 +5,11 @@ import { descriptionText, mssqlTableDdl, switchedOff } from "../ddl/mssqlTableDd
 import { isKey, optionText } from "../ddl/tableDdl.ts";
 import type { Column } from "../metaInfo/schemaModel.ts";
 import { alterSteps } from "./alterSteps.ts";
+import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computesFrom, mentions, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computesFrom, withColumnsMadeAnew, withPartsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("mssql", text);
@@ -54,7 +55,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
     const { ask, count } = server;
     const inTheWay = found.keptColumns.filter(isInTheWay).map(({ after }) => after.name);
     const changes = withPartsMadeAnew(
-        withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom(change, inTheWay)),
+        withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom("mssql", change, inTheWay)),
         inTheWay,
     );
     verify(changes);
@@ -148,7 +149,7 @@ export async function mssqlPlan(found: TableChanges, server: PlanServer): Promis
             commentTable: (was, comment) => descriptionText(table, undefined, was, comment),
             commentColumn: (column, was, comment) => descriptionText(table, column, was, comment),
             whyNot(column, does) {
-                const user = does === "rename" && expressions.find(({ expression }) => mentions(expression, column));
+                const user = does === "rename" && expressions.find(({ expression }) => mentions("mssql", expression, column));
                 return user
                     ? `SQL Server can't rename ${column} while ${user.called} uses it. Drop that first, and make it again afterwards.`
                     : undefined;

@@ -42,30 +42,59 @@ function settledColumns(positions: readonly number[]): ReadonlySet<number> {
     return settled;
 }
 
+const withoutWas = ({ was: _was, ...column }: DesignColumn): Column => column;
+
 interface Clause extends DesignStep {
     copies?: boolean;
+    /** What must be gone before columns are renamed, and the renaming itself. */
+    round?: "drop" | "rename";
 }
 
-const withoutWas = ({ was: _was, ...column }: DesignColumn): Column => column;
+/** Columns of the table that foreign keys of all tables lead to. */
+const targetColumns = `select distinct referenced_column_name from information_schema.key_column_usage
+    where table_schema = database() and referenced_table_schema = database() and referenced_table_name = ?`;
+
+/** The server renames columns of foreign keys only in a statement that does nothing else. */
+async function isRenamedAlone(
+    { before, after, keptColumns, droppedColumns, addedColumns, indexes, checks, foreignKeys }: TableChanges,
+    ask: PlanServer["ask"],
+): Promise<boolean> {
+    const renamed = keptColumns.flatMap(({ after: { was, name: called } }) => (was === called ? [] : was!));
+    const isOther =
+        [
+            droppedColumns,
+            addedColumns,
+            ...[indexes, checks, foreignKeys].flatMap((parts) => [parts.dropped, parts.renamed, parts.added]),
+        ].some((parts) => parts.length > 0)
+        || keptColumns.some((change) => !isDeepStrictEqual(change.before, withoutWas(change.after)))
+        || !isDeepStrictEqual(before.options, after.options);
+    if (renamed.length === 0 || !isOther) {
+        return false;
+    }
+    const targets = await ask({ text: targetColumns, parameters: [before.name] });
+    const inKeys = new Set([...before.foreignKeys.flatMap(({ columns }) => columns), ...targets.map(([column]) => String(column))]);
+    return renamed.some((column) => inKeys.has(column));
+}
 
 const dropIndex = ({ role, name: called }: Index): string => (role === "primary key" ? "DROP PRIMARY KEY" : `DROP INDEX ${name(called)}`);
 
 /** One ALTER TABLE for all, since the server commits each: so all of it happens or nothing. */
-export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Promise<DesignStep[]> {
+export async function mysqlPlan(found: TableChanges, { ask, count }: PlanServer): Promise<DesignStep[]> {
     const changes = withColumnsMadeAnew(found, mustBeMadeAnew);
     const { before, after, indexes, checks, foreignKeys } = changes;
     const path = pathInSql("mysql", before.schema, before.name);
     const clauses: Clause[] = [];
+    const isAlone = await isRenamedAlone(changes, ask);
 
     for (const { name: called } of [...checks.dropped, ...checks.renamed.map(({ from }) => ({ name: from }))]) {
         clauses.push({ sql: `DROP CONSTRAINT ${name(called)}`, does: "drop", about: called });
     }
     for (const index of indexes.dropped) {
-        clauses.push({ sql: dropIndex(index), does: "drop", about: index.name });
+        clauses.push({ sql: dropIndex(index), does: "drop", about: index.name, ...(index.role !== "primary key" && { round: "drop" }) });
     }
     for (const column of changes.droppedColumns) {
         const told = await droppedColumnLoss("mysql", path, column, count);
-        clauses.push({ sql: `DROP COLUMN ${name(column.name)}`, does: "drop", about: column.name, ...told });
+        clauses.push({ sql: `DROP COLUMN ${name(column.name)}`, does: "drop", about: column.name, round: "drop", ...told });
     }
 
     const kept = new Map(changes.keptColumns.map((change) => [change.after.name, change]));
@@ -91,9 +120,14 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
         }
         const was = column.was!;
         const isMoved = !settled.has(positionOf(column));
+        const isRenamed = was !== column.name;
         const isFollowing = isOtherCollation && isText(column.type) && column.options.collate === undefined;
-        if (isMoved || isFollowing || !isDeepStrictEqual(change.before, withoutWas(column))) {
-            const words = was === column.name ? "MODIFY COLUMN" : `CHANGE COLUMN ${name(was)}`;
+        const isChanged = isMoved || isFollowing || !isDeepStrictEqual(change.before, withoutWas(column));
+        if (isRenamed && (isAlone || !isChanged)) {
+            clauses.push({ sql: `RENAME COLUMN ${name(was)} TO ${name(column.name)}`, does: "change", about: was, round: "rename" });
+        }
+        if (isChanged) {
+            const words = isRenamed && !isAlone ? `CHANGE COLUMN ${name(was)}` : "MODIFY COLUMN";
             const isOtherType = !keepsRows("mysql", change.before.type, column.type);
             clauses.push({
                 sql: `${words} ${text}${isMoved ? place : ""}`,
@@ -107,8 +141,6 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
                     && column.value.from !== "identity"
                     && (await missingValues("mysql", path, was, count))),
             });
-        } else if (was !== column.name) {
-            clauses.push({ sql: `RENAME COLUMN ${name(was)} TO ${name(column.name)}`, does: "change", about: was });
         }
     }
     for (const { from, part } of indexes.renamed) {
@@ -160,7 +192,14 @@ export async function mysqlPlan(found: TableChanges, { count }: PlanServer): Pro
     const oldKeys = [...foreignKeys.dropped.map((key) => key.name), ...foreignKeys.renamed.map(({ from }) => from)];
     const drops = oldKeys.map((called): Clause => ({ sql: `DROP FOREIGN KEY ${name(called)}`, does: "drop", about: called }));
     // The server can't always drop and add them at once.
-    const rounds = newKeys.length > 0 ? [drops, clauses] : [[...drops, ...clauses]];
+    const rounds = isAlone
+        ? (["drop", "rename", undefined] as const).map((round) => [
+              ...drops.filter(() => round === "drop"),
+              ...clauses.filter((clause) => clause.round === round),
+          ])
+        : newKeys.length > 0
+          ? [drops, clauses]
+          : [[...drops, ...clauses]];
     const steps = rounds.filter((round) => round.length > 0).map((round) => joined(path, before.name, round));
     if (own.partitions !== other.partitions) {
         const isWhole = other.partitions === "";

@@ -3,10 +3,11 @@ import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import { commentText, identityText, oracleTableDdl } from "../ddl/oracleTableDdl.ts";
 import { enclosed, isKey } from "../ddl/tableDdl.ts";
 import { alterSteps } from "./alterSteps.ts";
+import { mentions } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computesFrom, mentions, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
+import { computedFromDropped, computesFrom, withColumnsMadeAnew, type ColumnChange, type TableChanges } from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("oracle", text);
@@ -38,7 +39,10 @@ function valueWords({ before, after }: ColumnChange): string {
 
 export function oraclePlan(found: TableChanges, server: PlanServer): Promise<DesignStep[]> {
     const retyped = found.keptColumns.filter((change) => change.before.type !== change.after.type).map((change) => change.after.name);
-    const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(change) || computesFrom(change, retyped));
+    const changes = withColumnsMadeAnew(
+        found,
+        (change) => mustBeMadeAnew(change) || computedFromDropped(found, change) || computesFrom("oracle", change, retyped),
+    );
     const { before, after } = changes;
     const table = { schema: before.schema, name: after.name };
     const old = pathInSql("oracle", before.schema, before.name);
@@ -106,7 +110,9 @@ export function oraclePlan(found: TableChanges, server: PlanServer): Promise<Des
             commentTable: (_, comment) => commentText(table, undefined, comment),
             commentColumn: (column, _, comment) => commentText(table, column, comment),
             whyNot(column, does) {
-                const user = before.columns.find(({ value }) => value.from === "expression" && mentions(value.expression, column));
+                const user = before.columns.find(
+                    ({ value }) => value.from === "expression" && mentions("oracle", value.expression, column),
+                );
                 return does === "rename" && user
                     ? `Oracle can't rename ${column} while ${user.name} is computed from it. Drop that first, and make it again afterwards.`
                     : undefined;

@@ -18,7 +18,14 @@ import { alterSteps, type NamedPart } from "./alterSteps.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { changedOptions, missingValues, rewriteCost } from "./planSentences.ts";
 import type { PlanServer } from "./planServer.ts";
-import { computesFrom, withColumnsMadeAnew, type ColumnChange, type PartChanges, type TableChanges } from "./tableChanges.ts";
+import {
+    computedFromDropped,
+    computesFrom,
+    withColumnsMadeAnew,
+    type ColumnChange,
+    type PartChanges,
+    type TableChanges,
+} from "./tableChanges.ts";
 import { keepsRows, typeChangeLoss } from "./typeChanges.ts";
 
 const name = (text: string): string => nameInSql("pgsql", text);
@@ -269,10 +276,30 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
     const old = pathInSql("pgsql", before.schema, before.name);
     const path = pathInSql("pgsql", table.schema, table.name);
     const alter = (clause: string): string => `ALTER TABLE ${path} ${clause}`;
-    const isAnew = found.keptColumns.some(mustBeMadeAnew(0));
-    const [[version] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
     const retyped = found.keptColumns.filter(isOtherType).map(({ after: column }) => column.name);
-    const changes = withColumnsMadeAnew(found, (change) => mustBeMadeAnew(Number(version))(change) || computesFrom(change, retyped));
+    const depends = (change: ColumnChange): boolean => computesFrom("pgsql", change, retyped);
+    const isAnew = found.keptColumns.some((change) => mustBeMadeAnew(0)(change) || depends(change));
+    const [[written] = []] = isAnew ? await ask({ text: "select current_setting('server_version_num')::int / 10000" }) : [];
+    const version = Number(written);
+    /** Such a column stays: it is computed from nothing while the others get their types. A virtual one can't do that beside checks. */
+    const hasChecks = before.checks.length + after.checks.length > 0;
+    const canWait = ({ before: column, after: wanted }: ColumnChange): boolean =>
+        version >= 17
+        && !(isVirtual(column) && hasChecks)
+        && column.nullable
+        && wanted.nullable
+        && isDeepStrictEqual(column.value, wanted.value);
+    const isMadeAnew = (change: ColumnChange): boolean =>
+        mustBeMadeAnew(version)(change) || computedFromDropped(found, change) || (depends(change) && !canWait(change));
+    const waiting = found.keptColumns.filter((change) => depends(change) && !isMadeAnew(change));
+    const changes = withColumnsMadeAnew(found, isMadeAnew);
+    const again = found.keptColumns.filter(isMadeAnew).map(({ after: column }) => column);
+    const compute = ({ after: column }: ColumnChange, expression: string): DesignStep => ({
+        sql: alter(`ALTER COLUMN ${name(column.name)} SET EXPRESSION AS ${enclosed(expression)}`),
+        does: "change",
+        about: column.was!,
+        costs: rewriteCost,
+    });
 
     const isTouched = changes.droppedColumns.length > 0 || changes.keptColumns.some(isOtherType);
     const views = isTouched && !server.isOnlyTable ? await ask({ text: dependentViews, parameters: [old] }) : [];
@@ -286,7 +313,7 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
             : `The views ${names.join(", ")} use ${column}. Drop them first, and make them again afterwards.`;
     };
 
-    return alterSteps(
+    const steps = await alterSteps(
         "pgsql",
         changes,
         {
@@ -304,6 +331,10 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
                 const steps = await changeColumn(change, path, old, server);
                 const fails = isOtherType(change) ? whyNot(change.after.was!) : undefined;
                 return fails === undefined ? steps : steps.map((step) => ({ ...step, fails }));
+            },
+            aroundChanges: {
+                first: waiting.map((change) => compute(change, `NULL::${change.after.type}`)),
+                last: waiting.map((change) => compute(change, (change.after.value as { expression: string }).expression)),
             },
             addColumn: (column) => alter(`ADD COLUMN ${pgsqlTableDdl.column(column)}`),
             writesRows: ({ value }) => value.from === "identity" || (value.from === "expression" && value.stored),
@@ -324,5 +355,11 @@ async function changeSteps(found: TableChanges, server: PlanServer): Promise<Des
             whyNot: (column, does) => (does === "drop" ? whyNot(column) : undefined),
         },
         server,
+    );
+    // Nothing is lost of its values, but of what belongs to the column itself.
+    return steps.map((step) =>
+        step.does === "drop" && again.some(({ was }) => was === step.about)
+            ? { ...step, costs: `${step.about} is made again: it becomes the last column, without the rights that were given on it alone.` }
+            : step,
     );
 }

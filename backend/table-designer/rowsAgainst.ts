@@ -2,9 +2,10 @@ import { isDeepStrictEqual } from "node:util";
 import type { EngineId } from "../../language/engines.ts";
 import { nameInSql, pathInSql } from "../../language/sqlNames.ts";
 import type { Check, ForeignKey, Index } from "../metaInfo/schemaModel.ts";
+import { mentions, renamedIn } from "./columnsInSql.ts";
 import type { DesignStep } from "./designTypes.ts";
 import { inEnglish, rowsText, type PlanServer } from "./planServer.ts";
-import { mentions, type TableChanges } from "./tableChanges.ts";
+import type { TableChanges } from "./tableChanges.ts";
 
 /** By their names before the save; none where a column is new. */
 function oldNames(changes: TableChanges, columns: readonly string[]): string[] | undefined {
@@ -58,13 +59,15 @@ export async function rowsAgainst(
         return {};
     }
     if ("expression" in part) {
-        // Before the save its names may mean nothing yet, or something else.
-        const isNew = ({ name: column, was }: { name: string; was?: string }): boolean =>
-            column !== was && mentions(part.expression, column);
-        if (changes.after.columns.some(isNew)) {
+        const { columns } = changes.after;
+        if (columns.some(({ name: column, was }) => was === undefined && mentions(engine, part.expression, column))) {
             return {};
         }
-        const against = await countOrNothing(count, `SELECT COUNT(*) FROM ${path} WHERE NOT (${part.expression})`);
+        const before = new Map(columns.flatMap(({ name: column, was = column }) => (column === was ? [] : [[column, was]])));
+        const against = await countOrNothing(
+            count,
+            `SELECT COUNT(*) FROM ${path} WHERE NOT (${renamedIn(engine, part.expression, before)})`,
+        );
         return against === 0 ? {} : { fails: `${rowsText(against)} ${against === 1 ? "doesn't" : "don't"} keep to ${part.expression}.` };
     }
     const isSame = (other: ForeignKey): boolean =>

@@ -30,6 +30,8 @@ function canBeAdded({ nullable, value }: DesignColumn): boolean {
     }
 }
 
+const isSame = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
+
 const isComputed = ({ value }: Column): boolean => value.from === "expression";
 
 const counts = ({ value }: Column): boolean => value.from === "identity" && "autoincrement" in value.options;
@@ -81,7 +83,21 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         steps.push({ sql: `ALTER TABLE ${old} RENAME TO ${name(after.name)}`, does: "change", about: before.name });
     }
     const alter = (clause: string): string => `ALTER TABLE ${name(after.name)} ${clause}`;
-    for (const { from, to } of changes.columnNames) {
+    /** Columns that go, under the names that they have by then: another one may want theirs. */
+    const gone = changes.droppedColumns.map((column) => {
+        let between = column.name;
+        while (
+            changes.columnNames.some(({ to }) => isSame(to, between))
+            || (between !== column.name && before.columns.some((other) => isSame(other.name, between)))
+        ) {
+            between += "_";
+        }
+        return { column, name: between };
+    });
+    const away = gone
+        .filter(({ column, name: between }) => column.name !== between)
+        .map(({ column, name: to }) => ({ from: column.name, to }));
+    for (const { from, to } of [...away, ...changes.columnNames]) {
         steps.push({ sql: alter(`RENAME COLUMN ${name(from)} TO ${name(to)}`), does: "change", about: from });
     }
     const renames = [...steps];
@@ -98,9 +114,9 @@ export async function sqlitePlan(changes: TableChanges, server: PlanServer): Pro
         for (const index of oldIndexes) {
             steps.push({ sql: `DROP INDEX ${name(index.name)}`, does: "drop", about: index.name });
         }
-        for (const column of changes.droppedColumns) {
+        for (const { column, name: called } of gone) {
             const told = await droppedColumnLoss("sqlite", old, column, count);
-            steps.push({ sql: alter(`DROP COLUMN ${name(column.name)}`), does: "drop", about: column.name, ...told });
+            steps.push({ sql: alter(`DROP COLUMN ${name(called)}`), does: "drop", about: column.name, ...told });
         }
         for (const column of changes.addedColumns) {
             steps.push({ sql: alter(`ADD COLUMN ${sqliteTableDdl.column(column)}`), does: "add", about: column.name });

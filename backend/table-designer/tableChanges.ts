@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
+import type { EngineId } from "../../language/engines.ts";
 import type { Check, Column, ForeignKey, Index, Table } from "../metaInfo/schemaModel.ts";
+import { idSign, mentions, renamedParts, type Renames } from "./columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "./designTypes.ts";
 
 /** What becomes of the keys, indexes or checks of a table. */
@@ -17,6 +19,7 @@ export interface ColumnChange {
 
 /** What parts two designs of one table. Whatever stood there before is told by the columns' new names. */
 export interface TableChanges {
+    engine: EngineId;
     before: Table;
     after: TableDesign;
     droppedColumns: Column[];
@@ -76,39 +79,28 @@ function renamesInOrder(renames: { from: string; to: string }[], taken: Readonly
 
 const duplicate = (names: readonly string[]): string | undefined => names.find((name, at) => names.indexOf(name) !== at);
 
-/** Types in an expression, some of which make good names of columns. */
-const typesIn =
-    /::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)|\bas\s+\w+|\bconvert\(\[?\w+\]?/gi;
-
-/** Whether an expression speaks of a column. Names of functions don't count, nor what stands in texts. */
-export function mentions(expression: string, column: string): boolean {
-    const names = expression
-        .replaceAll(typesIn, "(")
-        .matchAll(/'(?:[^']|'')*'|"((?:[^"]|"")+)"|`((?:[^`]|``)+)`|\[([^\]]+)\]|([\p{L}_][\p{L}\p{N}_$#@]*)(?!\s*\()/gu);
-    return [...names].some(
-        ([, double, back, bracket, plain]) =>
-            double?.replaceAll('""', '"') === column
-            || back?.replaceAll("``", "`") === column
-            || bracket === column
-            || plain?.toLowerCase() === column.toLowerCase(),
-    );
-}
-
 /** Whether a column is computed from one of these. */
-export const computesFrom = ({ after: { value } }: ColumnChange, columns: readonly string[]): boolean =>
-    value.from === "expression" && columns.some((column) => mentions(value.expression, column));
+export const computesFrom = (engine: EngineId, { after: { value } }: ColumnChange, columns: readonly string[]): boolean =>
+    value.from === "expression" && columns.some((column) => mentions(engine, value.expression, column));
+
+/** Whether a column was computed from one that goes, so that the server wouldn't let it go. */
+export const computedFromDropped = ({ engine, after, droppedColumns }: TableChanges, { before: { value } }: ColumnChange): boolean =>
+    value.from === "expression"
+    && droppedColumns.some(({ name }) =>
+        mentions(engine, value.expression, after.columns.some((column) => column.name === name) ? idSign + name : name),
+    );
 
 /** What belongs to a table and speaks of a column, by what people call it. */
 export const usesColumn = {
-    index: ({ parts, options }: Index, column: string): boolean =>
-        parts.some((part) => (part.isExpression ? mentions(part.column, column) : part.column === column))
-        || mentions(`${options.where ?? ""} ${options.definition ?? ""}`, column),
-    foreignKey: ({ columns }: ForeignKey, column: string): boolean => columns.includes(column),
-    check: ({ expression }: Check, column: string): boolean => mentions(expression, column),
+    index: (engine: EngineId, { parts, options }: Index, column: string): boolean =>
+        parts.some((part) => (part.isExpression ? mentions(engine, part.column, column) : part.column === column))
+        || mentions(engine, `${options.where ?? ""} ${options.definition ?? ""}`, column),
+    foreignKey: (_: EngineId, { columns }: ForeignKey, column: string): boolean => columns.includes(column),
+    check: (engine: EngineId, { expression }: Check, column: string): boolean => mentions(engine, expression, column),
 };
 
 /** Fails with a sentence where the design can't be a table. `dropped` are the columns that go; there are none for a new table. */
-export function verify({ name, columns, indexes, foreignKeys, checks }: TableDesign, dropped?: readonly string[]): void {
+export function verify(engine: EngineId, { name, columns, indexes, foreignKeys, checks }: TableDesign, dropped?: readonly string[]): void {
     if (name.trim() === "") {
         throw new Error("The table has no name yet.");
     }
@@ -129,17 +121,22 @@ export function verify({ name, columns, indexes, foreignKeys, checks }: TableDes
         ...indexes.map((index) => ({
             called: index.name ? `The ${index.role} ${index.name}` : `The ${index.role}`,
             named: index.parts.filter(({ isExpression }) => !isExpression).map(({ column }) => column),
-            uses: (column: string) => usesColumn.index(index, column),
+            uses: (column: string) => usesColumn.index(engine, index, column),
         })),
         ...foreignKeys.map((key) => ({
             called: `The foreign key to ${key.targetTable}`,
             named: key.columns,
-            uses: (column: string) => usesColumn.foreignKey(key, column),
+            uses: (column: string) => usesColumn.foreignKey(engine, key, column),
+        })),
+        ...columns.map((own) => ({
+            called: own.name,
+            named: [],
+            uses: (column: string) => own.value.from === "expression" && mentions(engine, own.value.expression, column),
         })),
         ...checks.map((check) => ({
             called: check.name ? `The check ${check.name}` : `The check ${check.expression}`,
             named: [],
-            uses: (column: string) => usesColumn.check(check, column),
+            uses: (column: string) => usesColumn.check(engine, check, column),
         })),
     ];
     for (const { called, named, uses } of users) {
@@ -157,54 +154,68 @@ export function verify({ name, columns, indexes, foreignKeys, checks }: TableDes
 const ownNames = <Part extends { name: string; named: boolean }>(before: readonly Part[], after: readonly Part[]): Part[] =>
     after.map((part) => (before.some(({ name }) => name === part.name) ? part : { ...part, named: part.name !== "" }));
 
-const indexesWith = (indexes: readonly Index[], rename: (name: string) => string): Index[] =>
-    indexes.map((index) => ({
-        ...index,
-        parts: index.parts.map((part) => (part.isExpression ? part : { ...part, column: rename(part.column) })),
-    }));
-
-/** `before` as the catalog has it. */
-export function tableChanges(before: Table, after: TableDesign): TableChanges {
-    const newNames = new Map(after.columns.flatMap(({ was, name }) => (was === undefined ? [] : [[was, name]])));
-    const names = new Set(after.columns.map(({ name }) => name));
-    /** Whoever still calls a column by its old name means the same one. */
-    const known = (name: string): string => (names.has(name) ? name : (newNames.get(name) ?? name));
-    const renamed = (name: string): string => newNames.get(name) ?? name;
-    const keysWith = (keys: readonly ForeignKey[], table: Table | TableDesign, rename: (name: string) => string): ForeignKey[] =>
-        keys.map((key) => {
-            const isOwn = key.targetTable === table.name && key.targetSchema === table.schema;
-            return {
-                ...key,
-                columns: key.columns.map(rename),
-                ...(isOwn && { targetTable: after.name, targetColumns: key.targetColumns.map(rename) }),
-            };
-        });
-    const design: TableDesign = {
-        ...after,
-        indexes: indexesWith(ownNames(before.indexes, after.indexes), known),
-        foreignKeys: keysWith(ownNames(before.foreignKeys, after.foreignKeys), before, known),
-        checks: ownNames(before.checks, after.checks),
+/** A table's parts under other names of its columns, and of the table itself. */
+function renamedTable<Own extends Table | TableDesign>(engine: EngineId, table: Own, own: Table, name: string, renames: Renames): Own {
+    const parts = renamedParts(engine, renames);
+    return {
+        ...table,
+        columns: table.columns.map((column) => parts.column(column)),
+        indexes: table.indexes.map(parts.index),
+        foreignKeys: table.foreignKeys.map((key) => {
+            const isOwn = key.targetTable === own.name && key.targetSchema === own.schema;
+            return { ...parts.foreignKey(key, isOwn), ...(isOwn && { targetTable: name }) };
+        }),
+        checks: table.checks.map(parts.check),
     };
+}
+
+/** `before` as the catalog has it. All that `after` says of columns goes by their new names. */
+export function tableChanges(engine: EngineId, before: Table, after: TableDesign): TableChanges {
     const byName = new Map(before.columns.map((column) => [column.name, column]));
-    const droppedColumns = before.columns.filter(({ name }) => !newNames.has(name));
+    const names = new Set(after.columns.map(({ name }) => name));
+    const kept = after.columns.filter(({ was }) => was !== undefined && byName.has(was));
+    const renames = new Map(kept.filter(({ was, name }) => was !== name).map(({ was, name }) => [was!, name]));
+    // Whoever still calls a column by an old name that no other one has now means the same one.
+    const left = new Map([...renames].filter(([was]) => !names.has(was)));
+    const design = renamedTable(
+        engine,
+        {
+            ...after,
+            indexes: ownNames(before.indexes, after.indexes),
+            foreignKeys: ownNames(before.foreignKeys, after.foreignKeys),
+            checks: ownNames(before.checks, after.checks),
+        },
+        before,
+        after.name,
+        left,
+    );
+    const droppedColumns = before.columns.filter(({ name }) => !kept.some(({ was }) => was === name));
+    // What spoke of a column that goes is another thing once it speaks of a new one with that name.
+    const replaced = droppedColumns.filter(({ name }) => names.has(name)).map(({ name }) => [name, idSign + name] as const);
+    const old = renamedTable(engine, before, before, after.name, new Map([...renames, ...replaced]));
+    const oldColumns = new Map(before.columns.map(({ name }, at) => [name, old.columns[at]!]));
     verify(
+        engine,
         design,
         droppedColumns.map(({ name }) => name),
     );
-    const renames = [...newNames].filter(([from, to]) => from !== to && byName.has(from)).map(([from, to]) => ({ from, to }));
     return {
+        engine,
         before,
         after: design,
         droppedColumns,
-        columnNames: renamesInOrder(renames, new Set([...byName.keys(), ...names])),
+        columnNames: renamesInOrder(
+            [...renames].map(([from, to]) => ({ from, to })),
+            new Set([...byName.keys(), ...names]),
+        ),
         keptColumns: design.columns.flatMap((column) => {
-            const old = column.was === undefined ? undefined : byName.get(column.was);
-            return old ? [{ before: { ...old, name: column.name }, after: column }] : [];
+            const own = column.was === undefined ? undefined : oldColumns.get(column.was);
+            return own ? [{ before: { ...own, name: column.name }, after: column }] : [];
         }),
         addedColumns: design.columns.filter(({ was }) => was === undefined || !byName.has(was)),
-        indexes: partChanges(indexesWith(before.indexes, renamed), design.indexes),
-        foreignKeys: partChanges(keysWith(before.foreignKeys, before, renamed), design.foreignKeys),
-        checks: partChanges(before.checks, design.checks),
+        indexes: partChanges(old.indexes, design.indexes),
+        foreignKeys: partChanges(old.foreignKeys, design.foreignKeys),
+        checks: partChanges(old.checks, design.checks),
     };
 }
 
@@ -223,7 +234,8 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
             anew.map(({ after }) => after.name),
         ),
         keptColumns: changes.keptColumns.filter((change) => !anew.includes(change)),
-        droppedColumns: [...changes.droppedColumns, ...anew.map(({ before, after }) => ({ ...before, name: after.was! }))],
+        // They may be computed from those that go for good.
+        droppedColumns: [...anew.map(({ before, after }) => ({ ...before, name: after.was! })), ...changes.droppedColumns],
         columnNames: changes.columnNames.filter(({ from }) => !anew.some(({ after }) => after.was === from)),
         addedColumns: [...changes.addedColumns, ...anew.map(({ after }) => after)],
     };
@@ -231,8 +243,12 @@ export function withColumnsMadeAnew(changes: TableChanges, isMadeAnew: (change: 
 
 /** Has everything dropped and made again that uses one of the columns, by their new names. */
 export function withPartsMadeAnew(changes: TableChanges, names: readonly string[]): TableChanges {
-    const again = <Part extends object>(parts: PartChanges<Part>, all: readonly Part[], uses: (part: Part, column: string) => boolean) => {
-        const kept = all.filter((part) => !parts.added.includes(part) && names.some((name) => uses(part, name)));
+    const again = <Part extends object>(
+        parts: PartChanges<Part>,
+        all: readonly Part[],
+        uses: (engine: EngineId, part: Part, column: string) => boolean,
+    ) => {
+        const kept = all.filter((part) => !parts.added.includes(part) && names.some((name) => uses(changes.engine, part, name)));
         const renamed = parts.renamed.filter(({ part }) => !kept.includes(part));
         const old = (part: Part): Part => {
             const rename = parts.renamed.find((entry) => entry.part === part);

@@ -8,6 +8,7 @@ import type { MetaInfoStore } from "../metaInfo/metaInfoStore.ts";
 import { StatementError, type BackendSession } from "../sessions/backendSession.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import type { TablePlace } from "../table-explorer/requests.ts";
+import { brokenUsers } from "./columnUsers.ts";
 import { planDesignerSave } from "./designerSavePlan.ts";
 import type { TableDesign } from "./designTypes.ts";
 import type { PlanServer } from "./planServer.ts";
@@ -91,7 +92,9 @@ export function createTableDesigner({ open, targetOf, metaInfo }: Surroundings):
                 const { engine } = (await targetOf(place.connection)).connection;
                 const server = createPlanServer(() => open(place.connection, place.database, signal), signal);
                 try {
-                    return await planDesignerSave(engine, before, after, server);
+                    const steps = await planDesignerSave(engine, before, after, server);
+                    const breaks = before && steps.length > 0 ? await brokenUsers(engine, before, after, server.ask) : undefined;
+                    return breaks === undefined ? steps : steps.with(0, { ...steps[0]!, breaks });
                 } finally {
                     server.end();
                 }

@@ -136,6 +136,15 @@ export function DesignPanel({ tab, design, connection }: { tab: string; design: 
                         )
                     );
                 })}
+                {steps.map(
+                    ({ sql, breaks }) =>
+                        breaks !== undefined && (
+                            <p key={sql} className="warning">
+                                <Icon name="warning" />
+                                <span>{breaks}</span>
+                            </p>
+                        ),
+                )}
                 {[...new Set(steps.flatMap(({ fails }) => fails ?? []))].map((fails) => (
                     <p key={fails} className="warning failed">
                         <Icon name="failed" />

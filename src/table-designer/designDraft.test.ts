@@ -59,13 +59,13 @@ const names = (draft: Draft): string[] => draft.columns.map(({ now }) => now.nam
 
 test("a design that nobody has touched is the table as it was read", () => {
     const draft = draftOf(design);
-    expect(designOf(draft)).toEqual(design);
+    expect(designOf(draft, "pgsql")).toEqual(design);
     expect(changeCount(draft)).toBe(0);
 });
 
 test("keys and indexes follow their columns' names, even when two change places", () => {
     const draft = rename(rename(draftOf(design), "id", "parent"), "parent", "id");
-    const { columns, indexes, foreignKeys } = designOf(draft);
+    const { columns, indexes, foreignKeys } = designOf(draft, "pgsql");
     expect(columns.slice(0, 2).map(({ name, was }) => [name, was])).toEqual([
         ["parent", "id"],
         ["id", "parent"],
@@ -77,9 +77,9 @@ test("keys and indexes follow their columns' names, even when two change places"
 
 test("a dropped column takes its indexes along, and brings them back", () => {
     const dropped = dropPart(draftOf(design), "columns", "fax");
-    expect(designOf(dropped).indexes.map(({ name }) => name)).toEqual(["part_pkey"]);
+    expect(designOf(dropped, "pgsql").indexes.map(({ name }) => name)).toEqual(["part_pkey"]);
     expect(changeOf(dropped, "indexes", dropped.indexes[1]!)).toBe("deleted");
-    expect(designOf(undoRow(dropped, "indexes", "1"))).toEqual(design);
+    expect(designOf(undoRow(dropped, "indexes", "1"), "pgsql")).toEqual(design);
 });
 
 test("a moved column goes back to its place", () => {
@@ -99,14 +99,14 @@ test("changes stay upon a table that somebody else has changed", () => {
         indexes: [index("part_pkey", "primary key", "id"), index("by_name", "index", "title", "fax")],
         foreignKeys: [],
     };
-    const both = rebase(mine, theirs);
+    const both = rebase(mine, theirs, "pgsql");
     expect(names(both)).toEqual(["id", "seen", "title", "fax", "email"]);
     expect(both.columns.map((row) => changeOf(both, "columns", row))).toEqual([undefined, undefined, undefined, "deleted", "new"]);
     expect(both.columns[2]!.now.type).toBe("varchar(9)");
     expect(both.indexes.map((row) => changeOf(both, "indexes", row))).toEqual([undefined, "deleted"]);
     // What was changed here and dropped there is made anew.
     const changed = setPart(draftOf(design), "columns", "parent", column("parent", { type: "bigint" }));
-    expect(rebase(changed, theirs).columns.find(({ now }) => now.name === "parent")).toMatchObject({ now: { type: "bigint" } });
+    expect(rebase(changed, theirs, "pgsql").columns.find(({ now }) => now.name === "parent")).toMatchObject({ now: { type: "bigint" } });
 });
 
 test("what cells show can be typed again", () => {
@@ -114,11 +114,15 @@ test("what cells show can be typed again", () => {
     for (const name of ["plain", "First, last", 'a "b"', "x.y", "Größe", "(odd"]) {
         expect(splitOutside([name, name].map(writtenName).join(", "), ",").map(readName)).toEqual([name, name]);
     }
-    const typed = "name(10) desc, lower(name || 'a,b') text_pattern_ops nulls first, fax";
-    const parts = readParts(draft, [], typed);
-    expect(parts.map(({ isExpression }) => isExpression)).toEqual([false, true, false]);
-    expect(partsText(draft, parts)).toBe(typed);
-    expect(() => readParts(draft, [], "nam")).toThrow("There is no column nam in this table.");
+    for (const [engine, typed] of [
+        ["pgsql", "name desc, lower(name || 'a,b') text_pattern_ops nulls first, fax"],
+        ["mysql", "name(10) desc, (lower(name)), fax"],
+    ] as const) {
+        const parts = readParts(draft, engine, [], typed);
+        expect(parts.map(({ isExpression }) => isExpression)).toEqual([false, true, false]);
+        expect(partsText(draft, engine, parts)).toBe(typed);
+    }
+    expect(() => readParts(draft, "pgsql", [], "nam")).toThrow("There is no column nam in this table.");
     for (const target of ["part (id)", 'sales."Big one" (a, "b c")', "other"]) {
         expect(targetText(draft, readTarget(draft, target))).toBe(target);
     }

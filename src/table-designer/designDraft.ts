@@ -1,7 +1,9 @@
-// A table on its way from what it was. Indexes and keys name columns by the ids of their rows, so that a column keeps its place in
-// them whatever it is called meanwhile.
+// A table on its way from what it was. All its parts name columns by the ids of their rows, so that a column keeps its place in them
+// whatever it is called meanwhile.
+import { idSign, renamedParts, type Renames } from "../../backend/table-designer/columnsInSql.ts";
 import type { DesignColumn, TableDesign } from "../../backend/table-designer/designTypes.ts";
 import { noOptions, type Check, type Column, type ForeignKey, type Index } from "../../backend/metaInfo/schemaModel.ts";
+import type { EngineId } from "../../language/engines.ts";
 
 export interface DraftRow<Part> {
     /** For a column of the database its name there. */
@@ -41,33 +43,24 @@ export function isEqual(one: unknown, other: unknown): boolean {
     return own.length === others.size && own.every(([key, value]) => others.has(key) && isEqual(value, others.get(key)));
 }
 
-/** No database allows this sign in a name. */
-const newId = (): string => `\0${crypto.randomUUID()}`;
+const newId = (): string => idSign + crypto.randomUUID().replaceAll("-", "");
 
-/** Gives the columns that an index or a key names other names. */
+/** Gives the columns that a part speaks of other names. */
 function withColumns<List extends ListName>(
+    engine: EngineId,
     list: List,
     part: Parts[List],
     table: TableDesign | Draft,
-    rename: (name: string) => string,
+    renames: Renames,
 ): Parts[List] {
-    if (list === "indexes") {
-        const index = part as Index;
-        return {
-            ...index,
-            parts: index.parts.map((own) => (own.isExpression ? own : { ...own, column: rename(own.column) })),
-        } as Parts[List];
-    }
-    if (list === "foreignKeys") {
-        const key = part as ForeignKey;
-        const isOwn = key.targetTable === table.name && key.targetSchema === table.schema;
-        return {
-            ...key,
-            columns: key.columns.map(rename),
-            targetColumns: isOwn ? key.targetColumns.map(rename) : key.targetColumns,
-        } as Parts[List];
-    }
-    return part;
+    const parts = renamedParts(engine, renames);
+    const changes: { [Name in ListName]: (own: Parts[Name]) => Parts[Name] } = {
+        columns: parts.column,
+        indexes: parts.index,
+        foreignKeys: (key) => parts.foreignKey(key, key.targetTable === table.name && key.targetSchema === table.schema),
+        checks: parts.check,
+    };
+    return changes[list](part);
 }
 
 const rowsOf = <Part>(parts: readonly Part[], idOf: (part: Part, at: number) => string): DraftRow<Part>[] =>
@@ -117,6 +110,14 @@ export function asNew(draft: Draft): Draft {
 /** What a column is called now, by its row. */
 export const columnName = (draft: Draft, id: string): string => draft.columns.find((row) => row.id === id)?.now.name ?? id;
 
+/** What the columns that stay are called now, by the ids of their rows. */
+export const namesById = ({ columns }: Draft): Renames =>
+    new Map(columns.flatMap(({ id, now, isDropped }) => (isDropped || id === now.name ? [] : [[id, now.name]])));
+
+/** The ids of the columns that stay, by what they are called now. */
+export const idsByName = ({ columns }: Draft): Renames =>
+    new Map(columns.flatMap(({ id, now, isDropped }) => (isDropped || id === now.name || now.name === "" ? [] : [[now.name, id]])));
+
 /** The column whose dropping takes an index or a key along. */
 export function droppedWith(draft: Draft, list: ListName, row: DraftRow<Parts[ListName]>): DraftRow<Column> | undefined {
     const named =
@@ -150,19 +151,20 @@ export const isRenamed = ({ before, name }: Draft): boolean => name !== (before?
 export const isRecommented = ({ before, comment }: Draft): boolean => comment !== (before?.comment ?? "");
 
 /** The table as the user wants it. */
-export function designOf(draft: Draft): TableDesign {
+export function designOf(draft: Draft, engine: EngineId): TableDesign {
     const { before, schema, name, comment } = draft;
+    const names = namesById(draft);
     const partsOf = <List extends ListName>(list: List): Parts[List][] =>
         (draft[list] as DraftRow<Parts[List]>[])
             .filter((row) => !isGone(draft, list, row))
-            .map(({ now }) => withColumns(list, now, before ?? draft, (id) => columnName(draft, id)));
+            .map(({ now }) => withColumns(engine, list, now, before ?? draft, names));
     return {
         ...(before ?? { kind: "table", signature: "", options: noOptions, needs: [] }),
         schema,
         name,
         comment,
         columns: draft.columns.flatMap(({ id, before: old, now, isDropped }): DesignColumn[] =>
-            isDropped ? [] : [{ ...now, ...(old && { was: id }) }],
+            isDropped ? [] : [{ ...withColumns(engine, "columns", now, draft, names), ...(old && { was: id }) }],
         ),
         indexes: partsOf("indexes"),
         // A key from the table to itself goes with its new name.
@@ -193,9 +195,30 @@ export function addPart<List extends ListName>(
     return { id, draft: changeRows(draft, list, (rows) => rows.toSpliced(place, 0, { id, now: part })) };
 }
 
-/** A part of the database is marked, a new one is gone at once. */
-export const dropPart = (draft: Draft, list: ListName, id: string): Draft =>
-    changeRows(draft, list, (rows) => rows.flatMap((row) => (row.id !== id ? row : row.before ? { ...row, isDropped: true } : [])));
+/** A part of the database is marked. A new one is gone at once, and with it whatever speaks of it. */
+export function dropPart(draft: Draft, list: ListName, id: string): Draft {
+    const row = (draft[list] as DraftRow<Parts[ListName]>[]).find((other) => other.id === id);
+    if (row?.before) {
+        return changeRows(draft, list, (rows) => rows.map((other) => (other.id === id ? { ...other, isDropped: true } : other)));
+    }
+    const rest = changeRows(draft, list, (rows) => rows.filter((other) => other.id !== id));
+    const uses = (part: unknown): boolean => JSON.stringify(part).includes(id.slice(idSign.length));
+    const without = <List extends ListName>(list: List): DraftRow<Parts[List]>[] =>
+        (rest[list] as DraftRow<Parts[List]>[]).flatMap((other) =>
+            !uses(other.now) ? other : other.before ? { ...other, now: other.before } : [],
+        );
+    return list !== "columns"
+        ? rest
+        : {
+              ...rest,
+              columns: rest.columns.map((other) =>
+                  uses(other.now.value) ? { ...other, now: { ...other.now, value: other.before?.value ?? { from: "nothing" } } } : other,
+              ),
+              indexes: without("indexes"),
+              foreignKeys: without("foreignKeys"),
+              checks: without("checks"),
+          };
+}
 
 /** Existing columns stand in the database's order unless the user has moved them. */
 function settleOrder(draft: Draft): Draft {
@@ -251,38 +274,61 @@ const isSame = (one: Parts[ListName], other: Parts[ListName]): boolean => (one.n
  * Puts the changes of a draft upon the table as it has become meanwhile. What somebody else has dropped stays dropped, unless it was
  * changed here: then it is new.
  */
-export function rebase(draft: Draft, design: TableDesign): Draft {
+export function rebase(draft: Draft, design: TableDesign, engine: EngineId): Draft {
     const fresh = draftOf(design);
     const old = draft.before!;
     const columnIds = new Map<string, string>();
     const rebased = <List extends ListName>(list: List): DraftRow<Parts[List]>[] => {
         const mine = draft[list] as DraftRow<Parts[List]>[];
         const theirs = fresh[list] as DraftRow<Parts[List]>[];
-        const named = (part: Parts[List]): Parts[List] => withColumns(list, part, old, (id) => columnIds.get(id) ?? id);
-        const used = new Set<string>();
-        const fits = mine.map((row) => {
-            const wanted = [row.before, row.now].flatMap((part) => (part ? named(part) : []));
-            const found = wanted
-                .map((part) => theirs.find(({ id, now }) => !used.has(id) && isSame(now, part)))
-                .find((other) => other !== undefined);
-            const id = found?.id ?? (row.before ? newId() : row.id);
-            used.add(id);
-            if (list === "columns") {
-                columnIds.set(row.id, id);
+        const named = (part: Parts[List]): Parts[List] => withColumns(engine, list, part, old, columnIds);
+        const found = new Map<DraftRow<Parts[List]>, DraftRow<Parts[List]>>();
+        const look = (row: DraftRow<Parts[List]>, parts: Parts[List][]): void => {
+            const used = new Set(found.values());
+            const fitting = parts.map(named).map((part) => theirs.find((other) => !used.has(other) && isSame(other.now, part)));
+            const other = fitting.find(Boolean);
+            if (other) {
+                found.set(row, other);
             }
-            return { row, found, id };
-        });
-        const kept = fits.flatMap(({ row, found, id }): DraftRow<Parts[List]>[] => {
+        };
+        const isAmong = (parts: readonly Parts[ListName][], part: Parts[ListName]): boolean => parts.some((other) => isSame(other, part));
+        const [existing, added] = [mine.filter(({ before }) => before), mine.filter(({ before }) => !before)];
+        for (const row of existing) {
+            const { before, now } = row as Required<typeof row>;
+            // A new part may have taken the name that this one had.
+            const isRenamed =
+                isAmong(
+                    added.map((other) => other.now),
+                    before,
+                )
+                && isAmong(
+                    theirs.map((other) => other.now),
+                    now,
+                )
+                && !isAmong(old[list], now);
+            look(row, isRenamed ? [now] : [before, now]);
+        }
+        // They come last, since one may be called what another was before.
+        for (const row of added) {
+            look(row, [row.now]);
+        }
+        const isLeft = ({ before, now, isDropped }: DraftRow<Parts[List]>): boolean => !isDropped && (!before || !isEqual(before, now));
+        const ids = new Map(mine.map((row) => [row, found.get(row)?.id ?? (row.before && isLeft(row) ? newId() : row.id)]));
+        if (list === "columns") {
+            ids.forEach((id, row) => columnIds.set(row.id, id));
+        }
+        const kept = mine.flatMap((row): DraftRow<Parts[List]>[] => {
             const { before, now, isDropped, isMoved } = row;
-            if (found) {
-                const part = before ? merged(named(before), named(now), found.now) : named(now);
-                return [{ ...found, now: part, ...(isDropped && { isDropped }), ...(isMoved && { isMoved }) }];
+            const other = found.get(row);
+            if (other) {
+                const part = before ? merged(named(before), named(now), other.now) : named(now);
+                return [{ ...other, now: part, ...(isDropped && { isDropped }), ...(isMoved && { isMoved }) }];
             }
-            const isLeft = !isDropped && (!before || !isEqual(before, now));
-            return isLeft ? [{ id, now: named(now) }] : [];
+            return isLeft(row) ? [{ id: ids.get(row)!, now: named(now) }] : [];
         });
+        const used = new Set(found.values());
         theirs.forEach((row, at) => {
-            if (!used.has(row.id)) {
+            if (!used.has(row)) {
                 const behind = kept.findIndex(({ id }) => id === theirs[at - 1]?.id);
                 kept.splice(behind < 0 && at > 0 ? kept.length : behind + 1, 0, row);
             }

@@ -1,6 +1,6 @@
 // The designs of the open tabs. They outlive the components that show them, and what isn't saved lies in the tab's text.
 import { create } from "zustand";
-import type { DesignStep, TableDesign } from "../../backend/table-designer/designTypes.ts";
+import type { DesignStep } from "../../backend/table-designer/designTypes.ts";
 import { TABLE_DESIGNER_CHANNELS, type ReadDesign, type TableDesignerRequests } from "../../backend/table-designer/requests.ts";
 import { backend } from "../backend/index.ts";
 import { tell } from "../pieces/toasts.tsx";
@@ -106,7 +106,7 @@ export async function planDesign(tab: string, wait = 0): Promise<void> {
     if (turn.signal.aborted) {
         return;
     }
-    const asked = designerRequests.plan(placeOf(stateOf(tab)), draft.before, designOf(draft));
+    const asked = designerRequests.plan(placeOf(stateOf(tab)), draft.before, designOf(draft, read.offers.engine));
     turn.signal.addEventListener("abort", () => asked.cancel());
     const made = await asked.then(
         (steps) => ({ steps }),
@@ -157,8 +157,8 @@ export function step(tab: string, way: "past" | "future"): void {
 }
 
 /** A draft upon the table as it is now. One whose table is gone makes a new one. */
-export const upon = (draft: Draft, design: TableDesign | undefined): Draft =>
-    design && draft.before ? rebase(draft, design) : design || !draft.before ? draft : asNew(draft);
+export const upon = (draft: Draft, { design, offers }: ReadDesign): Draft =>
+    design && draft.before ? rebase(draft, design, offers.engine) : design || !draft.before ? draft : asNew(draft);
 
 /** The active cells go with the parts that they belong to, which may have other ids now. */
 const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =>
@@ -174,7 +174,7 @@ const followActive = ({ draft, active }: Design, now: Draft): Design["active"] =
 /** Takes what the server has told of the table. Changes that wait stay, upon the table as it is now, unless they have been saved. */
 export function takeRead(tab: string, read: ReadDesign, isSaved: boolean, more: Partial<Design> = {}): void {
     const design = designIn(tab)!;
-    const renew = (one: Draft): Draft => upon(one, read.design);
+    const renew = (one: Draft): Draft => upon(one, read);
     const draft = isSaved ? draftOf(read.design!) : renew(design.draft);
     const [past, future] = isSaved ? [[], []] : [design.past.map(renew), design.future.map(renew)];
     changeDesign(tab, { read, readAt: new Date(), draft, past, future, active: followActive(design, draft), ...more });
@@ -195,7 +195,7 @@ export async function openDesign(tab: string): Promise<void> {
         if (state.name !== "" && !read.design && !kept) {
             throw new Error(`There is no table ${state.name} any more.`);
         }
-        const draft = kept ? upon(kept, read.design) : freshDraft(read, state.schema);
+        const draft = kept ? upon(kept, read) : freshDraft(read, state.schema);
         const isOther = kept?.before !== undefined && !isEqual(kept.before, read.design);
         if (useDesigns.getState().tabs.get(tab)?.is === "opening") {
             const news = isOther ? changedMeanwhile(kept.before!.name, read.design !== undefined) : undefined;

@@ -1,7 +1,17 @@
 // What an index or a key consists of, as texts that can be typed.
+import { renamedIn } from "../../backend/table-designer/columnsInSql.ts";
 import { noOptions, type ForeignKey, type IndexPart, type Options } from "../../backend/metaInfo/schemaModel.ts";
-import { columnName, type Draft } from "./designDraft.ts";
-import { nameAmong, readName, splitOutside, writtenName } from "./writtenNames.ts";
+import type { EngineId } from "../../language/engines.ts";
+import { columnName, idsByName, namesById, type Draft } from "./designDraft.ts";
+import { nameAmong, readName, splitOutside, unwrapped, writtenName } from "./writtenNames.ts";
+
+/** An expression as people read it. In the draft it calls columns by their ids. */
+export const shownSql = (draft: Draft, engine: EngineId, expression: string): string =>
+    unwrapped(renamedIn(engine, expression, namesById(draft)));
+
+/** What was typed in the place of an expression; nothing changes where its text is the same. */
+export const typedSql = (draft: Draft, engine: EngineId, before: string, text: string): string =>
+    text === shownSql(draft, engine, before) ? before : renamedIn(engine, text, idsByName(draft));
 
 const columnsNow = (draft: Draft): { id: string; name: string }[] =>
     draft.columns.filter(({ isDropped }) => !isDropped).map(({ id, now }) => ({ id, name: now.name }));
@@ -25,15 +35,15 @@ export const columnsText = (draft: Draft, ids: readonly string[]): string => ids
 export const readColumns = (draft: Draft, text: string): string[] => splitOutside(text, ",").map((typed) => columnId(draft, typed));
 
 /** What may stand behind a column of an index, from the last word to the first. */
-const endings: { option?: string; form: RegExp; written: (value: string) => string }[] = [
-    { option: "nulls", form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
+const endings: { option?: string; only?: EngineId[]; form: RegExp; written: (value: string) => string }[] = [
+    { option: "nulls", only: ["pgsql"], form: /\s+nulls\s+(first|last)$/i, written: (value) => ` nulls ${value}` },
     { form: /\s+(asc|desc)$/i, written: () => " desc" },
-    { option: "opclass", form: /\s+([\w."]+_ops)$/i, written: (value) => ` ${value}` },
-    { option: "collate", form: /\s+collate\s+(\S+)$/i, written: (value) => ` collate ${value}` },
-    { option: "length", form: /\s*\((\d+)\)$/, written: (value) => `(${value})` },
+    { option: "opclass", only: ["pgsql"], form: /\s+([\w."]+_ops)$/i, written: (value) => ` ${value}` },
+    { option: "collate", only: ["pgsql", "sqlite"], form: /\s+collate\s+(\S+)$/i, written: (value) => ` collate ${value}` },
+    { option: "length", only: ["mysql"], form: /\s*\((\d+)\)$/, written: (value) => `(${value})` },
 ];
 
-function partText(draft: Draft, { column, isExpression, descending, options }: IndexPart): string {
+function partText(draft: Draft, engine: EngineId, { column, isExpression, descending, options }: IndexPart): string {
     const behind = endings
         .toReversed()
         .map(({ option, written }) => {
@@ -41,14 +51,14 @@ function partText(draft: Draft, { column, isExpression, descending, options }: I
             return value === undefined ? "" : written(value);
         })
         .join("");
-    return (isExpression ? column : writtenName(columnName(draft, column))) + behind;
+    return (isExpression ? renamedIn(engine, column, namesById(draft)) : writtenName(columnName(draft, column))) + behind;
 }
 
-function readPart(draft: Draft, text: string): IndexPart {
+function readPart(draft: Draft, engine: EngineId, text: string): IndexPart {
     let rest = text;
     let descending = false;
     const options: Record<string, string> = {};
-    for (const { option, form } of endings) {
+    for (const { option, form } of endings.filter(({ only }) => only?.includes(engine) ?? true)) {
         const [ending, value = ""] = form.exec(rest) ?? [];
         if (ending !== undefined) {
             rest = rest.slice(0, -ending.length);
@@ -61,7 +71,7 @@ function readPart(draft: Draft, text: string): IndexPart {
     }
     const behind: Options = Object.keys(options).length > 0 ? options : noOptions;
     if (/^[^"`[].*[(+\-*/|:]/s.test(rest) || rest.startsWith("(")) {
-        return { column: rest, isExpression: true, descending, options: behind };
+        return { column: renamedIn(engine, rest, idsByName(draft)), isExpression: true, descending, options: behind };
     }
     return { column: columnId(draft, rest), isExpression: false, descending, options: behind };
 }
@@ -69,18 +79,18 @@ function readPart(draft: Draft, text: string): IndexPart {
 const isIncluded = ({ options }: IndexPart): boolean => "include" in options;
 
 /** The columns by which an index finds rows, or with `included` those that it only holds as well. */
-export const partsText = (draft: Draft, parts: readonly IndexPart[], included = false): string =>
+export const partsText = (draft: Draft, engine: EngineId, parts: readonly IndexPart[], included = false): string =>
     parts
         .filter((part) => isIncluded(part) === included)
-        .map((part) => partText(draft, part))
+        .map((part) => partText(draft, engine, part))
         .join(", ");
 
-export function readParts(draft: Draft, before: readonly IndexPart[], text: string, included = false): IndexPart[] {
+export function readParts(draft: Draft, engine: EngineId, before: readonly IndexPart[], text: string, included = false): IndexPart[] {
     const others = before.filter((part) => isIncluded(part) !== included);
     const typed = splitOutside(text, ",").map((written): IndexPart => {
         // What was there keeps what its text doesn't tell.
-        const known = before.find((part) => isIncluded(part) === included && partText(draft, part) === written);
-        return known ?? (included ? { ...readPart(draft, written), options: { include: "" } } : readPart(draft, written));
+        const known = before.find((part) => isIncluded(part) === included && partText(draft, engine, part) === written);
+        return known ?? (included ? { ...readPart(draft, engine, written), options: { include: "" } } : readPart(draft, engine, written));
     });
     return included ? [...others, ...typed] : [...typed, ...others];
 }

@@ -30,6 +30,7 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
     const connection = connectionOf(state.connection);
     const name = draft.before?.name ?? draft.name;
     const losing = steps.filter(({ loses }) => loses !== undefined);
+    const breaking = steps.flatMap(({ breaks }) => breaks ?? []);
     const does = draft.before ? "Change" : "Create";
     const dropped = losing.filter((step) => step.does === "drop").map(({ about }) => about);
     const isOnlyDropping = losing.length > 0 && dropped.length === losing.length && new Set(dropped).size === 1;
@@ -43,7 +44,8 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
         text: (
             <>
                 <p>
-                    {connection?.production && <Badge kind="error">Production</Badge>} {where}. {losing.map(({ loses }) => loses).join(" ")}
+                    {connection?.production && <Badge kind="error">Production</Badge>} {where}.{" "}
+                    {[...losing.map(({ loses }) => loses), ...breaking].join(" ")}
                 </p>
                 <p>
                     {read.offers.isTransactional
@@ -54,7 +56,13 @@ function questionOf(tab: string, steps: readonly DesignStep[]): Question<"save">
         ),
         sql: steps.map(writtenSql).join("\n"),
         stay: losing.length === 0 ? `Don't ${does.toLowerCase()} it` : "Keep it",
-        choices: [{ id: "save", label: losing.length === 0 ? `${does} ${name}` : danger, kind: losing.length === 0 ? "next" : "danger" }],
+        choices: [
+            {
+                id: "save",
+                label: losing.length === 0 ? `${does} ${name}` : danger,
+                kind: losing.length + breaking.length === 0 ? "next" : "danger",
+            },
+        ],
     };
 }
 
@@ -78,12 +86,12 @@ function showMissing(tab: string): boolean {
 }
 
 async function run(tab: string, steps: DesignStep[]): Promise<boolean> {
-    const { draft } = designIn(tab)!;
+    const { draft, read } = designIn(tab)!;
     const state = restoreDesignerState(useWorkspaceStore.getState().getTab(tab)!.state);
     const saving = designerRequests.save(
         placeOf(state),
         draft.before,
-        designOf(draft),
+        designOf(draft, read.offers.engine),
         steps.map(({ sql }) => sql),
     );
     const progress = (step: number): void =>

@@ -1,12 +1,12 @@
 // The parts of a table as the grids of the designer show and change them: each cell is a text.
 import { noOptions, type Check, type Column, type ForeignKey, type Index, type Options } from "../../backend/metaInfo/schemaModel.ts";
 import type { DesignerOffers } from "../../backend/table-designer/designTypes.ts";
+import { renamedParts } from "../../backend/table-designer/columnsInSql.ts";
 import type { EngineId } from "../../language/engines.ts";
 import { formatColumnDataType } from "../pieces/formatColumnDataType.ts";
 import { defaultChoices, defaultText, withDefault } from "./columnDefault.ts";
-import { addPart, isGone, setPart, type Draft, type DraftRow, type ListName, type Parts } from "./designDraft.ts";
-import { columnNames, columnsText, partsText, readColumns, readParts, readTarget, targetText } from "./keyText.ts";
-import { unwrapped } from "./writtenNames.ts";
+import { addPart, idsByName, isGone, namesById, setPart, type Draft, type DraftRow, type ListName, type Parts } from "./designDraft.ts";
+import { columnNames, columnsText, partsText, readColumns, readParts, readTarget, shownSql, targetText, typedSql } from "./keyText.ts";
 
 export type SectionId = "columns" | "keys" | "indexes" | "checks";
 
@@ -105,8 +105,13 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
     }),
     cellOf("columns", {
         title: "Default",
-        read: (column) => defaultText(engine, column),
-        write: (column, text) => withDefault(engine, column, text),
+        read: (column, { draft }) => defaultText(engine, renamedParts(engine, namesById(draft)).column(column)),
+        write(column, text, { draft }) {
+            const shown = renamedParts(engine, namesById(draft)).column(column);
+            return text === defaultText(engine, shown)
+                ? column
+                : renamedParts(engine, idsByName(draft)).column(withDefault(engine, shown, text));
+        },
         choices: ({ offers }) => defaultChoices(engine, offers?.valuesFrom ?? []),
     }),
     ...(hasCollations[engine]
@@ -124,8 +129,11 @@ const columnCells = (engine: EngineId, draft: Draft): Cell[] => [
         ? [
               cellOf("columns", {
                   title: "Check",
-                  read: ({ options }) => options["check"] ?? "",
-                  write: (column, text) => ({ ...column, options: withOption(column.options, "check", text) }),
+                  read: ({ options }, { draft }) => shownSql(draft, engine, options["check"] ?? ""),
+                  write: (column, text, { draft }) => ({
+                      ...column,
+                      options: withOption(column.options, "check", typedSql(draft, engine, column.options["check"] ?? "", text)),
+                  }),
               }),
           ]
         : []),
@@ -214,11 +222,15 @@ const keyCells: Cell[] = [
     {
         title: "Columns",
         isList: true,
-        read: (part, { draft }) => (isForeign(part) ? columnsText(draft, part.columns) : partsText(draft, (part as Index).parts)),
-        write: ({ draft }, { list, row }, text) =>
+        read: (part, { draft, engine }) =>
+            isForeign(part) ? columnsText(draft, part.columns) : partsText(draft, engine, (part as Index).parts),
+        write: ({ draft, engine }, { list, row }, text) =>
             list === "foreignKeys"
                 ? setPart(draft, list, row.id, { ...(row.now as ForeignKey), columns: readColumns(draft, text) })
-                : setPart(draft, "indexes", row.id, { ...(row.now as Index), parts: readParts(draft, (row.now as Index).parts, text) }),
+                : setPart(draft, "indexes", row.id, {
+                      ...(row.now as Index),
+                      parts: readParts(draft, engine, (row.now as Index).parts, text),
+                  }),
         choices: ({ draft }) => columnNames(draft),
     },
     foreignCell("Refers to", {
@@ -243,8 +255,8 @@ const indexCells = (engine: EngineId): Cell[] => [
     cellOf("indexes", {
         title: "Columns",
         isList: true,
-        read: ({ parts }, { draft }) => partsText(draft, parts),
-        write: (index, text, { draft }) => ({ ...index, parts: readParts(draft, index.parts, text) }),
+        read: ({ parts }, { draft }) => partsText(draft, engine, parts),
+        write: (index, text, { draft }) => ({ ...index, parts: readParts(draft, engine, index.parts, text) }),
         choices: ({ draft }) => columnNames(draft),
     }),
     cellOf("indexes", {
@@ -258,8 +270,8 @@ const indexCells = (engine: EngineId): Cell[] => [
               cellOf("indexes", {
                   title: "Also holds",
                   isList: true,
-                  read: ({ parts }, { draft }) => partsText(draft, parts, true),
-                  write: (index, text, { draft }) => ({ ...index, parts: readParts(draft, index.parts, text, true) }),
+                  read: ({ parts }, { draft }) => partsText(draft, engine, parts, true),
+                  write: (index, text, { draft }) => ({ ...index, parts: readParts(draft, engine, index.parts, text, true) }),
                   choices: ({ draft }) => columnNames(draft),
               }),
           ]
@@ -268,11 +280,11 @@ const indexCells = (engine: EngineId): Cell[] => [
         ? [
               cellOf("indexes", {
                   title: "Only rows where",
-                  read: ({ options }) => unwrapped(options["where"] ?? ""),
-                  write: (index, text) =>
-                      text === unwrapped(index.options["where"] ?? "")
-                          ? index
-                          : { ...index, options: withOption(index.options, "where", text) },
+                  read: ({ options }, { draft }) => shownSql(draft, engine, options["where"] ?? ""),
+                  write: (index, text, { draft }) => ({
+                      ...index,
+                      options: withOption(index.options, "where", typedSql(draft, engine, index.options["where"] ?? "", text)),
+                  }),
               }),
           ]
         : []),
@@ -333,11 +345,11 @@ export const sections: Record<SectionId, Section> = {
         title: "Checks",
         adds: "Add a check",
         nothing: "No condition that each row must meet.",
-        cells: () => [
+        cells: (engine) => [
             cellOf("checks", {
                 title: "Each row must meet",
-                read: ({ expression }) => unwrapped(expression),
-                write: (check, expression) => (expression === unwrapped(check.expression) ? check : { ...check, expression }),
+                read: ({ expression }, { draft }) => shownSql(draft, engine, expression),
+                write: (check, text, { draft }) => ({ ...check, expression: typedSql(draft, engine, check.expression, text) }),
             }),
             nameCell,
         ],

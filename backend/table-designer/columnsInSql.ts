@@ -1,0 +1,110 @@
+// Finds the columns that an expression speaks of. The window uses it, too.
+import type { EngineId } from "../../language/engines.ts";
+import { nameInSql, quotedName } from "../../language/sqlNames.ts";
+import type { Check, Column, ForeignKey, Index, Options } from "../metaInfo/schemaModel.ts";
+
+/** A draft calls its new columns by ids, which begin with this sign. No database allows it in a name. */
+export const idSign = "\0";
+
+interface FoundName {
+    from: number;
+    to: number;
+    name: string;
+    isQuoted: boolean;
+}
+
+const comments = String.raw`--[^\n]*|\/\*[^]*?\*\/`;
+const texts = String.raw`\be'(?:[^'\\]|\\.|'')*'|'(?:[^']|'')*'`;
+const mysqlTexts = String.raw`'(?:[^'\\]|\\.|'')*'|"(?:[^"\\]|\\.|"")*"`;
+/** Types, some of which make good names of columns. */
+const types = String.raw`::\s*(?:(?:character|bit) varying|double precision|time(?:stamp)?(?:\(\d\))? with(?:out)? time zone|[\w".]+)(?:\(\d+(?:, *\d+)?\))?|\bas\s+\w+(?:\(\d+(?:, *\d+)?\))?|\bconvert\(\[?\w+\]?`;
+/** Other words that aren't columns: units of time, collations and sequences. */
+const others = String.raw`\bextract\s*\(\s*\w+\s+from\b|\binterval\s+'[^']*'\s+\w+|\bcollate\s+\S+|\b(?:next|last)val\s*\([^)]*\)`;
+const names = String.raw`"(?<double>(?:[^"]|"")+)"|${"`(?<back>(?:[^`]|``)+)`"}|(?<![\w\])])\[(?<bracket>(?:[^\]]|\]\])+)\]|(?<plain>[\p{L}_\0][\p{L}\p{N}_$#@]*)`;
+
+const [usual, mysql] = [texts, mysqlTexts].map((quoted) => new RegExp([comments, quoted, types, others, names].join("|"), "giu"));
+
+/** Names of functions and tables don't count, nor fields of a value. */
+function namesIn(engine: EngineId, expression: string): FoundName[] {
+    return [...expression.matchAll(engine === "mysql" ? mysql! : usual!)].flatMap((found): FoundName[] => {
+        const { double, back, bracket, plain } = found.groups!;
+        const [from, to] = [found.index, found.index + found[0].length];
+        const name = double?.replaceAll('""', '"') ?? back?.replaceAll("``", "`") ?? bracket?.replaceAll("]]", "]") ?? plain;
+        const isOther = name === undefined || /^\s*[(.]/.test(expression.slice(to, to + 20)) || expression.slice(0, from).endsWith(").");
+        return isOther ? [] : [{ from, to, name, isQuoted: plain === undefined }];
+    });
+}
+
+/** Whether the server takes a name for that of a column. */
+function means(engine: EngineId, { name, isQuoted }: FoundName, column: string): boolean {
+    if (name.startsWith(idSign)) {
+        return name === column;
+    }
+    if (engine === "pgsql") {
+        return (isQuoted ? name : name.toLowerCase()) === column;
+    }
+    if (engine === "oracle") {
+        return (isQuoted ? name : name.toUpperCase()) === column;
+    }
+    return name.toLowerCase() === column.toLowerCase();
+}
+
+/** Whether an expression speaks of a column. */
+export const mentions = (engine: EngineId, expression: string, column: string): boolean =>
+    namesIn(engine, expression).some((name) => means(engine, name, column));
+
+/** What columns are called, by what they were called. */
+export type Renames = ReadonlyMap<string, string>;
+
+/** The expression as it is written once columns have other names. */
+export function renamedIn(engine: EngineId, expression: string, renames: Renames): string {
+    if (renames.size === 0) {
+        return expression;
+    }
+    const found = namesIn(engine, expression);
+    // These servers quote all columns, and their other words may look like some.
+    const isServers = (engine === "mysql" || engine === "mssql") && found.some(({ isQuoted }) => isQuoted);
+    let written = "";
+    let end = 0;
+    for (const name of found) {
+        const [, to] = isServers && !name.isQuoted ? [] : ([...renames].find(([from]) => means(engine, name, from)) ?? []);
+        if (to !== undefined && !means(engine, name, to)) {
+            // PostgreSQL alone decides by the name whether it needs quotes.
+            const isBare = !name.isQuoted || engine === "pgsql";
+            written += expression.slice(end, name.from) + (/^\0\w+$/.test(to) ? to : (isBare ? nameInSql : quotedName)(engine, to));
+            end = name.to;
+        }
+    }
+    return written + expression.slice(end);
+}
+
+/** The parts of a table once its columns have other names. Keys that lead from the table to itself name its columns twice. */
+export const renamedParts = (engine: EngineId, renames: Renames) => {
+    const name = (column: string): string => renames.get(column) ?? column;
+    const inSql = (expression: string): string => renamedIn(engine, expression, renames);
+    /** The options that hold an expression. */
+    const options = <Part extends { options: Options }>(part: Part, words: readonly string[]): Part => {
+        const found = words.filter((word) => word in part.options);
+        return found.length === 0
+            ? part
+            : { ...part, options: { ...part.options, ...Object.fromEntries(found.map((word) => [word, inSql(part.options[word]!)])) } };
+    };
+    return {
+        column<Own extends Column>(column: Own): Own {
+            const { value } = column;
+            // Elsewhere a default can't speak of columns.
+            const speaks = value.from === "expression" || (value.from === "default" && engine === "mysql");
+            return options(speaks ? { ...column, value: { ...value, expression: inSql(value.expression) } } : column, ["check"]);
+        },
+        index: (index: Index): Index => ({
+            ...options(index, ["where", "definition"]),
+            parts: index.parts.map((part) => ({ ...part, column: part.isExpression ? inSql(part.column) : name(part.column) })),
+        }),
+        foreignKey: (key: ForeignKey, isOwn: boolean): ForeignKey => ({
+            ...options(key, ["set columns"]),
+            columns: key.columns.map(name),
+            targetColumns: isOwn ? key.targetColumns.map(name) : key.targetColumns,
+        }),
+        check: (check: Check): Check => ({ ...check, expression: inSql(check.expression) }),
+    };
+};
