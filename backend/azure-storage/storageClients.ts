@@ -54,6 +54,12 @@ export interface ClientHabits {
     silence?: number;
 }
 
+/** Whether the network or the service was at fault, and not the request. */
+function isWorthRepeating(error: unknown): boolean {
+    const { name, statusCode = 500 } = error as { name?: string; statusCode?: number };
+    return name === "RestError" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
+}
+
 /** Repeats requests that only read. */
 function repeatReads({ factories }: PipelineLike): void {
     factories.unshift({
@@ -64,8 +70,7 @@ function repeatReads({ factories }: PipelineLike): void {
                     try {
                         return await next.sendRequest(request);
                     } catch (error) {
-                        const { statusCode = 500 } = error as { statusCode?: number };
-                        if (!isRead || tries === retryOptions.maxTries || statusCode < 500 || request.abortSignal?.aborted) {
+                        if (!isRead || tries === retryOptions.maxTries || request.abortSignal?.aborted || !isWorthRepeating(error)) {
                             throw error;
                         }
                         await wait(retryOptions.retryDelayInMs * tries);

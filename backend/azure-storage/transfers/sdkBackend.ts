@@ -2,6 +2,7 @@ import type { Dirent } from "node:fs";
 import { opendir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { platform } from "node:process";
+import { inWords } from "../../files/problems.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { isFolder, nameOf, outermost, type StorageItem, type StorageProvider } from "../storageItems.ts";
 import type { TypedRunDeps } from "../upload-options/typedRunDeps.ts";
@@ -64,7 +65,7 @@ async function lookAt(found: Found, entry: Dirent): Promise<UploadItem> {
             ? unsent("This is a link to a folder, and those aren't followed. Upload that folder itself.")
             : { ...found, size: facts.size };
     } catch (error) {
-        return unsent(entry.isSymbolicLink() ? "This link leads to nothing." : `This file can't be read: ${(error as Error).message}.`);
+        return unsent(entry.isSymbolicLink() ? "This link leads to nothing." : (inWords(found.from, error) as Error).message);
     }
 }
 
@@ -88,7 +89,7 @@ async function* filesIn(folder: Found): AsyncGenerator<UploadItem> {
             }
         }
     } catch (error) {
-        yield { ...folder, size: 0, problem: `This folder can't be read: ${(error as Error).message}.` };
+        yield { ...folder, size: 0, problem: `This folder can't be read. ${(inWords(folder.from, error) as Error).message}` };
     }
     yield* await Promise.all(files);
 }
@@ -158,7 +159,8 @@ export function createSdkBackend(
             },
         },
         async (order, item, properties, run) => {
-            if (item.problem !== undefined) {
+            // Somebody may have seen to it since.
+            if (item.problem !== undefined && !(await stat(item.from).catch(() => undefined))?.isFile()) {
                 throw new Error(item.problem);
             }
             const file = await openLocalFile(item.from);
