@@ -8,7 +8,7 @@ import { manifestName } from "../database-blueprint/databaseBlueprintTypes.ts";
 import { DATABASE_BLUEPRINT_CHANNELS, type DatabaseBlueprintRequests } from "../database-blueprint/requests.ts";
 import { wholePath } from "../files/folders.ts";
 import { createAllowances } from "../mcp-server/allowances.ts";
-import { asName, readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
+import { asLine, asName, readsAndAsks, type AssistantGate } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
 import { dataNotice, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 
@@ -79,7 +79,9 @@ Gives how many files there are, what could not be written, and which files of be
                     path,
                     rows.length > 0 ? `With the rows of ${rows.join(", ")}` : "Without rows",
                     "Files of an older one are replaced.",
-                ].join("\n"),
+                ]
+                    .map(asLine)
+                    .join("\n"),
                 text: `Write a blueprint to ${path}`,
                 isQuery: true,
             };
@@ -114,9 +116,9 @@ Gives the scripts' paths, or ${longestPart} characters of a script at most. ${da
             const path = blueprintPath(given);
             const place = { id: path, name: nameOf(path) };
             const question = {
-                title: `Let the assistant read the blueprint ${place.name}?`,
+                title: `Let the assistant read the blueprint ${asName(place.name)}?`,
                 where: "It may have rows, too. This is read:",
-                shown: path,
+                shown: asLine(path),
             };
             return allowances.read(place, call, question, async () => {
                 const { engine, scripts } = await blueprints.look(call, path);

@@ -4,7 +4,7 @@ import { placeInput } from "../ai-workspace/schemaTools.ts";
 import { connectionBy } from "../mcp-server/connectionTools.ts";
 import { createAreaClient, type Areas } from "../areaClient.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
-import type { AssistantGate, AssistantPlace } from "../mcp-server/assistantGate.ts";
+import { asName, type AssistantGate, type AssistantPlace } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
 import { dataNotice, type ToolAnswer, type ToolCall, type ToolTable } from "../mcp-server/toolTable.ts";
 import type { DebugEnd, OracleDebuggerRequests } from "../oracle-debugger/ipcTypes.ts";
@@ -162,7 +162,7 @@ Gives where it stops first, with its variables, and the session for debug_step. 
             }
             const block = routineCall(unit, called, values);
             const change = {
-                title: `Let the assistant debug ${program} on ${connection.name}?`,
+                title: `Let the assistant debug ${asName(program)} on ${connection.name}?`,
                 where: "Its changes are taken back, but for what it commits itself. This block runs:",
                 button: "Debug it",
                 shown: block,

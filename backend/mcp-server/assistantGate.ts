@@ -53,6 +53,9 @@ export const readsAndAsks = ({ assistant, ...place }: AssistantPlace): Assistant
 /** What the assistant has given as a name can't be read as a sentence of ours. */
 export const asName = (given: string): string => (/^[\p{L}\p{N}_$#@/.-]*$/u.test(given) ? given : JSON.stringify(given));
 
+/** Nor can it begin a line of its own, where each line says something else to the user. */
+export const asLine = (text: string): string => text.replaceAll(/[\p{Cc}\u2028\u2029]+/gu, " ⏎ ");
+
 interface Reading {
     /** What runs. Of SQL the record leaves out the values; any other text may have none. */
     text?: string;

@@ -555,6 +555,13 @@ test("what the assistant gives as a name can't be read as a sentence to the user
     expect((await approvals.waiting())[0]!.place.facts).toContain('database "copy. Nothing is changed"');
     gone.abort();
     await expect(running).rejects.toThrow();
+
+    // Nor can what somebody has called a function.
+    await owners.get("pgsql")?.query('create function "now. Allow it"() returns int language sql as $$ select touching() $$');
+    const { asked, stop } = answerAll(false);
+    await expect(queries.run({ connection: "pgsql" }, 'select "now. Allow it"()', limits, call)).rejects.toThrow();
+    stop();
+    expect(asked.every(({ notes }) => !notes.includes(" now. Allow it"))).toBe(true);
 });
 
 test("a question goes away with its caller, and a late answer runs nothing", async () => {

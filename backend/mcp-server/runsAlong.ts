@@ -1,5 +1,6 @@
 import type { EngineId } from "../../language/engines.ts";
 import type { ChangedTable } from "../../language/statementIntent.ts";
+import { asName } from "./assistantGate.ts";
 import type { BackendSession } from "../sessions/backendSession.ts";
 
 /**
@@ -55,11 +56,13 @@ export async function runsAlong(
         const schema = path.at(-2) ?? "";
         const parameters = engine === "mysql" ? [schema, schema, name] : engine === "sqlite" ? [name] : [schema, name];
         const ask = async (text: string | undefined): Promise<string> =>
-            text === undefined ? "" : (await session.rows({ text, parameters }, { signal })).map(([found]) => String(found)).join(", ");
+            text === undefined
+                ? ""
+                : (await session.rows({ text, parameters }, { signal })).map(([found]) => asName(String(found))).join(", ");
         const own = await ask(triggers);
         const others = deletes ? await ask(dependents) : "";
         sentences.push(
-            ...(own ? [`Triggers of ${name} may run, too: ${own}.`] : []),
+            ...(own ? [`Triggers of ${asName(name)} may run, too: ${own}.`] : []),
             ...(others ? [`Rows of ${others} that belong to deleted ones go, too.`] : []),
         );
     }

@@ -5,6 +5,7 @@ import { contentsOf } from "../azure-storage/accounts/storageAccount.ts";
 
 import { S4_CHANNELS, type TableRequests } from "../azure-storage/tables/requests.ts";
 import type { StorageItem } from "../azure-storage/storageItems.ts";
+import { asLine, asName } from "../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
 import { COPY_USER_GUIDE_SECTION } from "./copy/copyKnowledge.ts";
 import { runFileDelete, runFileUpload } from "./files/fileWriteTools.ts";
@@ -176,14 +177,16 @@ Gives how many files are copied, and what has failed.`,
                 const count = counted(items.length, "item");
                 const [source, target] = await Promise.all([from, to].map(({ account }) => accountPlace(surroundings, account)));
                 const change = {
-                    title: `Let the assistant copy ${count} to ${to.name}?`,
+                    title: `Let the assistant copy ${count} to ${asName(to.name)}?`,
                     button: `Copy ${count}`,
                     destroys: replace,
                     shown: [
                         `Copy from ${from.name} of ${source!.name} to ${to.name} of ${target!.name}:`,
                         ...items.map((item) => (item.path === item.to ? item.path : `${item.path} as ${item.to}`)),
                         replace ? "Files of the same names are replaced." : "Files of the same names stay as they are.",
-                    ].join("\n"),
+                    ]
+                        .map(asLine)
+                        .join("\n"),
                 };
                 const ifThere = replace ? "replace" : "skip";
                 const order = { kind: "copy", from: holderOf(from), to: holderOf(to), items, ifThere } as const;

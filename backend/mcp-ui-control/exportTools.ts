@@ -2,7 +2,7 @@ import { z } from "zod";
 import { createAreaClient, type Areas } from "../areaClient.ts";
 import type { ConnectionStore } from "../connections/connectionStore.ts";
 import { wholePath } from "../files/folders.ts";
-import { readsAndAsks, type AssistantGate, type AssistantPlace } from "../mcp-server/assistantGate.ts";
+import { asLine, readsAndAsks, type AssistantGate, type AssistantPlace } from "../mcp-server/assistantGate.ts";
 import { placeOf } from "../mcp-server/assistantQueries.ts";
 import { dataNotice, type ToolTable } from "../mcp-server/toolTable.ts";
 import { RESULTS_EXPORT_CHANNELS, type ExportForm, type ResultsExportRequests } from "../results-export/requests.ts";
@@ -103,7 +103,7 @@ Gives the file's path and the number of rows. The rows themselves don't pass thr
                 where: `The result comes from ${result.connection.name}. This file is written:`,
                 button: "Write the file",
                 destroys: given.replace,
-                shown: given.replace ? `${file}\nA file of this name is replaced.` : file,
+                shown: given.replace ? `${asLine(file)}\nA file of this name is replaced.` : asLine(file),
                 text: `Export a result to ${file}`,
                 isQuery: true,
             };

@@ -1,4 +1,5 @@
 import type { NameInCode, NamesInCode } from "../../../language/namesInCode.ts";
+import { asName } from "../assistantGate.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
 import { computing, grammar, reserved } from "./mysqlWords.ts";
 
@@ -130,7 +131,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
                     routines.set(key, { ...place, isComputing: isComputing(name) && (routines.get(key)?.isComputing ?? true) });
                 }
                 if (what !== "" && doing.test(word)) {
-                    reasons.add(`It calls ${what}, which has ${word.toUpperCase()} in it.`);
+                    reasons.add(`It calls ${asName(what)}, which has ${word.toUpperCase()} in it.`);
                 }
                 if (
                     !call
@@ -160,7 +161,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             routines.delete(keyOf({ schema, name }));
             found.push({ what: name, text, schema });
         }
-        routines.forEach(({ name, isComputing: isHarmless }) => isHarmless || reasons.add(`It calls ${name}.`));
+        routines.forEach(({ name, isComputing: isHarmless }) => isHarmless || reasons.add(`It calls ${asName(name)}.`));
         const known = await lookUp<[string, string, string, string]>(
             surroundings,
             [...tables.values()],
@@ -170,7 +171,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
         );
         known
             .filter(([, , , engine]) => outside.test(engine ?? ""))
-            .forEach(([schema, name]) => reasons.add(`It reads ${schema}.${name}, which lies outside of the database.`));
+            .forEach(([schema, name]) => reasons.add(`It reads ${asName(`${schema}.${name}`)}, which lies outside of the database.`));
         const views = await lookUp<[string, string, string, string]>(
             surroundings,
             known.filter(([, , type]) => type === "VIEW").map(([schema, name]) => ({ schema, name })),
@@ -189,7 +190,7 @@ export const judgeMysql: Judge = async (query, surroundings) => {
             if (code) {
                 texts.push({ what, code, schema });
             } else {
-                reasons.add(`It uses ${what}, whose text ${text ? "can't be read for sure" : "this login may not see"}.`);
+                reasons.add(`It uses ${asName(what)}, whose text ${text ? "can't be read for sure" : "this login may not see"}.`);
             }
         }
     }

@@ -1,6 +1,7 @@
 import type { NamesInCode } from "../../../language/namesInCode.ts";
 import { quotedName } from "../../../language/sqlNames.ts";
 import { StatementError } from "../../sessions/backendSession.ts";
+import { asName } from "../assistantGate.ts";
 import type { Judge, JudgeSurroundings } from "./judge.ts";
 import {
     askCatalog,
@@ -131,14 +132,14 @@ async function secretsAmong(
 function lookAt(routine: Routine): { reason?: string; text?: string } {
     const { id, name, isVolatile, language, source } = routine;
     if (id < firstOwn) {
-        return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${name}.` } : {};
+        return runningTexts.test(name) || (isVolatile && !quiet.test(name)) ? { reason: `It calls ${asName(name)}.` } : {};
     }
     if (isKnown(routine) || makesRange(routine)) {
         return {};
     }
     return isReadable(routine) || source === undefined
         ? { text: source }
-        : { reason: `It calls ${name}, which is written in ${language}.` };
+        : { reason: `It calls ${asName(name)}, which is written in ${language}.` };
 }
 
 /** A function is called with brackets, or like a column of what stands in front of it. */
@@ -162,7 +163,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
         reasons.push(...(await secretsAmong(surroundings, things)));
         for (const { name, kind, schema } of things.relations) {
             if (kind === "f") {
-                reasons.push(`It reads ${schema}.${name}, which lies outside of the database.`);
+                reasons.push(`It reads ${asName(`${schema}.${name}`)}, which lies outside of the database.`);
             }
         }
         let hasMore = false;
@@ -174,7 +175,7 @@ async function reasonsAgainst(surroundings: JudgeSurroundings, first: FoundThing
                 reasons.push(reason);
             } else if (text !== undefined && (!names || does)) {
                 reasons.push(
-                    `It calls ${routine.name}, which ${does ? `has ${does.path[0]!.toUpperCase()} in it` : "can't be read for sure"}.`,
+                    `It calls ${asName(routine.name)}, which ${does ? `has ${does.path[0]!.toUpperCase()} in it` : "can't be read for sure"}.`,
                 );
             } else if (names) {
                 addNames(named, names);

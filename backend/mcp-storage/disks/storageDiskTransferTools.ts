@@ -5,7 +5,7 @@ import { DISK_CHANNELS, type DiskRequests } from "../../azure-disks/requests.ts"
 import type { AzureSettingsStore } from "../../azure-environments/settingsStore.ts";
 import { wholePath } from "../../files/folders.ts";
 import { createAllowances } from "../../mcp-server/allowances.ts";
-import type { AssistantPlace } from "../../mcp-server/assistantGate.ts";
+import { asLine, asName, type AssistantPlace } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolAnswer, type ToolCall, type ToolTable } from "../../mcp-server/toolTable.ts";
 import type { TransferOrder } from "../../azure-storage/transfers/transferManagerTypes.ts";
 import { counted, moreText, skipInput, takePage, type StorageToolSurroundings } from "../storageAccess.ts";
@@ -52,7 +52,7 @@ export function registerDiskTransferTools(tools: ToolTable, { azure, gate, areas
         { title, button, lines, name, target }: { title: string; button: string; lines: string[]; name: string; target: string },
     ): Promise<ToolAnswer> => {
         const asked: AssistantPlace = { ...place, assistant: "ask" };
-        const shown = lines.join("\n");
+        const shown = lines.map(asLine).join("\n");
         return gate.change(
             asked,
             call,
@@ -112,7 +112,7 @@ Gives how the transfer stands; look_at_transfer tells how it goes on.`,
                 call,
                 { kind: "diskCopy", signIn, from, to, approval: plan.approval },
                 {
-                    title: `Let the assistant copy ${from.name}?`,
+                    title: `Let the assistant copy ${asName(from.name)}?`,
                     button: "Copy the disk",
                     lines: [`Copy ${nameOf(from)} to the new disk ${target} in ${to.region}`, ...plan.lines],
                     name: from.name,
@@ -139,7 +139,7 @@ Gives how the transfer stands; look_at_transfer tells how it goes on.`,
                 call,
                 { kind: "diskDownload", signIn, from, to, ifThere: "skip" },
                 {
-                    title: `Let the assistant download ${from.name}?`,
+                    title: `Let the assistant download ${asName(from.name)}?`,
                     button: "Download the disk",
                     lines: [`Download ${nameOf(from)} to this file:`, to],
                     name: from.name,

@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { StorageHolder, StorageItem } from "../../azure-storage/storageItems.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
-import { asName } from "../../mcp-server/assistantGate.ts";
+import { asLine, asName } from "../../mcp-server/assistantGate.ts";
 import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
 import { changeStorage, counted, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
@@ -43,10 +43,10 @@ export async function runFileDelete(
     });
     const files = counted(amount.files, "file");
     const change = {
-        title: `Let the assistant delete ${files} from ${holder.name}?`,
+        title: `Let the assistant delete ${files} from ${asName(holder.name)}?`,
         button: `Delete ${files}`,
         destroys: true,
-        shown: [`Delete from ${whereOf(holder)}:`, ...paths].join("\n"),
+        shown: [`Delete from ${whereOf(holder)}:`, ...paths].map(asLine).join("\n"),
     };
     const order = { kind: "delete", from: holder, items: items.map(({ kind, path, etag }) => ({ kind, path, etag })) } as const;
     return changeStorage(surroundings, holder.account, call, change, () =>
@@ -77,7 +77,9 @@ export async function runFileUpload(
             `Upload from this computer into ${whereOf(holder)}, folder /${folder}`,
             ...files,
             replace ? "Files of the same names are replaced." : "Files of the same names stay as they are.",
-        ].join("\n"),
+        ]
+            .map(asLine)
+            .join("\n"),
     };
     const options = { ifThere: replace ? "replace" : "skip", blobType: "block", metadata: {} } as const;
     return changeStorage(surroundings, holder.account, call, change, () =>

@@ -1,6 +1,7 @@
 import { createAreaClient } from "../../areaClient.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../azure-storage/history/requests.ts";
 import { promoteProblem } from "../../azure-storage/history/promote/promoteValidation.ts";
+import { asLine, asName } from "../../mcp-server/assistantGate.ts";
 import type { ToolAnswer, ToolCall } from "../../mcp-server/toolTable.ts";
 import { changeStorage, foldersOf, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
@@ -33,9 +34,9 @@ export async function runPromoteTool(
     }
     const content = version === undefined ? `snapshot ${snapshot}` : `version ${version}`;
     const change = {
-        title: `Let the assistant bring back an older content of ${path}?`,
+        title: `Let the assistant bring back an older content of ${asName(path)}?`,
         button: "Bring it back",
-        shown: `${container}/${path}\ngets the content of ${content}.\nWhat it holds now is kept as a version or a snapshot.`,
+        shown: `${asLine(`${container}/${path}`)}\ngets the content of ${content}.\nWhat it holds now is kept as a version or a snapshot.`,
     };
     return changeStorage(surroundings, account, call, change, async () => {
         const history = createAreaClient<HistoryRequests>(surroundings.areas, AP_HISTORY_CHANNELS);

@@ -4,6 +4,7 @@ import { entryKey, type AclEntry } from "../../azure-storage/hns/accessList.ts";
 import type { AclStep } from "../../azure-storage/hns/dataLakePort.ts";
 import { S8_CHANNELS, type LakeRequests } from "../../azure-storage/hns/requests.ts";
 import { isFolder } from "../../azure-storage/storageItems.ts";
+import { asLine, asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { accountInput, changeStorage, counted, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
@@ -70,14 +71,16 @@ Gives how many lists are changed. Other entries stay.`,
             const changed = new Set([...set, ...remove].map(entryKey));
             const wanted = { ...read, entries: [...read.entries.filter((entry) => !changed.has(entryKey(entry))), ...set] };
             const change = {
-                title: `Let the assistant change who may use ${path || container}?`,
+                title: `Let the assistant change who may use ${asName(path || container)}?`,
                 button: "Change access",
                 destroys: below,
                 shown: [
                     `${container}/${path}${below ? " and all that lies in it" : ""}`,
                     ...set.map((entry) => `set ${entryText(entry)}`),
                     ...remove.map((entry) => `remove ${entryText({ ...entry, rights: "" }).replace(/: $/, "")}`),
-                ].join("\n"),
+                ]
+                    .map(asLine)
+                    .join("\n"),
             };
             return changeStorage(surroundings, account, call, change, async () => {
                 if (!below) {

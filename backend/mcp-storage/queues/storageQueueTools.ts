@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { createAreaClient } from "../../areaClient.ts";
 import { S5_CHANNELS, type QueueRequests } from "../../azure-storage/queues/requests.ts";
+import { asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { accountInput, changeStorage, counted, readStorage, type StorageToolSurroundings } from "../storageAccess.ts";
 
@@ -45,9 +46,9 @@ Gives the queue's name.`,
         reads: false,
         run: ({ account, queue, text, hiddenSeconds }, call) => {
             const change = {
-                title: `Let the assistant add a message to ${queue}?`,
+                title: `Let the assistant add a message to ${asName(queue)}?`,
                 button: "Add the message",
-                shown: `To the queue ${queue}${hiddenSeconds > 0 ? `, hidden for ${counted(hiddenSeconds, "second")}` : ""}:\n${text}`,
+                shown: `To the queue ${asName(queue)}${hiddenSeconds > 0 ? `, hidden for ${counted(hiddenSeconds, "second")}` : ""}:\n${text}`,
                 text: `Add a message to ${queue}`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
@@ -77,10 +78,10 @@ Gives whether it was still the first one. Another one stays.`,
                 throw new Error(`This isn't the first message of ${queue} any more. look_at_queue tells which one is.`);
             }
             const change = {
-                title: `Let the assistant take a message out of ${queue}?`,
+                title: `Let the assistant take a message out of ${asName(queue)}?`,
                 button: "Take it out",
                 destroys: true,
-                shown: `Out of the queue ${queue}:\n${first.text}`,
+                shown: `Out of the queue ${asName(queue)}:\n${first.text}`,
                 text: `Take a message out of ${queue}`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
@@ -105,10 +106,10 @@ Gives about how many there were.`,
                 queues.look(call, account, queue),
             );
             const change = {
-                title: `Let the assistant delete about ${counted(count, "message")} of ${queue}?`,
+                title: `Let the assistant delete about ${counted(count, "message")} of ${asName(queue)}?`,
                 button: "Delete all messages",
                 destroys: true,
-                shown: `Delete all messages of the queue ${queue}`,
+                shown: `Delete all messages of the queue ${asName(queue)}`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
                 await queues.clear(call, account, queue);

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { createAreaClient } from "../../areaClient.ts";
 import type { FileContent } from "../../azure-storage/history/historyPort.ts";
 import { AP_HISTORY_CHANNELS, type HistoryRequests } from "../../azure-storage/history/requests.ts";
+import { asName } from "../../mcp-server/assistantGate.ts";
 import { dataNotice, type ToolTable } from "../../mcp-server/toolTable.ts";
 import { runPromoteTool } from "../history/storagePromoteTool.ts";
 import {
@@ -34,7 +35,11 @@ Gives its name. Nobody can read it without signing in.`,
         input: containerInput,
         reads: false,
         run: ({ account, container }, call) => {
-            const change = { title: `Let the assistant make a container?`, button: "Make it", shown: `Make the container ${container}` };
+            const change = {
+                title: `Let the assistant make a container?`,
+                button: "Make it",
+                shown: `Make the container ${asName(container)}`,
+            };
             return changeStorage(surroundings, account, call, change, async () => {
                 await folders.createContainer(call, account, container);
                 return { text: `${container} is there now.`, data: { container } };
@@ -54,10 +59,10 @@ Gives how many blobs it had.`,
             const holder = { account, kind: "container", name: container } as const;
             const { files } = await readStorage(surroundings, account, call, `Count ${container}`, () => folders.count(call, holder, [""]));
             const change = {
-                title: `Let the assistant delete ${container} with ${counted(files, "file")}?`,
+                title: `Let the assistant delete ${asName(container)} with ${counted(files, "file")}?`,
                 button: `Delete ${container}`,
                 destroys: true,
-                shown: `Delete the container ${container} and all that is in it`,
+                shown: `Delete the container ${asName(container)} and all that is in it`,
             };
             return changeStorage(surroundings, account, call, change, async () => {
                 await folders.removeContainer(call, account, container);
