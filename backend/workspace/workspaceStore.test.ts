@@ -76,7 +76,7 @@ test("an id leads nowhere else, and a failed write is told and may be repeated",
     const store = createWorkspaceStore(folder);
     await expect(store.writeText("../../a", "")).rejects.toThrow("can't be the id of a tab");
     rmSync(join(folder, "texts"), { recursive: true });
-    await expect(store.writeText("a", "1")).rejects.toThrow("ENOENT");
+    await expect(store.writeText("a", "1")).rejects.toThrow("has been removed");
     createWorkspaceStore(folder);
     await store.writeText("a", "1");
     expect(await createWorkspaceStore(folder).readText("a")).toBe("1");

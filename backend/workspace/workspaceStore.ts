@@ -47,6 +47,16 @@ function changed(before: string, changes: TextChange[]): string {
     return start + behind.toReversed().join("");
 }
 
+/** What the system says when it can't write, in words for the user. */
+const refusals: Record<string, (folder: string) => string> = {
+    ENOSPC: (folder) => `The disk of ${folder} is full.`,
+    EDQUOT: (folder) => `Your share of the disk of ${folder} is used up.`,
+    EACCES: (folder) => `You have no right to write into ${folder}.`,
+    EPERM: (folder) => `You have no right to write into ${folder}.`,
+    EROFS: (folder) => `${folder} is on a disk that can only be read.`,
+    ENOENT: (folder) => `A part of ${folder} has been removed.`,
+};
+
 /** Keeps the work tabs in one file of the folder and the text of each, and the text's history, in files of their own. */
 export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests> {
     const workspaceFile = join(folder, "workspace.json");
@@ -63,6 +73,12 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
         }
         return join(textFolder, tabId + ending);
     };
+
+    const write = (path: string, text: string): Promise<void> =>
+        files.write(path, text).catch((error: NodeJS.ErrnoException) => {
+            const { code = "" } = error;
+            throw refusals[code] ? Object.assign(new Error(refusals[code](folder), { cause: error }), { code }) : error;
+        });
 
     const readText = async (tabId: string): Promise<string> => (await files.read(fileOf(tabId, textEnding))) ?? "";
 
@@ -91,12 +107,12 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
             if (!isWorkspace(workspace)) {
                 throw new TypeError("A workspace has a list of tabs and one of closed tabs. This one was not saved.");
             }
-            return files.write(workspaceFile, JSON.stringify(workspace));
+            return write(workspaceFile, JSON.stringify(workspace));
         },
         readText: (tabId) => turns.take(tabId, () => readText(tabId)),
         async writeText(tabId, text) {
             const file = fileOf(tabId, textEnding);
-            const writing = await turns.take(tabId, async () => ({ done: files.write(file, text) }));
+            const writing = await turns.take(tabId, async () => ({ done: write(file, text) }));
             await writing.done;
         },
         async changeText(tabId, changes, length) {
@@ -106,7 +122,7 @@ export function createWorkspaceStore(folder: string): Handlers<WorkspaceRequests
                 if (before.length !== length) {
                     throw new Error(`The saved text has ${before.length} characters, and the changed one had ${length}. Write it whole.`);
                 }
-                return { done: files.write(file, changed(before, changes)) };
+                return { done: write(file, changed(before, changes)) };
             });
             await writing.done;
         },

@@ -18,9 +18,7 @@ export function CompareBar({ id, state, setState }: TabProps<DataCompareState>):
     };
     return (
         <div className="bar compare-bar" data-region="bar">
-            <span className="muted" data-rare>
-                Make
-            </span>
+            <span className="muted">Make</span>
             <PlaceButton place={state.target} hint="Choose what may be changed" choose={place("target")} disabled={isChanging} />
             <span className="muted">like</span>
             <PlaceButton place={state.source} hint="Choose what stays as it is" choose={place("source")} disabled={isChanging} />

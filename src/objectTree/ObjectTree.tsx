@@ -224,6 +224,9 @@ export function ObjectTree(): ReactNode {
             {connections.length === 0 ? (
                 <p className="side-hint">
                     Connections that you add stand here.{" "}
+                    <button type="button" className="link" onClick={() => openForm()}>
+                        Add a connection
+                    </button>{" "}
                     <button type="button" className="link" onClick={() => commandNow("importConnections")!.run()}>
                         Import connections
                     </button>

@@ -192,7 +192,7 @@ export function Tree<Item extends TreeNode>({
                                     {state.failure}
                                 </small>
                             ) : (
-                                node.note !== undefined && <small>{node.note}</small>
+                                node.note !== undefined && <small>{row.found?.toLocaleString("en") ?? node.note}</small>
                             )}
                         </div>
                     );

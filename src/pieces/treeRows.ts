@@ -25,6 +25,8 @@ export interface TreeRow<Item extends TreeNode = TreeNode> {
     position: number;
     siblings: number;
     isOpen: boolean;
+    /** How many of its children are shown, where a filter hides others. */
+    found?: number;
     /** What stands in place of the children; "unasked" where the user has left the node open and nothing is known below it. */
     state?: "loading" | "unasked" | { failure: string };
 }
@@ -84,6 +86,9 @@ export function treeRows<Item extends TreeNode>(
             if (isFit || found > 0) {
                 // A node that doesn't fit itself stands open for the sake of what fits below it.
                 row.isOpen = isNodeOpen || found > 0;
+                if (Array.isArray(children) && found < children.length) {
+                    row.found = found;
+                }
                 shown.push(row);
             } else {
                 rows.length = at - 1;

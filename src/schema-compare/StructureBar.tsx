@@ -86,9 +86,7 @@ export function StructureBar({ id, state, setState }: TabProps<StructureState>):
     ];
     return (
         <div className="bar" data-region="bar">
-            <span className="muted" data-rare>
-                Make
-            </span>
+            <span className="muted">Make</span>
             <PlaceButton
                 place={target}
                 hint="Choose what may be changed"

@@ -96,7 +96,14 @@ export function TabStrip(): ReactNode {
             element.scrollLeft += event.deltaX + event.deltaY;
         };
         element.addEventListener("wheel", scroll, { passive: false });
-        return () => element.removeEventListener("wheel", scroll);
+        const observer = new ResizeObserver(() => {
+            element.querySelector('[data-active="true"]')?.scrollIntoView({ block: "nearest", inline: "nearest" });
+        });
+        observer.observe(element);
+        return () => {
+            element.removeEventListener("wheel", scroll);
+            observer.disconnect();
+        };
     }, []);
     return (
         <header className="tab-strip" data-region="tabs" onMouseDown={keepFocus}>

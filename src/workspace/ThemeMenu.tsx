@@ -35,7 +35,14 @@ export function ThemeMenu(): ReactNode {
                 <IconButton icon="theme" label="Theme" />
             </Popover.Trigger>
             <Popover.Portal>
-                <Popover.Content className="menu theme-menu" align="end" sideOffset={4} collisionPadding={8} onCloseAutoFocus={backToWork}>
+                <Popover.Content
+                    aria-label="Theme"
+                    className="menu theme-menu"
+                    align="end"
+                    sideOffset={4}
+                    collisionPadding={8}
+                    onCloseAutoFocus={backToWork}
+                >
                     <fieldset className="theme-modes">
                         <legend>Theme</legend>
                         {Object.entries(modes).map(([mode, name]) => (

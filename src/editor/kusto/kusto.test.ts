@@ -10,7 +10,7 @@ test("the language service completes, explains and checks a Kusto script", async
     await page.locator(".suggest-widget.visible .monaco-list-row").getByText("summarize").waitFor();
     await page.keyboard.press("Tab");
     await page.keyboard.type(" count() by State");
-    await page.getByText("No errors").waitFor();
+    await page.getByText("No syntax errors").waitFor();
 
     await page.locator(".view-line").getByText("count", { exact: true }).hover();
     await page.locator(".monaco-hover:visible").getByText("count(): long").waitFor();

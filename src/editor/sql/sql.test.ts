@@ -60,7 +60,7 @@ test("a long check ends with the language that it was for", async () => {
     const { page } = window;
     await window.chooseLanguage("MySQL");
     await page.keyboard.type("SELECT 1");
-    await page.getByText("No errors").waitFor();
+    await page.getByText("No syntax errors").waitFor();
     const parsers = page.workers().filter((worker) => worker.url().includes("parseWorker"));
     const busy = Promise.all(
         parsers.map((worker) =>

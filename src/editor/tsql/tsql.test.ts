@@ -29,7 +29,7 @@ test("an error is counted, marked and told", async () => {
 
     await keyboard.press("Control+A");
     await keyboard.type("SELECT 1;");
-    await window.page.getByText("No errors").waitFor();
+    await window.page.getByText("No syntax errors").waitFor();
 });
 
 test("a script is checked in the language that it is in", async () => {
@@ -39,7 +39,7 @@ test("a script is checked in the language that it is in", async () => {
     await window.chooseLanguage("MySQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
     await window.chooseLanguage("T-SQL");
-    await window.page.getByText("No errors").waitFor();
+    await window.page.getByText("No syntax errors").waitFor();
     await window.chooseLanguage("PostgreSQL");
     await window.page.getByRole("button", { name: "1 error" }).waitFor();
     await window.page.locator(".squiggly-error").first().waitFor();

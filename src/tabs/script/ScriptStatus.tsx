@@ -29,7 +29,7 @@ function resultOf(id: string): CheckResult | undefined {
 
 const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;
 
-function Problems({ id }: { id: string }): ReactNode {
+function Problems({ id, language }: { id: string; language: LanguageId }): ReactNode {
     const result = useSyncExternalStore(onChecked, () => resultOf(id));
     if (!result) {
         return null;
@@ -46,6 +46,10 @@ function Problems({ id }: { id: string }): ReactNode {
         );
     }
     const { errors, unchecked } = result;
+    if (language === "sqlite" && errors === 0) {
+        // No parser knows all of it, so there is never more to say.
+        return null;
+    }
     return (
         <>
             {errors > 0 ? (
@@ -57,7 +61,7 @@ function Problems({ id }: { id: string }): ReactNode {
             ) : (
                 <span>
                     {unchecked === 0 && <Icon name="done" />}
-                    No errors{unchecked > 0 && " found"}
+                    No syntax errors{unchecked > 0 && " found"}
                 </span>
             )}
             {unchecked > 0 && (
@@ -79,7 +83,7 @@ export function ScriptStatus({ id, state }: TabProps<ScriptState>): ReactNode {
         }));
     return (
         <footer className="script-status">
-            <Problems id={id} />
+            <Problems id={id} language={state.language} />
             {state.file?.isOutdated && (
                 <button
                     type="button"
