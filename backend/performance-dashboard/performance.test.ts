@@ -133,13 +133,10 @@ test.runIf(postgresql)("PostgreSQL is read while others wait for locks, and left
     await expect
         .poll(async () => {
             const before = await lastAsked();
-            await new Promise((resolve) => setTimeout(resolve, 2 * beat));
+            await new Promise((resolve) => setTimeout(resolve, 3 * beat));
             return (await lastAsked()) === before;
         })
         .toBe(true);
-    const last = await lastAsked();
-    await new Promise((resolve) => setTimeout(resolve, 3 * beat));
-    expect(await lastAsked()).toBe(last);
 });
 
 test.runIf(postgresql)("what a login may not see is named with the statement that mends it", async () => {

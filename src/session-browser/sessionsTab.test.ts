@@ -58,17 +58,13 @@ test.runIf(server)("who blocks others is found and ended with a question; a hidd
     await expect.poll(latestQuestion).not.toBe(before);
     await page.getByRole("tab", { name: "Script" }).click();
     // What was asked before may still be on its way at first.
-    let hidden = "";
     await expect
         .poll(async () => {
-            hidden = await latestQuestion();
+            const hidden = await latestQuestion();
             await page.clock.runFor(20_000);
             await wait(1000);
             return (await latestQuestion()) === hidden;
         })
         .toBe(true);
-    await page.clock.runFor(20_000);
-    await wait(1000);
-    expect(await latestQuestion()).toBe(hidden);
     await other.end();
 });

@@ -20,7 +20,8 @@ const window = windowForEachTest((userData) => {
 
 /** Runs statements, or answers the rows of a query. */
 function sql(text: string): unknown[] {
-    const database = new DatabaseSync(file);
+    // The window may be writing.
+    const database = new DatabaseSync(file, { timeout: 30_000 });
     const rows = text.startsWith("select") ? database.prepare(text).all() : (database.exec(text), []);
     database.close();
     return rows.map((row) => ({ ...(row as object) }));

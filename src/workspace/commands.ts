@@ -66,9 +66,18 @@ function nextScript(): unknown {
     return language !== undefined && others.length === 0 ? { language } : script.beginnings[0]!.state;
 }
 
+interface StatePlace {
+    connection?: unknown;
+    database?: string;
+    /** A comparison's or a clone's. */
+    target?: StatePlace;
+    source?: StatePlace;
+}
+
 /** The connection of the tab in front, with its database. */
 export function placeInFront(): Parameters<typeof openNewTable>[0] | undefined {
-    const { connection: id, database } = (tabInFront()?.state ?? {}) as { connection?: unknown; database?: string };
+    const state = (tabInFront()?.state ?? {}) as StatePlace;
+    const { connection: id, database } = [state, state.target, state.source].find((place) => place?.connection !== undefined) ?? {};
     const connection = typeof id === "string" ? connectionOf(id) : undefined;
     return connection && { connection, database };
 }

@@ -69,9 +69,18 @@ test("a long check ends with the language that it was for", async () => {
             }),
         ),
     );
+    await page.evaluate(() => {
+        const post = Worker.prototype.postMessage as (...message: unknown[]) => void;
+        Object.assign(Worker.prototype, {
+            postMessage(this: Worker, ...message: unknown[]) {
+                Object.assign(globalThis, { hasAsked: true });
+                post.apply(this, message);
+            },
+        });
+    });
     await page.keyboard.type("0");
     // The check has begun, but isn't called a long one yet.
-    await page.waitForTimeout(700);
+    await page.waitForFunction(() => "hasAsked" in globalThis);
     await window.chooseLanguage("SQLite");
     await busy;
     expect(await page.getByText("Checking…").count()).toBe(0);
