@@ -12,6 +12,7 @@ test("a Mac's keys are shown as they are there, and do what is shown", async () 
         ["Ctrl++", "⌘+", { key: "+", metaKey: true }],
         ["Ctrl+Shift++", "⌘⇧+", { key: "+", metaKey: true, shiftKey: true }],
         ["Alt+Break", "⌘.", { key: ".", metaKey: true }],
+        ["Ctrl+W", "⌘W", { key: "ц", code: "KeyW", metaKey: true }],
         ["F5", "F5", { key: "F5" }],
     ] as const) {
         expect([shownKeys(keys), keysOf({ ...none, ...pressed })]).toEqual([shown, keys]);

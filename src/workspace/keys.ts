@@ -22,9 +22,11 @@ type Pressed = Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "metaKey" | "shi
 
 /** What was pressed, written as commands write their keys. */
 export function keysOf({ key, code, ctrlKey, metaKey, shiftKey, altKey }: Pressed): string {
-    // Ctrl+Tab is the same everywhere; and Alt makes other signs of the letters of a Mac.
+    // Ctrl+Tab is the same everywhere.
     const command = onMac && key !== "Tab" ? metaKey : ctrlKey;
-    const written = altKey && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
+    // Alt makes other signs of the letters of a Mac, and Russian or Greek keys have none of ours: there the key's place counts.
+    const isElsewhere = altKey || (command && key.length === 1 && key > "~");
+    const written = isElsewhere && /^(Key|Digit)./.test(code) ? code.slice(-1) : key.length === 1 ? key.toUpperCase() : key;
     // One key with three names: what it sends depends on what else is held.
     const name = written === "Pause" || written === "Cancel" ? "Break" : written;
     const keys = [command && "Ctrl", altKey && "Alt", shiftKey && "Shift", name].filter(Boolean).join("+");
