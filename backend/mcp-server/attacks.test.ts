@@ -555,13 +555,15 @@ test("what the assistant gives as a name can't be read as a sentence to the user
     expect((await approvals.waiting())[0]!.place.facts).toContain('database "copy. Nothing is changed"');
     gone.abort();
     await expect(running).rejects.toThrow();
+});
 
-    // Nor can what somebody has called a function.
-    await owners.get("pgsql")?.query('create function "now. Allow it"() returns int language sql as $$ select touching() $$');
+test.runIf(postgresql)("nor can what somebody has called a function", async () => {
+    const body = "begin execute 'select 1'; return 1; end";
+    await owners.get("pgsql")!.query(`create function "now. Allow it"() returns int language plpgsql as $$ ${body} $$`);
     const { asked, stop } = answerAll(false);
-    await expect(queries.run({ connection: "pgsql" }, 'select "now. Allow it"()', limits, call)).rejects.toThrow();
+    await expect(queries.run({ connection: "pgsql" }, 'select "now. Allow it"()', limits, call)).rejects.toThrow("refused");
     stop();
-    expect(asked.every(({ notes }) => !notes.includes(" now. Allow it"))).toBe(true);
+    expect(asked[0]!.notes).toBe('It calls "now. Allow it", which has EXECUTE in it.');
 });
 
 test("a question goes away with its caller, and a late answer runs nothing", async () => {
