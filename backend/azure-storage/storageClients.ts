@@ -54,10 +54,10 @@ export interface ClientHabits {
     silence?: number;
 }
 
-/** Whether the network or the service was at fault, and not the request. */
+/** Whether the network or the service was at fault, and not the request. A service that is silent is told at once. */
 function isWorthRepeating(error: unknown): boolean {
-    const { name, statusCode = 500 } = error as { name?: string; statusCode?: number };
-    return name === "RestError" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
+    const { name, code, statusCode = 500 } = error as { name?: string; code?: string; statusCode?: number };
+    return name === "RestError" && code !== "ETIMEDOUT" && (statusCode >= 500 || statusCode === 429 || statusCode === 408);
 }
 
 /** Repeats requests that only read. */
