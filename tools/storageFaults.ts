@@ -21,13 +21,15 @@ const faults = {
 } satisfies Record<string, number | undefined>;
 
 export type Fault = keyof typeof faults;
-const kinds = Object.keys(faults) as Fault[];
+const allKinds = Object.keys(faults) as Fault[];
 
 export interface StorageFaults extends StorageEmulator {
     /** How often each fault has struck. */
     struck: Record<Fault, number>;
     /** Of all requests, from 0 to 1. */
     share: number;
+    /** Those that may strike. */
+    kinds: readonly Fault[];
     /** There is no network at all. */
     isOut: boolean;
     end: () => Promise<void>;
@@ -58,7 +60,7 @@ function refuse(request: IncomingMessage, response: ServerResponse, status: numb
 export async function startStorageFaults(emulator: StorageEmulator, seed: number): Promise<StorageFaults> {
     const servers: Server[] = [];
     const seen = new Map<string, number>();
-    const struck = Object.fromEntries(kinds.map((kind) => [kind, 0])) as StorageFaults["struck"];
+    const struck = Object.fromEntries(allKinds.map((kind) => [kind, 0])) as StorageFaults["struck"];
 
     function faultOf(request: IncomingMessage): Fault | undefined {
         const identity = identityOf(request);
@@ -66,7 +68,7 @@ export async function startStorageFaults(emulator: StorageEmulator, seed: number
         seen.set(identity, times);
         const dice = createHash("md5").update(`${seed} ${times} ${identity}`).digest();
         const isStruck = times <= mostStrikes && dice.readUInt32BE(0) / 2 ** 32 < front.share;
-        return isStruck ? kinds[dice.readUInt32BE(4) % kinds.length] : undefined;
+        return isStruck ? front.kinds[dice.readUInt32BE(4) % front.kinds.length] : undefined;
     }
 
     function answer(port: number, request: IncomingMessage, response: ServerResponse): void {
@@ -128,6 +130,7 @@ export async function startStorageFaults(emulator: StorageEmulator, seed: number
         ...(file !== undefined && { file: await before(file) }),
         struck,
         share: 0.2,
+        kinds: allKinds,
         isOut: false,
         async end() {
             for (const server of servers) {

@@ -78,6 +78,7 @@ const known: Record<string, readonly [StorageErrorCategory, string]> = {
     ShareBeingDeleted: ["conflict", "A share of this name is still being deleted. Try again in a minute."],
     QueueBeingDeleted: ["conflict", "A queue of this name is still being deleted. Try again in a minute."],
     TableBeingDeleted: ["conflict", "A table of this name is still being deleted. Try again in a minute."],
+    Md5Mismatch: ["unreachable", "What was sent was damaged on its way. Something between here and the service may change it."],
     ServerBusy: ["unreachable", "The service has too much to do just now. Try again in a minute."],
 };
 

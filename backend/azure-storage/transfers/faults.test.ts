@@ -84,10 +84,33 @@ const upload = (to: StorageHolder, into: string, more: Partial<UploadOrder["opti
     options: { ifThere: "ask", blobType: "block", metadata: {}, ...more },
 });
 
+const pauses = { first: 5, longest: 50 };
+
+test("a service that keeps the connection and never answers stops nothing", async () => {
+    const faults = await startStorageFaults(emulator, seed);
+    faults.kinds = ["silent"];
+    // On a busy machine others than those are given up, too, which does no harm here.
+    const manager = await openTransfers(emulatorTools(emulatorClients(faults), join(folder, "silent")), { pauses, silence: 300 });
+    const orders: TransferOrder[] = [
+        upload(container, "silent"),
+        { kind: "download", from: container, items: [{ kind: "folder", path: "silent/" }], to: join(folder, "heard"), ifThere: "ask" },
+    ];
+    for (const order of orders) {
+        manager.start(order, "x", "");
+        await expect.poll(() => manager.list().at(-1)!.state, { timeout: 120_000 }).toBe("done");
+    }
+    expectWhole(await contentsOf(container, "silent/whole/"), "sent");
+    expect(readdirSync(join(folder, "heard/silent/whole")).toSorted()).toEqual(Object.keys(files).toSorted());
+    expect(faults.struck.silent).toBeGreaterThan(5);
+    await manager.end();
+    await faults.end();
+}, 300_000);
+
 test("whatever the network and the service do, every file arrives, and nobody is asked about files of their own", async () => {
     const faults = await startStorageFaults(shares, seed);
-    const tools = emulatorTools(emulatorClients(faults), join(folder, "data"));
-    const manager = await openTransfers(tools, { pauses: { first: 5, longest: 50 }, silence: 300 });
+    // A request that is given up may still be done later, when nobody expects it any more.
+    faults.kinds = faults.kinds.filter((kind) => kind !== "silent");
+    const manager = await openTransfers(emulatorTools(emulatorClients(faults), join(folder, "data")), { pauses });
 
     async function run(...orders: TransferOrder[]): Promise<void> {
         const ids = orders.map((order) => manager.start(order, "x", ""));
@@ -144,7 +167,7 @@ test("whatever the network and the service do, every file arrives, and nobody is
 
     await run({ kind: "delete", from: container, items: [{ kind: "folder", path: "" }] });
     expect(await contentsOf(container, "")).toEqual({});
-    expect(Object.entries(faults.struck).filter(([, times]) => times === 0)).toEqual([]);
+    expect(faults.kinds.filter((kind) => faults.struck[kind] === 0)).toEqual([]);
     await manager.end();
     await faults.end();
 }, 300_000);

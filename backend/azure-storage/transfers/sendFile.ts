@@ -140,7 +140,7 @@ export function createSendFile({ providerOf, writerOf }: TypedRunDeps, slots: Sl
             }
             const facts: SendFacts = { job, stamp, known };
             const writer = await writerOf(to, properties.blobType, known !== null);
-            if (before?.isEnding && (await writer.isFinished(path, job, size, signal))) {
+            if (before?.isEnding && (await writer.isFinished(path, job, size, known, signal))) {
                 return "done";
             }
             run.keep(facts, true);

@@ -53,7 +53,7 @@ export interface FileWriter {
     /** Makes the parts the file. */
     finish(path: string, job: string, size: number, properties: FileProperties, known: Known, signal: AbortSignal): Promise<void>;
     /** After a `finish` without an answer: whether the file that is there came by it. */
-    isFinished(path: string, job: string, size: number, signal: AbortSignal): Promise<boolean>;
+    isFinished(path: string, job: string, size: number, known: Known, signal: AbortSignal): Promise<boolean>;
     /** Removes what isn't the file yet. */
     discard(path: string, job: string): Promise<void>;
 }

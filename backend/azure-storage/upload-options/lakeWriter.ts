@@ -36,9 +36,9 @@ export function createLakeWriter(blocks: FileWriter, lake: DataLakePort, fileSys
             }
         },
         // The move is the last thing, and the growing one goes with it.
-        async isFinished(path, job, size, signal) {
+        async isFinished(path, job, size, known, signal) {
             const [own, growing] = await Promise.all([path, growingName(path, job)].map((one) => lake.look(fileSystem, one, signal)));
-            return own?.size === size && growing === undefined;
+            return own?.size === size && own.etag !== known && growing === undefined;
         },
         async discard(path, job) {
             const growing = growingName(path, job);

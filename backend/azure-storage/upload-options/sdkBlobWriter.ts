@@ -1,6 +1,5 @@
 import { createHash } from "node:crypto";
 import type { BlobHTTPHeaders, BlobServiceClient, BlockBlobClient } from "@azure/storage-blob";
-import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { checkPath } from "../storageItems.ts";
 import type { FileProperties, FileWriter, Known } from "./blobTypesPort.ts";
 import { sentBytes } from "./sentBytes.ts";
@@ -56,14 +55,17 @@ export function createBlockWriter(client: BlobServiceClient, container: string):
     return {
         partSizeOf,
         async write(path, _, bytes, properties, known, abortSignal, onSent) {
-            const options = { ...settings(properties), conditions: conditionsOf(known), abortSignal };
-            const { contentMD5 } = await blobOf(path).upload(sentBytes(bytes, onSent), bytes.length, options);
-            if (contentMD5 && !Buffer.from(contentMD5).equals(sumOf(bytes))) {
-                throw new StorageRefusal(storageError("unknown", "The file was damaged on its way. Try it again."));
-            }
+            const { blobHTTPHeaders, ...others } = settings(properties);
+            await blobOf(path).upload(sentBytes(bytes, onSent), bytes.length, {
+                ...others,
+                // The service compares it with what has arrived.
+                blobHTTPHeaders: { ...blobHTTPHeaders, blobContentMD5: sumOf(bytes) },
+                conditions: conditionsOf(known),
+                abortSignal,
+            });
         },
         arrived: (path, job, _size, signal) => partsOf(path, job, "all", signal),
-        isFinished: async (path, job, _size, signal) => (await partsOf(path, job, "committed", signal)).size > 0,
+        isFinished: async (path, job, _size, _known, signal) => (await partsOf(path, job, "committed", signal)).size > 0,
         async writePart(path, job, part, bytes, abortSignal, onSent) {
             const options = { transactionalContentMD5: sumOf(bytes), abortSignal };
             await blobOf(path).stageBlock(blockId(job, part), sentBytes(bytes, onSent), bytes.length, options);

@@ -1,6 +1,7 @@
 import type { ShareFileClient, ShareServiceClient } from "@azure/storage-file-share";
 import { checkName } from "../files/sdkFileSharePort.ts";
 import { growingName } from "../growingName.ts";
+import { quoted } from "../properties/sdkPropertiesPort.ts";
 import { storageError, StorageRefusal } from "../storageErrors.ts";
 import { folderOf, foldersTo } from "../storageItems.ts";
 import type { FileWriter } from "./blobTypesPort.ts";
@@ -13,9 +14,11 @@ const partSize = 4 * 1024 * 1024;
 const codeOf = (error: unknown): string | undefined => (error as { details?: { errorCode?: string } }).details?.errorCode;
 const isMissing = (error: unknown): boolean => (error as { statusCode?: number }).statusCode === 404;
 
-async function sizeOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<number | undefined> {
+/** Nothing for a file that isn't there. */
+async function factsOf(file: ShareFileClient, abortSignal: AbortSignal): Promise<{ size?: number; etag: string } | undefined> {
     try {
-        return (await file.getProperties({ abortSignal })).contentLength;
+        const { contentLength, etag = "" } = await file.getProperties({ abortSignal });
+        return { size: contentLength, etag: quoted(etag) };
     } catch (error) {
         if (isMissing(error)) {
             return undefined;
@@ -81,20 +84,20 @@ export function createShareWriter(client: ShareServiceClient, share: string): Fi
             const file = growing(path, job);
             await file.setHttpHeaders({ fileContentType: contentType }, { abortSignal });
             // The service has no condition for a rename but that nothing is there.
-            if (typeof known === "string") {
-                const { etag } = await fileAt(path).getProperties({ abortSignal });
-                if (etag?.replaceAll('"', "") !== known.replaceAll('"', "")) {
-                    throw new StorageRefusal(
-                        storageError("conflict", "The file has changed on the service since it was read. Read it anew, then decide again."),
-                    );
-                }
+            if (typeof known === "string" && (await factsOf(fileAt(path), abortSignal))?.etag !== quoted(known)) {
+                throw new StorageRefusal(
+                    storageError(
+                        "conflict",
+                        "The file on the service has changed since this transfer began. Try again to replace it anyway.",
+                    ),
+                );
             }
             await file.rename(path, { replaceIfExists: known !== null, metadata, abortSignal });
         },
         // The rename is the last thing, and the growing one goes with it.
-        async isFinished(path, job, size, abortSignal) {
-            const [own, unfinished] = await Promise.all([sizeOf(fileAt(path), abortSignal), sizeOf(growing(path, job), abortSignal)]);
-            return own === size && unfinished === undefined;
+        async isFinished(path, job, size, known, abortSignal) {
+            const [own, unfinished] = await Promise.all([factsOf(fileAt(path), abortSignal), factsOf(growing(path, job), abortSignal)]);
+            return own?.size === size && own.etag !== known && unfinished === undefined;
         },
         async discard(path, job) {
             await growing(path, job).deleteIfExists();

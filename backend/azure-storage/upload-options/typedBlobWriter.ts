@@ -104,7 +104,7 @@ export function createTypedWriter(client: BlobServiceClient, container: string, 
             await followCopy(copies, path, abortSignal);
             await growing.delete({ abortSignal });
         },
-        async isFinished(path, job, _size, signal) {
+        async isFinished(path, job, _size, _known, signal) {
             const phase = copyPhase(await readDestination(copies, path, job, signal), path, job);
             const hasName = phase === "settle" || phase === "clear" || phase === "done";
             if (hasName) {
