@@ -8,6 +8,8 @@ const VIEWS_KEY = "pelquin-script-views";
 
 /** Where each tab's script was left, its cursors and how far it was scrolled. A reload of the window keeps it. */
 const views = new Map(JSON.parse(sessionStorage.getItem(VIEWS_KEY) ?? "[]") as [tabId: string, view: monaco.editor.ICodeEditorViewState][]);
+/** Scripts that were shown last; those of closed tabs are among them, which may be reopened. */
+const mostViews = 200;
 const editors = new Map<string, CodeEditor>();
 const listeners = new Set<(tabId: string) => void>();
 
@@ -16,7 +18,10 @@ const tell = (tabId: string): void => listeners.forEach((listener) => listener(t
 function keepView(tabId: string, editor: CodeEditor): void {
     const view = editor.saveViewState();
     if (view) {
+        // The latest last.
+        views.delete(tabId);
         views.set(tabId, view);
+        [...views.keys()].slice(0, -mostViews).forEach((old) => views.delete(old));
     }
 }
 

@@ -1,4 +1,4 @@
-import type { Tab } from "../stores/workspaceStore.ts";
+import { onTabClosed, type Tab } from "../stores/workspaceStore.ts";
 import { tabKinds } from "./index.ts";
 import type { TabKind } from "./tabKind.ts";
 
@@ -6,6 +6,7 @@ import type { TabKind } from "./tabKind.ts";
 export type RestoredTab = { kind: TabKind<unknown>; state: unknown; failure?: undefined } | { kind?: undefined; failure: string };
 
 const restored = new Map<string, { stored: unknown; tab: RestoredTab }>();
+onTabClosed(({ id }) => restored.delete(id));
 
 function restore({ kind: id, state: stored }: Tab): RestoredTab {
     const kind = tabKinds.get(id);

@@ -1,16 +1,27 @@
 import { Dialog } from "radix-ui";
 import type { ReactNode } from "react";
 import { FinderDialog, FinderList, type FinderEntry } from "../pieces/FinderDialog.tsx";
+import { useAppStore } from "../stores/appStore.ts";
 import { activateTab, renameTab, titleOf, useWorkspaceStore } from "../stores/workspaceStore.ts";
 import { restoredTab } from "../tabs/restoredTab.ts";
+import type { ThemeMode } from "../utils/darkMode.ts";
 import { commandsNow } from "./commands.ts";
 import { shownKeys } from "./keys.ts";
+import { newTabCommands } from "./newTabs.ts";
+import { themeModes } from "./themeModes.ts";
 import { closeList, useOpenList, type ListId } from "./lists.ts";
 
-const commandEntries = (): FinderEntry[] =>
-    commandsNow()
+const commandEntries = (): FinderEntry[] => [
+    ...commandsNow()
         .filter(({ applies, id }) => applies && id !== "commands")
-        .map(({ id, label, keys, run }) => ({ id, label, keys: keys.map(shownKeys).join(" or "), run }));
+        .map(({ id, label, keys, run }) => ({ id, label, keys: keys.map(shownKeys).join(" or "), run })),
+    ...newTabCommands(),
+    ...Object.entries(themeModes).map(([mode, name]) => ({
+        id: `theme ${mode}`,
+        label: `Theme: ${name}`,
+        run: () => useAppStore.getState().setThemeMode(mode as ThemeMode),
+    })),
+];
 
 const tabEntries = (): FinderEntry[] =>
     useWorkspaceStore.getState().tabs.map((tab) => {

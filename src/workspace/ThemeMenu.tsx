@@ -5,8 +5,8 @@ import { useAppStore } from "../stores/appStore.ts";
 import { paletteOf, themePresets, type Palette, type ThemePresetId } from "../theme/presets.ts";
 import type { ThemeMode } from "../utils/darkMode.ts";
 import { focusContent } from "./focus.ts";
+import { themeModes } from "./themeModes.ts";
 
-const modes: Record<ThemeMode, string> = { system: "System", light: "Light", dark: "Dark" };
 const presets: [ThemePresetId, string][] = [
     ...Object.entries(themePresets).map(([id, { name }]): [ThemePresetId, string] => [id as ThemePresetId, name]),
     ["custom", "Own colour"],
@@ -45,7 +45,7 @@ export function ThemeMenu(): ReactNode {
                 >
                     <fieldset className="theme-modes">
                         <legend>Theme</legend>
-                        {Object.entries(modes).map(([mode, name]) => (
+                        {Object.entries(themeModes).map(([mode, name]) => (
                             <label key={mode}>
                                 <input
                                     type="radio"

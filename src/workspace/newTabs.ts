@@ -16,6 +16,16 @@ const beginningsOf = (ids: readonly string[]): MenuEntries =>
         return beginnings.map(({ label, state }) => ({ label, icon, run: () => openTab(id, name, state) }));
     });
 
+/** For the list of commands: each kind of tab by its name. */
+export const newTabCommands = (): { id: string; label: string; run: () => void }[] =>
+    [...tabKinds].flatMap(([id, { name, beginnings }]) =>
+        beginnings.map(({ label, state }) => ({
+            id: `new ${id} ${label}`,
+            label: `New: ${label.replace("…", "")}`,
+            run: () => void openTab(id, name, state),
+        })),
+    );
+
 /** All that a new tab can be. */
 export function newTabEntries(): MenuEntries {
     const latestClosed = useWorkspaceStore.getState().closed.at(-1);
