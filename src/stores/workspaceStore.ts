@@ -52,20 +52,29 @@ function setProblem(key: string, message?: string): void {
 const silence = "Pelquin's back end doesn't answer";
 /** What the window's own storage has while the back end hangs, which may end before it answers. */
 let rescued: ReadonlyMap<string, string> = new Map();
-let rescuing = Promise.resolve();
+let rescuing: Promise<void> | undefined;
 
 const unsavedTexts = (): [id: string, text: string][] => tabTexts.unsaved().map(([id, { read }]) => [id, read()]);
 
 function rescueWhileSilent(): void {
     const unsaved = unsavedTexts();
     unsaved.forEach(([id]) => setProblem(id, silence));
-    if (unsaved.some(([id, text]) => rescued.get(id) !== text)) {
+    if (!rescuing && unsaved.some(([id, text]) => rescued.get(id) !== text)) {
         rescued = new Map(unsaved);
-        rescuing = rescuing
-            .then(() => keepRescuedTexts(unsaved))
+        rescuing = keepRescuedTexts(unsaved)
             .catch(() => {
                 rescued = new Map();
+            })
+            .finally(() => {
+                rescuing = undefined;
             });
+    }
+}
+
+async function forgetRescued(): Promise<void> {
+    await rescuing;
+    if (rescued.size === 0) {
+        await dropRescuedTexts().catch(() => {});
     }
 }
 
@@ -73,7 +82,7 @@ function textSaved(id: string, problem?: string): void {
     setProblem(id, problem);
     if (rescued.size > 0 && tabTexts.unsaved().length === 0) {
         rescued = new Map();
-        rescuing = rescuing.then(dropRescuedTexts).catch(() => {});
+        void forgetRescued();
     }
 }
 
