@@ -7,11 +7,16 @@ interface Piece {
     isCopy: boolean;
 }
 
+/** So many are remembered before the pieces are put right. */
+const mostChanges = 100;
+
 /** A text made of parts of another one. It knows where each place came from. */
 export class Excerpt {
     public text = "";
     private readonly original: string;
     private pieces: Piece[] = [];
+    /** Of the original, since the pieces were cut. */
+    private changes: { start: number; by: number }[] = [];
 
     public constructor(original: string) {
         this.original = original;
@@ -36,13 +41,24 @@ export class Excerpt {
     public changedTo(original: string, start: number, by: number): Excerpt {
         const excerpt = new Excerpt(original);
         excerpt.text = this.text;
-        excerpt.pieces = this.pieces.map((piece) => {
-            const { source } = piece;
-            return source.end <= start
-                ? piece
-                : { ...piece, source: { start: source.start > start ? source.start + by : source.start, end: source.end + by } };
-        });
+        excerpt.pieces = this.pieces;
+        excerpt.changes = [...this.changes, { start, by }];
+        if (excerpt.changes.length > mostChanges) {
+            excerpt.pieces = this.pieces.map((piece) => ({ ...piece, source: excerpt.moved(piece.source) }));
+            excerpt.changes = [];
+        }
         return excerpt;
+    }
+
+    /** Where a stretch of the first original is in the present one. */
+    private moved(span: Span): Span {
+        return this.changes.reduce(
+            ({ start, end }, change) => ({
+                start: start > change.start ? start + change.by : start,
+                end: end > change.start ? end + change.by : end,
+            }),
+            span,
+        );
     }
 
     /** The stretch of the original that a stretch of the excerpt stands for. */
@@ -52,8 +68,9 @@ export class Excerpt {
         if (!first || !last) {
             return { start, end };
         }
-        const from = first.isCopy ? Math.min(first.source.start + start - first.at, first.source.end) : first.source.start;
-        const to = last.isCopy ? Math.min(last.source.start + end - last.at, last.source.end) : last.source.end;
+        const [one, other] = [this.moved(first.source), this.moved(last.source)];
+        const from = first.isCopy ? Math.min(one.start + start - first.at, one.end) : one.start;
+        const to = last.isCopy ? Math.min(other.start + end - last.at, other.end) : other.end;
         return { start: from, end: end > start ? Math.max(from, to) : from };
     }
 

@@ -9,7 +9,7 @@ export class PartMemory<Facts> {
 
     public of(text: string, find: () => Facts): Facts {
         const known = this.recent.get(text);
-        if (known) {
+        if (known !== undefined) {
             return known;
         }
         const facts = this.older.get(text) ?? find();
@@ -19,7 +19,8 @@ export class PartMemory<Facts> {
             this.recent = new Map();
             this.length = text.length;
         }
-        this.recent.set(text, facts);
+        // A cut may keep the whole script in memory. A copy doesn't.
+        this.recent.set(` ${text}`.slice(1), facts);
         return facts;
     }
 }

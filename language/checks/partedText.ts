@@ -1,3 +1,4 @@
+import { commonEnds } from "../commonEnds.ts";
 import type { EngineId } from "../engines.ts";
 import { wordsIn, type Span, type Word } from "../reader/index.ts";
 import { Excerpt } from "./excerpt.ts";
@@ -108,15 +109,8 @@ export class TextParter {
     private changed(text: string): PartedText | undefined {
         for (const before of this.last) {
             const by = text.length - before.text.length;
-            const most = Math.min(text.length, before.text.length);
-            let from = 0;
-            while (from < most && text.charCodeAt(from) === before.text.charCodeAt(from)) {
-                from += 1;
-            }
-            let end = before.text.length;
-            while (end > from && end + by > from && text.charCodeAt(end + by - 1) === before.text.charCodeAt(end - 1)) {
-                end -= 1;
-            }
+            const { first: from, last } = commonEnds(before.text, text);
+            const end = before.text.length - last;
             const at = before.statements.findIndex((statement) => statement.start < from && end <= statement.end);
             const isSame = at >= 0 && !before.openBracket && this.isSameAround(before, text, at, by);
             if (isSame) {
@@ -136,7 +130,8 @@ export class TextParter {
 
     /** Whether a statement that has changed is still one, and those beside it stay what they were. */
     private isSameAround({ text: before, statements }: PartedText, text: string, at: number, by: number): boolean {
-        const first = statements[Math.max(0, at - 1)]!;
+        // Without semicolons the words of one statement tell where the next begins.
+        const first = statements[this.language.engine === "mssql" ? Math.max(0, at - 1) : at]!;
         const last = statements[Math.min(at + 2, statements.length - 1)]!;
         const [start, end] = [first.start, last.end];
         const partsOf = (stretch: string): Span[] => {
