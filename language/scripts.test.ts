@@ -122,6 +122,10 @@ test.each<[EngineId, string, [string, string?][]]>([
         "\\set x 'a'\ncopy t from stdin;\n1\tselect (\n\\.\nselect :x, :'y', :\"z\" from t \\gset\nselect 1\n\\echo (\n, 2;\nselect );",
         [[")"]],
     ],
+    // What differs only in its values is read once.
+    ["mssql", "SELECT 'a\\', 'b'\nGO\nSELECT 'a\\' ) 'b'", [[")"]]],
+    ["mysql", "SELECT 1, 'a'; -- it's\nSELECT 2, 'it\\'s'; SELECT # it's\n ) , 'a';", [[")"]]],
+    ["pgsql", "SELECT 1 /* it's */ , 'a'; SELECT 2 /* it's */ ) 'a';", [[")"]]],
     ["pgsql", "SELECT 1;\n/* forgotten\nDELETE FROM t;", [["/*", "never closed"]]],
     ["sqlite", "-- /* a\nSELECT 1; /* b */ /* forgotten", [["/*"]]],
     ["pgsql", "create function f() returns int language sql as $größe$ select ) $größe$; do E'begin'; select 1;", [[")"]]],

@@ -50,7 +50,7 @@ async function parsedScripts(engine: "mysql" | "oracle" | "pgsql", dialect: Excl
         const errors = mark ? [{ message: "", ...mark }] : parseStatement(parse, statement).errors;
         return holdsOthers && errors.length > 0 ? parts.judge(statement) : judge.judge(statement, errors);
     };
-    return checkedScripts(engine, readOnce(read));
+    return checkedScripts(engine, readOnce(engine, read));
 }
 
 /** Nothing parses the SQL of SQLite. */

@@ -1,4 +1,5 @@
-import type { Span, Word } from "../reader/index.ts";
+import type { Word } from "../reader/index.ts";
+import type { Part, PartKind } from "./partedText.ts";
 
 /** The words outside of all brackets, with the place that one has reached. */
 class Walk {
@@ -32,24 +33,41 @@ class Walk {
         this.at += 1;
     }
 
+    /** Takes what stands between the next word and one of some others, and goes behind that. */
+    public between(wanted: RegExp, kind: PartKind): Part[] {
+        const first = this.words[this.at + 1];
+        this.to(wanted);
+        const last = this.words[this.at - 1];
+        this.at += 1;
+        return first && last && !this.isPast && last.start >= first.start ? [{ start: first.start, end: last.end, kind }] : [];
+    }
+
+    /** Whether the last search has found nothing. */
+    private get isPast(): boolean {
+        return this.at > this.words.length;
+    }
+
     /** Takes a statement, and leaves the semicolon behind it. */
-    public take(): Span {
+    public take(kind: PartKind = "statement", end = /^;$/): Part {
         const first = this.words[this.at]!;
-        while (!this.isOver && this.key() !== ";") {
+        while (!this.isOver && !end.test(this.key())) {
             this.at += 1;
         }
-        return { start: first.start, end: this.isOver ? this.end : this.words[this.at - 1]!.end };
+        return { start: first.start, end: this.isOver ? this.end : this.words[this.at - 1]!.end, kind };
     }
 }
 
 /** What is open in PL/SQL. Declarations go on to their BEGIN. */
-type Part = "declarations" | "statements";
+type Section = "declarations" | "statements";
+
+/** What stands among declarations and isn't a plain variable or a cursor. */
+const otherDeclaration = /^(?:BEGIN|END|FUNCTION|LANGUAGE|PRAGMA|PROCEDURE|SUBTYPE|TYPE|;|\$.*)$/;
 
 /** The statements of a block, a routine or a package that hold no others, up to their semicolons. */
-export function plSqlStatements(words: readonly Word[]): Span[] {
+export function plSqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
-    const found: Span[] = [];
-    const open: Part[] = [];
+    const found: Part[] = [];
+    const open: Section[] = [];
     let isHead = false;
     let cases = 0;
     while (!walk.isOver) {
@@ -60,6 +78,8 @@ export function plSqlStatements(words: readonly Word[]): Span[] {
             }
             open.push(key === "BEGIN" ? "statements" : "declarations");
             walk.at += 1;
+        } else if (open.at(-1) === "declarations" && /^(?:AS|DECLARE|IS|;)$/.test(walk.key(-1)) && !otherDeclaration.test(key)) {
+            found.push(walk.take("declaration", /^(?:;|BEGIN)$/));
         } else if (open.at(-1) !== "statements") {
             if (key === "END" && cases === 0) {
                 open.pop();
@@ -71,11 +91,18 @@ export function plSqlStatements(words: readonly Word[]): Span[] {
             walk.at += 1;
         } else if (/^(?:IF|ELSIF|WHEN)$/.test(key)) {
             open.push(...(key === "IF" ? (["statements"] as const) : []));
-            walk.past(/^THEN$/);
+            if (key === "WHEN") {
+                walk.past(/^THEN$/);
+            } else {
+                found.push(...walk.between(/^THEN$/, "condition"));
+            }
         } else if (/^(?:FOR|WHILE|LOOP)$/.test(key)) {
             open.push("statements");
-            walk.at -= key === "LOOP" ? 1 : 0;
-            walk.past(/^LOOP$/);
+            if (key === "LOOP") {
+                walk.at += 1;
+            } else {
+                found.push(...walk.between(/^LOOP$/, key === "FOR" ? "loop" : "condition"));
+            }
         } else if (key === "CASE") {
             open.push("statements");
             walk.to(/^WHEN$/);
@@ -97,17 +124,19 @@ export function plSqlStatements(words: readonly Word[]): Span[] {
 }
 
 /** The statements of a routine that hold no others, up to their semicolons. Declarations count as a part of their block. */
-export function mySqlStatements(words: readonly Word[]): Span[] {
+export function mySqlStatements(words: readonly Word[]): Part[] {
     const walk = new Walk(words);
-    const found: Span[] = [];
+    const found: Part[] = [];
     while (!walk.isOver && walk.key() !== "BEGIN") {
         walk.at += 1;
     }
     while (!walk.isOver) {
         const key = walk.key();
         if (/^(?:IF|ELSEIF|WHEN)$/.test(key)) {
-            walk.past(/^THEN$/);
-        } else if (/^(?:FOR|WHILE)$/.test(key)) {
+            found.push(...walk.between(/^THEN$/, "condition"));
+        } else if (key === "WHILE") {
+            found.push(...walk.between(/^DO$/, "condition"));
+        } else if (key === "FOR") {
             walk.past(/^DO$/);
         } else if (key === "CASE") {
             walk.to(/^WHEN$/);

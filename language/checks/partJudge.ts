@@ -2,12 +2,12 @@ import type { ParsedScript } from "../../grammars/common/parse.ts";
 import { unclosedIn, wordsIn, type Span } from "../reader/index.ts";
 import { laxitiesIn } from "./laxities.ts";
 import type { ParserText } from "./parserText.ts";
-import { TextParter, type PartedText, type PartLanguage } from "./partedText.ts";
+import { TextParter, type Part, type PartedText, type PartLanguage } from "./partedText.ts";
 import { PartMemory } from "./partMemory.ts";
-import { shapeOf } from "./repeatedTexts.ts";
+import { repetitionsOf } from "./repeatedTexts.ts";
 import { longestRead, moved, parseStatement, sum, type Mistake, type StatementFacts, type StatementJudge } from "./statementErrors.ts";
 
-interface Part {
+interface PartFacts {
     isSound: boolean;
     /** Mistakes that the grammar lets pass. */
     mistakes: Mistake[];
@@ -36,8 +36,8 @@ export class PartJudge {
     private readonly pass: (parsed: ParsedScript, text: string) => Mistake[];
     private readonly parter: TextParter;
     /** What was found in the first statement of those that differ only in their values. */
-    private readonly shapes = new PartMemory<Part>();
-    private readonly parts = new PartMemory<Part>();
+    private readonly shapes = new PartMemory<PartFacts>();
+    private readonly parts = new PartMemory<PartFacts>();
     private readonly judged = new PartMemory<StatementFacts>();
 
     /** The last one finds mistakes that a grammar lets pass. */
@@ -66,10 +66,10 @@ export class PartJudge {
 
     /** What is wrong with the statements, and the stretches that hold a mistake. */
     private judgeStatements(batch: Batch): { facts: StatementFacts; broken: Span[] } {
-        const { text, statements } = batch;
+        const { text, parts } = batch;
         const found: StatementFacts[] = [];
-        const doubtful: Span[] = [];
-        for (const [index, statement] of statements.entries()) {
+        const doubtful: Part[] = [];
+        for (const [index, statement] of parts.entries()) {
             const { isSound, mistakes } = this.partOf(batch, statement);
             // Something valid may be unknown to the grammar.
             const alone = isSound ? { errors: mistakes, unchecked: 0 } : this.judgeStretch(batch, statement);
@@ -78,10 +78,13 @@ export class PartJudge {
                 continue;
             }
             // Where no semicolons part them, words may have parted what belongs together.
-            const isBeside = (one: Span, other: Span): boolean =>
-                this.language.engine === "mssql" && wordsIn(text, "mssql", one.end, other.start).every(({ key }) => key === ";");
-            const [before, behind] = [statements[index - 1], statements[index + 1]];
+            const isBeside = (one: Part, other: Part): boolean =>
+                this.language.engine === "mssql"
+                && one.kind === other.kind
+                && wordsIn(text, "mssql", one.end, other.start).every(({ key }) => key === ";");
+            const [before, behind] = [parts[index - 1], parts[index + 1]];
             const stretch = {
+                kind: statement.kind,
                 start: before && isBeside(before, statement) ? before.start : statement.start,
                 end: behind && isBeside(statement, behind) ? behind.end : statement.end,
             };
@@ -120,11 +123,12 @@ export class PartJudge {
             const marks = parsed.errors.filter(({ end }) => !isCut || end < frame.text.length);
             return this.whole.judge(whole, marks);
         });
+        const standIns = Object.values(this.language.forms).map(({ standIn }) => standIn.split(" ")[0]!);
         const inText = errors.map(({ message, ...error }) => {
             const { start, end } = frame.sourceOf(error);
             const [own] = /^\S*/.exec(text.slice(start, end))!;
             return {
-                message: message.replace(`Unexpected '${this.language.anyStatement}'`, `Unexpected '${own}'`),
+                message: standIns.reduce((told, standIn) => told.replace(`Unexpected '${standIn}'`, `Unexpected '${own}'`), message),
                 start,
                 end: start + own.length,
             };
@@ -148,32 +152,32 @@ export class PartJudge {
     }
 
     /** What has to stand in front of a stretch and behind it. */
-    private around(batch: Batch, { start }: Span): readonly [string, string] {
-        return start <= batch.start && this.language.isFirstAlone ? ["", ""] : this.language.around;
+    private around(batch: Batch, { start, kind }: Part): readonly [string, string] {
+        return start <= batch.start && this.language.isFirstAlone ? ["", ""] : this.language.forms[kind]!.around;
     }
 
-    private partOf(batch: Batch, stretch: Span): Part {
+    private partOf(batch: Batch, stretch: Part): PartFacts {
         if (stretch.end - stretch.start > longestRead) {
             return { isSound: false, mistakes: [] };
         }
         const [before, behind] = this.around(batch, stretch);
         const text = before + batch.text.slice(stretch.start, stretch.end) + behind;
-        const read = (): Part => {
+        const read = (): PartFacts => {
             const parsed = this.parse(text);
             const hasNone = parsed.errors.length === 0;
             return { isSound: hasNone, mistakes: hasNone ? [...this.pass(parsed, text), ...laxitiesIn(text, this.language.engine)] : [] };
         };
-        const shape = this.shapes.of(shapeOf(text), read);
+        const shape = this.shapes.of(repetitionsOf(this.language.engine).shapeOf(text), read);
         const { isSound, mistakes } = shape.isSound && shape.mistakes.length === 0 ? shape : this.parts.of(text, read);
         return { isSound, mistakes: mistakes.map((mistake) => moved(mistake, stretch.start - before.length)) };
     }
 
-    private judgeStretch(batch: Batch, { start, end }: Span): StatementFacts {
+    private judgeStretch(batch: Batch, { start, end, kind }: Part): StatementFacts {
         if (end - start > longestRead) {
             const { errors, unchecked } = this.whole.judgeBeginning({ text: batch.text.slice(start, end), closing: "", variables: [] });
             return { errors: errors.map((error) => moved(error, start)), unchecked };
         }
-        const [before, behind] = this.around(batch, { start, end });
+        const [before, behind] = this.around(batch, { start, end, kind });
         const variables = batch.variables
             .filter((variable) => start <= variable.start && variable.end <= end)
             .map((variable) => ({ start: variable.start - start + before.length, end: variable.end - start + before.length }));

@@ -1,16 +1,20 @@
-import { simpleStatements, type Span, type Word } from "../reader/index.ts";
+import { statementsAndConditions, type Word } from "../reader/index.ts";
 import { mySqlStatements, plSqlStatements } from "./blockStatements.ts";
-import type { PartLanguage } from "./partedText.ts";
+import type { Part, PartLanguage } from "./partedText.ts";
 
 /** What a function returns says what kind it is, and a view is one query: those stay. */
-function batchStatements(words: readonly Word[]): Span[] {
+function batchStatements(words: readonly Word[]): Part[] {
     const [first, ...others] = words.slice(0, 4).map(({ key }) => key);
     if (/^(?:CREATE|ALTER)$/.test(first ?? "") && others.includes("VIEW")) {
         return [];
     }
-    const statements = simpleStatements(words);
+    const statements = statementsAndConditions(words).map(({ start, end, isCondition }): Part => ({
+        start,
+        end,
+        kind: isCondition ? "condition" : "statement",
+    }));
     const returns = new Set(words.flatMap(({ key, start }) => (key === "RETURN" ? [start] : [])));
-    const isReturn = ({ start }: Span): boolean => returns.has(start);
+    const isReturn = ({ start }: Part): boolean => returns.has(start);
     return statements.filter((statement, index) => !isReturn(statement) && !(index > 0 && isReturn(statements[index - 1]!)));
 }
 
@@ -32,14 +36,38 @@ function spellMySql(words: readonly Word[], at: number): string | undefined {
     return undefined;
 }
 
+const inMySqlBlock = (before: string, behind: string): readonly [string, string] => [
+    `CREATE PROCEDURE p()\nBEGIN\n${before}`,
+    `${behind};\nEND;`,
+];
+
 export const partLanguages = {
-    mssql: { engine: "mssql", statementsIn: batchStatements, anyStatement: "BREAK", around: [";", ""], isFirstAlone: true },
-    oracle: { engine: "oracle", statementsIn: plSqlStatements, anyStatement: "NULL", around: ["BEGIN\n", ";\nEND;"] },
+    mssql: {
+        engine: "mssql",
+        partsIn: batchStatements,
+        forms: {
+            statement: { around: [";", ""], standIn: "BREAK" },
+            condition: { around: [";IF ", " BREAK"], standIn: "1 = 1" },
+        },
+        isFirstAlone: true,
+    },
+    oracle: {
+        engine: "oracle",
+        partsIn: plSqlStatements,
+        forms: {
+            statement: { around: ["BEGIN\n", ";\nEND;"], standIn: "NULL" },
+            condition: { around: ["BEGIN IF ", " THEN NULL; END IF; END;"], standIn: "TRUE" },
+            loop: { around: ["BEGIN FOR ", " LOOP NULL; END LOOP; END;"], standIn: "i IN 1 .. 2" },
+            declaration: { around: ["DECLARE ", ";\nBEGIN NULL; END;"], standIn: "x NUMBER" },
+        },
+    },
     mysql: {
         engine: "mysql",
-        statementsIn: mySqlStatements,
-        anyStatement: "DO 1",
-        around: ["CREATE PROCEDURE p()\nBEGIN\n", ";\nEND;"],
+        partsIn: mySqlStatements,
+        forms: {
+            statement: { around: inMySqlBlock("", ""), standIn: "DO 1" },
+            condition: { around: inMySqlBlock("IF ", " THEN DO 1; END IF"), standIn: "1" },
+        },
         spell: spellMySql,
     },
 } satisfies Record<string, PartLanguage>;

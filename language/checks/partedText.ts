@@ -4,22 +4,32 @@ import { wordsIn, type Span, type Word } from "../reader/index.ts";
 import { Excerpt } from "./excerpt.ts";
 import { openBracket } from "./openParts.ts";
 
-/** How the statements of a language are parted, and read on their own. */
+/** What a text is parted into: statements that hold no others, what an IF or WHILE asks, what a FOR goes through, variables. */
+export type PartKind = "statement" | "condition" | "loop" | "declaration";
+
+export interface Part extends Span {
+    kind: PartKind;
+}
+
+/** How a part is read on its own, and what is left in its place. */
+export interface PartForm {
+    around: readonly [before: string, behind: string];
+    standIn: string;
+}
+
+/** How the texts of a language are parted. */
 export interface PartLanguage {
     engine: EngineId;
-    /** Those that hold no others. */
-    statementsIn: (words: readonly Word[]) => Span[];
-    /** A statement that fits wherever one does. */
-    anyStatement: string;
-    /** What has to stand around one to read it alone. The first words of a text may have none. */
-    around: readonly [before: string, behind: string];
+    partsIn: (words: readonly Word[]) => Part[];
+    forms: Partial<Record<PartKind, PartForm>> & Record<"statement", PartForm>;
+    /** Whether nothing has to stand around the first statement. */
     isFirstAlone?: boolean;
-    /** Other words for some of what holds the statements, where the grammar knows only those. */
+    /** Other words for some of what holds the parts, where the grammar knows only those. */
     spell?: (words: readonly Word[], at: number) => string | undefined;
 }
 
 /** A text without the statements in it. Of several in a row two are left, since an IF may take one of them. */
-function frameOf(text: string, words: readonly Word[], statements: readonly Span[], { anyStatement, spell }: PartLanguage): Excerpt {
+function frameOf(text: string, words: readonly Word[], parts: readonly Part[], { forms, spell }: PartLanguage): Excerpt {
     const frame = new Excerpt(text);
     let next = 0;
     let inRow = 0;
@@ -31,11 +41,11 @@ function frameOf(text: string, words: readonly Word[], statements: readonly Span
         }
     };
     for (const [at, word] of words.entries()) {
-        const statement = statements[next];
-        if (statement && word.start >= statement.end) {
+        const part = parts[next];
+        if (part && word.start >= part.end) {
             next += 1;
         }
-        const around = statements[next];
+        const around = parts[next];
         if (!around || word.start < around.start) {
             // That of a statement which is left out goes with it.
             if (word.key !== ";" || inRow <= 2) {
@@ -50,10 +60,10 @@ function frameOf(text: string, words: readonly Word[], statements: readonly Span
             }
             last = word.end;
         } else if (word.start === around.start) {
-            inRow += 1;
+            inRow = around.kind === "statement" ? inRow + 1 : 0;
             if (inRow <= 2) {
                 separate(word.start);
-                frame.write(anyStatement, around);
+                frame.write(forms[around.kind]!.standIn, around);
             }
             last = around.end;
         }
@@ -66,7 +76,7 @@ export interface PartedText {
     text: string;
     /** Where its first word begins. */
     start: number;
-    statements: readonly Span[];
+    parts: readonly Part[];
     frame: Excerpt;
     openBracket: Span | undefined;
 }
@@ -74,7 +84,11 @@ export interface PartedText {
 /** How many texts are remembered: those of the scripts that somebody edits in turn. */
 const mostRemembered = 4;
 
-const movedSpan = ({ start, end }: Span, by: number): Span => ({ start: start + by, end: end + by });
+/** What has to stand in front of a part so that it is found as one: for a condition its IF, WHILE or the like. */
+function leadOf(text: string, { kind, start }: Part): string {
+    const [word = ""] = /\w+(?=\s*$)/.exec(text.slice(Math.max(0, start - 30), start)) ?? [];
+    return kind === "declaration" ? "DECLARE " : kind === "statement" ? "BEGIN " : `BEGIN ${word} `;
+}
 
 /** Parts texts. After a change within a statement only that and its neighbours are read again. */
 export class TextParter {
@@ -94,13 +108,13 @@ export class TextParter {
 
     private read(text: string): PartedText {
         const words = wordsIn(text, this.language.engine);
-        const statements = this.language.statementsIn(words);
+        const parts = this.language.partsIn(words);
         const bracket = openBracket(words);
         return {
             text,
             start: words[0]?.start ?? 0,
-            statements,
-            frame: frameOf(text, words, statements, this.language),
+            parts,
+            frame: frameOf(text, words, parts, this.language),
             openBracket: bracket?.opens ? bracket.word : undefined,
         };
     }
@@ -111,44 +125,45 @@ export class TextParter {
             const by = text.length - before.text.length;
             const { first: from, last } = commonEnds(before.text, text);
             const end = before.text.length - last;
-            const at = before.statements.findIndex((statement) => statement.start < from && end <= statement.end);
+            const at = before.parts.findIndex((part) => part.start < from && end <= part.end);
             const isSame = at >= 0 && !before.openBracket && this.isSameAround(before, text, at, by);
             if (isSame) {
-                const { start, end: ownEnd } = before.statements[at]!;
+                const own = before.parts[at]!;
                 return {
                     ...before,
                     text,
-                    statements: before.statements.map((statement, index) =>
-                        index < at ? statement : index === at ? { start, end: ownEnd + by } : movedSpan(statement, by),
+                    parts: before.parts.map((part, index) =>
+                        index < at ? part : { kind: part.kind, start: part.start + (index > at ? by : 0), end: part.end + by },
                     ),
-                    frame: before.frame.changedTo(text, start, by),
+                    frame: before.frame.changedTo(text, own.start, by),
                 };
             }
         }
         return undefined;
     }
 
-    /** Whether a statement that has changed is still one, and those beside it stay what they were. */
-    private isSameAround({ text: before, statements }: PartedText, text: string, at: number, by: number): boolean {
+    /** Whether a part that has changed is still one, and those behind it stay what they were. */
+    private isSameAround({ text: before, parts }: PartedText, text: string, at: number, by: number): boolean {
         // Without semicolons the words of one statement tell where the next begins.
-        const first = statements[this.language.engine === "mssql" ? Math.max(0, at - 1) : at]!;
-        const last = statements[Math.min(at + 2, statements.length - 1)]!;
-        const [start, end] = [first.start, last.end];
-        const partsOf = (stretch: string): Span[] => {
-            const words = wordsIn(`BEGIN ${stretch}`, this.language.engine);
-            return words.some(({ depth }, index) => depth > 0 && index === words.length - 1) ? [] : this.language.statementsIn(words);
+        const first = parts[this.language.engine === "mssql" ? Math.max(0, at - 1) : at]!;
+        const last = parts[Math.min(at + 2, parts.length - 1)]!;
+        const lead = leadOf(before, first);
+        const partsOf = (stretch: string): Part[] => {
+            const words = wordsIn(lead + stretch, this.language.engine);
+            return openBracket(words)?.opens ? [] : this.language.partsIn(words);
         };
-        const old = partsOf(before.slice(start, end));
-        const now = partsOf(text.slice(start, end + by));
-        const place = statements[at]!.start - start + "BEGIN ".length;
-        const changed = old.findIndex((statement) => statement.start === place);
+        const old = partsOf(before.slice(first.start, last.end));
+        const now = partsOf(text.slice(first.start, last.end + by));
+        const place = parts[at]!.start - first.start + lead.length;
+        const changed = old.findIndex(({ start }) => start === place);
         return (
             changed >= 0
             && old.length === now.length
             && now.every(
-                (statement, index) =>
-                    statement.start === old[index]!.start + (index > changed ? by : 0)
-                    && statement.end === old[index]!.end + (index >= changed ? by : 0),
+                (part, index) =>
+                    part.kind === old[index]!.kind
+                    && part.start === old[index]!.start + (index > changed ? by : 0)
+                    && part.end === old[index]!.end + (index >= changed ? by : 0),
             )
         );
     }

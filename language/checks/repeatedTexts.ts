@@ -1,69 +1,124 @@
+import type { EngineId } from "../engines.ts";
 import { Excerpt } from "./excerpt.ts";
 import type { ParserText } from "./parserText.ts";
 import { PartMemory } from "./partMemory.ts";
 import type { StatementFacts } from "./statementErrors.ts";
 
-const constant = String.raw`(?:N?'(?:[^'\\]|'')*'|[-+]?[\d.]+|NULL|DEFAULT|TRUE|FALSE|0x[\da-f]*)`;
-const row = String.raw`\(\s*${constant}(?:\s*,\s*${constant})*\s*\)`;
-/** An item of a list that goes on behind it. */
-const listed = new RegExp(String.raw`\s*,\s*(?:${constant}|${row})(?=\s*,)`, "iy");
-/** A comma outside of quotes and comments. */
-const comma = /'(?:[^']|'')*'|--[^\n]*|\/\*[^]*?\*\/|,/g;
+/** How an engine writes texts, and whatever else may hold their quotes. */
+interface Quotes {
+    text: string;
+    others: string;
+}
+
+const name = String.raw`"(?:[^"]|"")*"`;
+const comment = String.raw`--[^\n]*|/\*[^]*?\*/`;
+const plainText = String.raw`'(?:[^']|'')*'`;
+const quotes: Record<EngineId, Quotes> = {
+    mssql: { text: plainText, others: String.raw`${name}|\[[^\]]*\]|${comment}` },
+    oracle: { text: plainText, others: `${name}|${comment}` },
+    pgsql: { text: plainText, others: `${name}|${comment}` },
+    mysql: {
+        text: String.raw`'(?:[^'\\]|\\[^]|'')*'`,
+        others: String.raw`"(?:[^"\\]|\\[^]|"")*"|\x60[^\x60]*\x60|--\s[^\n]*|#[^\n]*|/\*[^]*?\*/`,
+    },
+    sqlite: { text: plainText, others: `${name}|${comment}` },
+};
+/** Texts with other quotes. A script that has some is read as it stands. */
+const otherQuotes: Partial<Record<EngineId, RegExp>> = { oracle: /q'/i, pgsql: /\be'|\$\w*\$/i };
 
 /** In characters. Shorter texts are parsed at once. */
 const shortest = 20_000;
 /** Of a list, in items. */
 const mostKept = 20;
 
-/** A text with long lists of plain values cut down to some of them, where it has any. The others could hold no mistake. */
-function withoutLongLists(text: string): Excerpt | undefined {
-    const excerpt = new Excerpt(text);
-    let copied = 0;
-    comma.lastIndex = 0;
-    for (let found = comma.exec(text); found; found = comma.exec(text)) {
-        if (found[0] !== ",") {
-            continue;
-        }
-        let start = found.index;
-        let end = found.index;
-        for (let items = 0; ; items++) {
-            listed.lastIndex = end;
-            if (!listed.test(text)) {
-                break;
-            }
-            end = listed.lastIndex;
-            start = items < mostKept ? end : start;
-        }
-        if (end > start) {
-            excerpt.copy(copied, start);
-            copied = end;
-        }
-        comma.lastIndex = Math.max(end, found.index + 1);
+/** Finds what long lists of plain values and statements that differ only in these have in common. */
+class Repetitions {
+    private readonly engine: EngineId;
+    /** An item of a list that goes on behind it. */
+    private readonly listed: RegExp;
+    /** A comma outside of quotes and comments. */
+    private readonly comma: RegExp;
+    private readonly quoted: RegExp;
+
+    public constructor(engine: EngineId) {
+        const { text, others } = quotes[engine];
+        const constant = String.raw`(?:N?${text}|[-+]?[\d.]+|NULL|DEFAULT|TRUE|FALSE|0x[\da-f]*)`;
+        const row = String.raw`\(\s*${constant}(?:\s*,\s*${constant})*\s*\)`;
+        this.engine = engine;
+        this.listed = new RegExp(String.raw`\s*,\s*(?:${constant}|${row})(?=\s*,)`, "iy");
+        this.comma = new RegExp(`${text}|${others}|,`, "g");
+        this.quoted = new RegExp(`${text}|${others}`, "g");
     }
-    return copied > 0 ? excerpt.copy(copied, text.length) : undefined;
+
+    /** A text with its long lists cut down to some of their values, where it has any. The others could hold no mistake. */
+    public withoutLongLists(text: string): Excerpt | undefined {
+        if (otherQuotes[this.engine]?.test(text)) {
+            return undefined;
+        }
+        const { listed, comma } = this;
+        const excerpt = new Excerpt(text);
+        let copied = 0;
+        comma.lastIndex = 0;
+        for (let found = comma.exec(text); found; found = comma.exec(text)) {
+            if (found[0] !== ",") {
+                continue;
+            }
+            let start = found.index;
+            let end = found.index;
+            for (let items = 0; ; items++) {
+                listed.lastIndex = end;
+                if (!listed.test(text)) {
+                    break;
+                }
+                end = listed.lastIndex;
+                start = items < mostKept ? end : start;
+            }
+            if (end > start) {
+                excerpt.copy(copied, start);
+                copied = end;
+            }
+            comma.lastIndex = Math.max(end, found.index + 1);
+        }
+        return copied > 0 ? excerpt.copy(copied, text.length) : undefined;
+    }
+
+    /** What a statement has in common with those that differ only in their values. */
+    public shapeOf(text: string): string {
+        if (otherQuotes[this.engine]?.test(text)) {
+            return text;
+        }
+        return text.replace(this.quoted, (own) => (own.startsWith("'") ? "''" : own)).replace(/\d+/g, "0");
+    }
 }
 
-/** What a statement has in common with those that differ only in their values. */
-export const shapeOf = (text: string): string => text.replace(/'(?:[^'\\]|'')*'/g, "''").replace(/\d+/g, "0");
+const known = new Map<EngineId, Repetitions>();
+
+/** What repeats itself in the scripts of an engine. */
+export function repetitionsOf(engine: EngineId): Repetitions {
+    const repetitions = known.get(engine) ?? new Repetitions(engine);
+    known.set(engine, repetitions);
+    return repetitions;
+}
 
 /** The text of a routine is a string, and code all the same. */
 const mayHoldCode = /\blanguage\b|^do\b/i;
 
 /** Reads long lists only in part, and of statements that differ only in their values the first. A dump has thousands. */
-export function readOnce(read: (statement: ParserText) => StatementFacts): (statement: ParserText) => StatementFacts {
+export function readOnce(engine: EngineId, read: (statement: ParserText) => StatementFacts): (statement: ParserText) => StatementFacts {
     const sound = new PartMemory<boolean>();
+    const repetitions = repetitionsOf(engine);
     return (statement) => {
         const { text, closing, variables } = statement;
         if (variables.length > 0 || mayHoldCode.test(text)) {
             return read(statement);
         }
         if (text.length > shortest) {
-            const excerpt = withoutLongLists(text);
+            const excerpt = repetitions.withoutLongLists(text);
             const { errors, unchecked } = read(excerpt ? { ...statement, text: excerpt.text } : statement);
             return { errors: excerpt ? errors.map((error) => ({ ...error, ...excerpt.sourceOf(error) })) : errors, unchecked };
         }
         let facts: StatementFacts | undefined;
-        const isSound = sound.of(shapeOf(text) + closing, () => {
+        const isSound = sound.of(repetitions.shapeOf(text) + closing, () => {
             facts = read(statement);
             return facts.errors.length === 0 && facts.unchecked === 0;
         });

@@ -237,18 +237,24 @@ export function statementStarts(text: string, { start, end }: Span): number[] {
     return Array.from(statementsWithin(words), ({ first }) => words[first]!.start);
 }
 
-/** The statements of a batch that hold no others, without the semicolons behind them. */
-export function simpleStatements(words: readonly Word[]): Span[] {
+/** The statements of a batch that hold no others, without the semicolons behind them, and what an IF or WHILE asks. */
+export function statementsAndConditions(words: readonly Word[]): (Span & { isCondition: boolean })[] {
     const outer = words.filter(({ depth }) => depth === 0);
     let index = 0;
     return [...statementsWithin(outer)].flatMap(({ first, next, isSimple }) => {
+        const isCondition = !isSimple && /^(?:IF|WHILE)$/.test(keyAt(outer, first));
+        const begin = outer[isCondition ? first + 1 : first];
         const behind = outer[keyAt(outer, next - 1) === ";" && next - 1 > first ? next - 1 : next]?.start ?? Infinity;
         while (index < words.length && words[index]!.start < behind) {
             index += 1;
         }
-        return isSimple ? [{ start: outer[first]!.start, end: words[index - 1]!.end }] : [];
+        const isThere = (isSimple || isCondition) && begin !== undefined && begin.start < behind;
+        return isThere ? [{ start: begin.start, end: words[index - 1]!.end, isCondition }] : [];
     });
 }
+
+export const simpleStatements = (words: readonly Word[]): Span[] =>
+    statementsAndConditions(words).filter(({ isCondition }) => !isCondition);
 
 /** The statements of a SQL Server batch. Few have a mark at their end, so words tell where the next begins. */
 export function batchStatements(text: string, { start, end }: Span): Span[] {

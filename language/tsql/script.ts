@@ -30,7 +30,7 @@ function readBatch(batch: ParserText): StatementFacts {
     return parted.judge(batch);
 }
 
-const readOneBatch = readOnce(readBatch);
+const readOneBatch = readOnce("mssql", readBatch);
 
 /** A T-SQL script at one moment. Its batches are what the server gets at once, so each knows nothing of the others. */
 export class TSqlScript extends CheckedScript {
