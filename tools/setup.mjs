@@ -104,6 +104,7 @@ async function generate(dialect, grammars) {
     const folder = `grammars/${dialect}`;
     const target = join(root, folder, "generated");
     const fresh = `${target}.${process.pid}`;
+    console.log(`Generating the parser in ${folder} ...`);
     try {
         // The lexer goes first: the parser takes its token numbers.
         const roots = grammars.filter((file) => /(Lexer|Parser)\.g4$/.test(file)).map((file) => `${folder}/${file}`);

@@ -1,8 +1,12 @@
 // Starts Pelquin; `npm start -- --no-window` leaves it to you to open the address in a browser.
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { buildApp, setUp } from "./setup.mjs";
+import { buildApp, builtApp, setUp } from "./setup.mjs";
 
 await setUp();
+if (!existsSync(builtApp())) {
+    console.log("Building Pelquin ...");
+}
 const app = await buildApp();
 await import(pathToFileURL(join(app, "backend/main.js")).href);
