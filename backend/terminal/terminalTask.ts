@@ -25,14 +25,21 @@ const together = 32;
 const gathering = 4;
 /** Until a shell has to have ended by itself (ms). */
 const patience = 2000;
+/** How long Windows may take to count a shell's processes (ms). */
+const longestCount = 5000;
 
 const shellOf = (): string =>
     platform === "win32" ? (process.env.COMSPEC ?? "cmd.exe") : (process.env.SHELL ?? (platform === "darwin" ? "/bin/zsh" : "/bin/bash"));
 
-/** Whether the shell has started something that still runs. Windows doesn't tell it simply, so any shell may have. */
+/** Whether the shell has started something that still runs. What can't be found out may run. */
 function mayHaveChildren(pid: number): boolean {
+    if (platform === "win32") {
+        const count = `@(Get-CimInstance Win32_Process -Filter 'ParentProcessId = ${pid}').Count`;
+        const given = ["-NoProfile", "-NonInteractive", "-Command", count];
+        return spawnSync("powershell.exe", given, { encoding: "utf8", windowsHide: true, timeout: longestCount }).stdout?.trim() !== "0";
+    }
     if (platform !== "linux") {
-        return platform === "win32" || spawnSync("pgrep", ["-P", String(pid)]).status === 0;
+        return spawnSync("pgrep", ["-P", String(pid)]).status !== 1;
     }
     try {
         return readdirSync(`/proc/${pid}/task`).some((task) => readFileSync(`/proc/${pid}/task/${task}/children`, "utf8").trim() !== "");
