@@ -5,8 +5,9 @@ export interface Measure {
     name: string;
     value: number;
     unit: string;
-    /** The last release's figure, measured in the same run. */
+    /** What it is compared with, measured in the same run: the last release's figure unless `than` says otherwise. */
     before?: number | undefined;
+    than?: string;
 }
 
 const folder = join(import.meta.dirname, "bench");
@@ -18,8 +19,8 @@ const names = readdirSync(folder)
 for (const name of names.filter((name) => wanted.length === 0 || wanted.includes(name))) {
     const { bench } = (await import(join(folder, `${name}.ts`))) as { bench: () => Promise<Measure[]> };
     console.log(`\n${name}`);
-    for (const { name: what, value, unit, before } of await bench()) {
-        const ratio = before === undefined ? "" : `   ${(value / before).toFixed(2)} of the last release`;
+    for (const { name: what, value, unit, before, than = "the last release" } of await bench()) {
+        const ratio = before === undefined ? "" : `   ${(value / before).toFixed(2)} of ${than}`;
         console.log(`  ${what.padEnd(70)} ${value.toLocaleString("en", { maximumSignificantDigits: 4 }).padStart(12)} ${unit}${ratio}`);
     }
 }

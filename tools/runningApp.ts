@@ -7,6 +7,7 @@ import { buildApp } from "./setup.mjs";
 export interface RunningApp {
     /** Opens the window in any browser, once. */
     address: string;
+    pid: number;
     /** Another one, as a second start has it told. */
     newAddress: () => Promise<string>;
     /** Tells the back end to stop and waits for it; SIGKILL takes it down in the middle of its work. */
@@ -45,6 +46,7 @@ export async function startApp(userData: string): Promise<RunningApp> {
     const address = await toldAddress();
     return {
         address,
+        pid: child.pid!,
         async newAddress() {
             const told = toldAddress();
             await showRunningProgram(readLastStart(userData)!, basename(built));
