@@ -1,6 +1,6 @@
 import { createDefaultHttpClient, type HttpClient } from "@azure/core-rest-pipeline";
 import type { StorageAccess } from "../azure-storage/accounts/storageAccount.ts";
-import { agentFor } from "./proxyAgent.ts";
+import { agentFor } from "./agents.ts";
 
 /** Leads requests of the vendor's packages through the network's proxy. */
 export function createHttpClient(proxy: () => Promise<StorageAccess["proxy"]>): HttpClient {

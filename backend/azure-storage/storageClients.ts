@@ -7,7 +7,7 @@ import type { QueueServiceClient } from "@azure/storage-queue";
 import { endpointOf, type StorageAccess, type StorageService } from "./accounts/storageAccount.ts";
 import { nameLeases, type NamedLeases } from "./leases/leaseNaming.ts";
 import { withTexts } from "./queues/messageTexts.ts";
-import { agentFor } from "../azure-environments/proxyAgent.ts";
+import { agentFor } from "../azure-environments/agents.ts";
 import { exactEntities } from "./tables/exactEntities.ts";
 
 /** The vendor's clients for a saved account. Each is made anew: the account may have changed. */

@@ -167,6 +167,8 @@ export default function DisksPage(props: TabProps<DisksTabState>): ReactNode {
     const { state, setState } = props;
     const { signIn, subscription } = state;
     useEffect(() => void readDisks({ signIn, subscription }), [signIn, subscription]);
+    // The buttons apply as soon as the disks and places are known.
+    useDisks(state);
     return (
         <div className="disks-page">
             <div className="bar" data-region="bar">

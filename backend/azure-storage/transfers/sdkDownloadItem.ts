@@ -150,13 +150,14 @@ export async function downloadSdkItem(
     slots: Slots,
 ): Promise<ItemOutcome> {
     return explained(to, async () => {
+        if (run.facts?.whole !== undefined && run.facts.whole === (await numberOf(to))) {
+            // It got its name, and the process ended before that was noted. It may still have the other one, too.
+            await removeGrowing(run.facts);
+            return "done";
+        }
         const before = run.facts && (await isThere(run.facts.growing)) ? run.facts : undefined;
         if (before?.whole !== undefined) {
             return giveName(before, to, run);
-        }
-        if (run.facts?.whole !== undefined && run.facts.whole === (await numberOf(to))) {
-            // It got its name, and the process ended before that was noted.
-            return "done";
         }
         if (run.ifThere !== "replace" && (await isThere(to))) {
             if (before && run.ifThere === "skip") {

@@ -38,6 +38,12 @@ function columnEntries(model: EntityModel): MenuEntries {
     ];
 }
 
+/** Applies as soon as the first entities have come. */
+function AddButton({ model }: { model: EntityModel }): ReactNode {
+    useGrid(model);
+    return <CommandButton command="addEntity" icon="add" />;
+}
+
 function Bar({ state, model }: { state: EntityState; model: EntityModel | undefined }): ReactNode {
     return (
         <div className="bar" data-region="bar">
@@ -47,7 +53,7 @@ function Bar({ state, model }: { state: EntityState; model: EntityModel | undefi
                 <b>{state.table}</b>
             </nav>
             <span className="push" />
-            <CommandButton command="addEntity" icon="add" />
+            {model && <AddButton model={model} />}
             <CommandButton command="refreshRows" icon="refresh" />
             <CommandButton command="whereRows" icon="filter" />
             {model && (
